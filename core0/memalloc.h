@@ -1,0 +1,27 @@
+#pragma once
+
+// The process's allocator. Its blocks are the C library's: free() takes them, and Free() takes what
+// malloc, strdup or vasprintf made.
+
+#include "core0/platform.h"
+
+class CORE0_INTERFACE CMemAlloc
+{
+public:
+	// Never NULL: when there is no memory they say so and end the process.
+	void *Alloc( size_t cub );
+	void *Realloc( void *pv, size_t cub );
+
+	// The same for a caller that has a way on without the memory: NULL, and the old block stays.
+	void *TryAlloc( size_t cub );
+	void *TryRealloc( void *pv, size_t cub );
+
+	void Free( void *pv );
+
+	// With the place that asks, for whoever counts blocks by owner.
+	void *Alloc( size_t cub, const char *pchFile, int nLine );
+	void *Realloc( void *pv, size_t cub, const char *pchFile, int nLine );
+	void Free( void *pv, const char *pchFile, int nLine );
+};
+
+CORE0_INTERFACE extern CMemAlloc *const g_pMemAllocTavok;

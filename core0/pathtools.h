@@ -1,0 +1,29 @@
+#pragma once
+
+// Paths as text: nothing here asks the disk, but for the current folder and the program's own path.
+// Both kinds of slash separate. Writers take the buffer's whole size and answer false when the result
+// does not fit, leaving the buffer empty.
+
+#include "core0/platform.h"
+
+inline bool PathSeparator( char ch )
+{
+	return ch == '/' || ch == '\\';
+}
+
+CORE0_INTERFACE bool Q_IsAbsolutePath( const char *pchPath );
+
+// Against the base folder, or the current one without a base, with "." and ".." resolved and '/' between.
+CORE0_INTERFACE bool Q_MakeAbsolutePath( char *pchDest, int cubDest, const char *pchPath, const char *pchBase = NULL );
+
+CORE0_INTERFACE void Q_FixSlashes( char *pchPath, char chSeparator = '/' );
+CORE0_INTERFACE void V_FixDoubleSlashes( char *pchPath );  // one where several stood
+
+// The folder with its last slash; false and an empty text when there is none.
+CORE0_INTERFACE bool Q_ExtractFilePath( const char *pchPath, char *pchDest, int cubDest );
+
+// What follows the last slash, in the text that was given.
+CORE0_INTERFACE const char *Q_UnqualifiedFileName( const char *pchPath );
+
+// The running program, not this library.
+CORE0_INTERFACE bool PLAT_GetExecutablePath( char *pchDest, int cubDest );

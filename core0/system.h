@@ -1,0 +1,22 @@
+#pragma once
+
+// What machine this is, and numbers drawn by chance.
+
+#include "core0/platform.h"
+
+// The system's type number (EOSType): -199 on this one.
+CORE0_INTERFACE int32 GetOSType();
+CORE0_INTERFACE void Test_SetOSType( int32 nOSType );  // for tests; 0 brings the real one back
+CORE0_INTERFACE bool Is64BitOS();                      // of the kernel, not of this process
+
+struct CPUInformation_t
+{
+	int m_cLogicalProcessors;  // that this process may use, at least 1
+	int m_cPhysicalProcessors;
+};
+CORE0_INTERFACE const CPUInformation_t &GetCPUInformation();
+
+CORE0_INTERFACE bool GetLocalHostname( char *pchDest, int cubDest );
+
+// Uniform between both limits, limits included. Not for secrets.
+CORE0_INTERFACE int WeakRandomInt( int nLow, int nHigh );

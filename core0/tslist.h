@@ -1,0 +1,96 @@
+#pragma once
+
+// Lists and queues that threads share without a lock of their own around them.
+
+#include "core0/dbg.h"
+#include "core0/memalloc.h"
+#include "core0/threadtools.h"
+
+#include <mutex>
+#include <type_traits>
+
+// Blocks that a list takes begin with this.
+struct TSLNodeBase_t
+{
+	TSLNodeBase_t *m_pNext;
+};
+
+// A stack of nodes, last in first out, changed only by 64-bit compare-exchange. A node that is popped
+// may still be read by a racing Pop, so its memory stays mapped while the list is in use.
+class CORE0_INTERFACE CTSListBase
+{
+public:
+	CTSListBase();
+	~CTSListBase();  // abandons what is still in it
+	CTSListBase( const CTSListBase & ) = delete;
+	CTSListBase &operator=( const CTSListBase & ) = delete;
+
+	void Push( TSLNodeBase_t *pNode );
+	TSLNodeBase_t *Pop();     // NULL when empty
+	TSLNodeBase_t *Detach();  // all of them, linked
+	int Count() const;
+
+private:
+	// Low word: the first node. High word: depth in its lower half, number of pushes in its upper.
+	alignas( 8 ) uint64 volatile m_ulHead = 0;
+};
+
+// First in, first out, for pointers and other small values; any thread may push and pop.
+template < class T >
+class CTSQueue
+{
+	static_assert( std::is_trivially_copyable_v< T > );
+
+public:
+	CTSQueue() = default;
+	~CTSQueue()
+	{
+		Assert( Count() == 0 );
+		g_pMemAllocTavok->Free( m_pRing );
+	}
+	CTSQueue( const CTSQueue & ) = delete;
+	CTSQueue &operator=( const CTSQueue & ) = delete;
+
+	void PushItem( const T &item )
+	{
+		std::lock_guard lock( m_mutex );
+		if ( m_cItems == m_cRing )
+			Grow();
+		m_pRing[( m_iHead + m_cItems ) & ( m_cRing - 1 )] = item;
+		__atomic_store_n( &m_cItems, m_cItems + 1, __ATOMIC_RELEASE );
+	}
+
+	bool PopItem( T *pItem )
+	{
+		if ( Count() == 0 )
+			return false;
+		std::lock_guard lock( m_mutex );
+		if ( m_cItems == 0 )
+			return false;
+		*pItem = m_pRing[m_iHead];
+		m_iHead = ( m_iHead + 1 ) & ( m_cRing - 1 );
+		__atomic_store_n( &m_cItems, m_cItems - 1, __ATOMIC_RELEASE );
+		return true;
+	}
+
+	int Count() const { return __atomic_load_n( &m_cItems, __ATOMIC_ACQUIRE ); }
+
+private:
+	void Grow()
+	{
+		int cNew = m_cRing ? m_cRing * 2 : 16;
+		T *pNew = static_cast< T * >( g_pMemAllocTavok->Alloc( cNew * sizeof( T ) ) );
+		for ( int i = 0; i < m_cItems; i++ )
+			pNew[i] = m_pRing[( m_iHead + i ) & ( m_cRing - 1 )];
+		g_pMemAllocTavok->Free( m_pRing );
+		m_pRing = pNew;
+		m_cRing = cNew;
+		m_iHead = 0;
+	}
+
+	CThreadMutex m_mutex;
+	T *m_pRing = NULL;
+	int m_cRing = 0;  // a power of two, or 0
+	int m_iHead = 0;
+	int m_cItems = 0;
+};

@@ -1,0 +1,95 @@
+#pragma once
+
+// The profiler's side that every profiled stretch of code touches. While no profile runs, the count
+// stays 0 and a scope costs one read of it.
+
+#include "core0/platform.h"
+#include "core0/threadtools.h"
+
+namespace TavokZProf
+{
+// Budget groups that scopes stand under.
+inline constexpr const char *k_pchBudgetGroupServerMain = "ServerMain";
+inline constexpr const char *k_pchBudgetGroupClientDLL = "ClientDLL";
+inline constexpr const char *k_pchBudgetGroupNetwork = "Network";
+inline constexpr const char *k_pchBudgetGroupEncryption = "Encryption";
+inline constexpr const char *k_pchBudgetGroupLogger = "Logger";
+inline constexpr const char *k_pchBudgetGroupIPC = "IPC";
+inline constexpr const char *k_pchBudgetGroupSleeping = "Sleeping";
+inline constexpr const char *k_pchBudgetGroupP2P = "P2P";
+inline constexpr const char *k_pchBudgetGroupTavokUI = "TavokUI";
+inline constexpr const char *k_pchBudgetGroupThreadWorkItem = "ThreadWorkItem";
+
+// One named stretch of code below its caller's.
+class CORE0_INTERFACE CZProfNode
+{
+public:
+	CZProfNode( const char *pchName, CZProfNode *pParent, const char *pchBudgetGroup );
+	~CZProfNode();
+
+	// The child of that name, made on first use. Names are compared as pointers first.
+	CZProfNode *GetSubNode( const char *pchName, int nDetailLevel, const char *pchBudgetGroup, int nBudgetFlags );
+
+	void EnterScope( const void *pvScope );
+	bool ExitScope();  // true when the node was left: nothing else in it is open
+
+	CZProfNode *GetParent() const { return m_pParent; }
+	const void *GetNameAddress() const { return m_pvOrigNameAddress; }
+	const char *GetBudgetGroup() const { return m_pchBudgetGroup; }
+	int GetBudgetFlags() const { return m_nBudgetFlags; }
+	void SetBudgetFlag( int nFlag ) { m_nBudgetFlags |= nFlag; }
+	uint32 GetCalls() const { return m_cCalls; }
+	uint64 GetCycles() const { return m_ulCycles; }
+
+private:
+	const void *m_pvOrigNameAddress;
+	const char *m_pchBudgetGroup;
+	int m_nBudgetFlags = 0;
+	CZProfNode *m_pParent;
+	CZProfNode *m_pChild = NULL;
+	CZProfNode *m_pSibling = NULL;
+	uint32 m_cCalls = 0;
+	int m_cOpen = 0;
+	uint64 m_ulEntered = 0;
+	uint64 m_ulCycles = 0;
+};
+
+// What one thread did while profiles ran.
+class CORE0_INTERFACE CZProfile
+{
+public:
+	CZProfile();
+	~CZProfile();
+
+	int m_cEnabled = 0;
+	bool m_bAtRoot = true;
+	CZProfNode *m_pCurrentNode;
+	CZProfNode *m_pRoot;
+	void *m_pvThreadRecord = NULL;  // its slot in the manager, or NULL
+};
+
+inline constexpr int k_cMaxThreadsToZProf = 512;
+
+struct ThreadProfile_t
+{
+	uint32 m_unThreadId;
+	CZProfile *m_pProfile;
+};
+
+// All profiled threads. Whoever walks or changes the slots holds the mutex.
+struct CZProfManager
+{
+	CThreadMutex m_mutex;
+	ThreadProfile_t *m_rgpThreads[k_cMaxThreadsToZProf] = {};
+};
+}  // namespace TavokZProf
+
+CORE0_INTERFACE extern int32 volatile g_ZProfProfilesRunningCount;
+CORE0_INTERFACE extern TavokZProf::CZProfManager g_ZProfManager;
+
+// The calling thread's profile, NULL until a scope needs one. A function, since thread-locals of
+// another library are no faster and cannot be hidden.
+CORE0_INTERFACE TavokZProf::CZProfile *&ZProfileOfThread();
+#define g_ZProfile ZProfileOfThread()
+
+CORE0_INTERFACE TavokZProf::CZProfile *CreateZProfile();
