@@ -26,7 +26,7 @@ public:
 
 	// NULL is no block. A second claim of a block is reported with both claimants.
 	void ClaimMemory( const void *pv );
-	void ClaimArrayMemory( const void *pv );  // a block of new[], with or without its count in front
+	void ClaimArrayMemory( const void *pv );  // a block of new[]
 	bool IsClaimed( const void *pv ) const;
 
 private:

@@ -4,17 +4,7 @@
 // size, ids, handles and enumerations. Ids and handles are plain numbers, so they cross a pipe or a wire
 // as they are; the constant after each type is the value that means "none".
 
-#include <stdint.h>
-
-using int8 = int8_t;
-using int16 = int16_t;
-using int32 = int32_t;
-using int64 = int64_t;
-using uint8 = uint8_t;
-using uint16 = uint16_t;
-using uint32 = uint32_t;
-using uint64 = uint64_t;
-using uint = unsigned int;
+#include "core0/platform.h"
 
 // Seconds since 1970-01-01 UTC. The values 1 to 9 are no valid times.
 using RTime32 = uint32;
