@@ -6,6 +6,15 @@
 
 #include "core0/platform.h"
 
+// The enumerations stand in the tables of public/enums/. Each is an int32, so it can hold any value that
+// a peer sends.
+// clang-format off
+#define ON_BEGIN( EType ) enum EType : int32 {
+#define ON_ENUMERATOR( eName, nValue ) eName = int32( nValue ),
+#define ON_END };
+// clang-format on
+#include "public/enums/all.inc"
+
 // Seconds since 1970-01-01 UTC. The values 1 to 9 are no valid times.
 using RTime32 = uint32;
 constexpr RTime32 k_RTime32Nil = 0;
