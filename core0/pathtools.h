@@ -14,6 +14,7 @@ inline bool PathSeparator( char ch )
 CORE0_INTERFACE bool Q_IsAbsolutePath( const char *pchPath );
 
 // Against the base folder, or the current one without a base, with "." and ".." resolved and '/' between.
+// ".." ends at the root, links are not looked at, and a last slash stays.
 CORE0_INTERFACE bool Q_MakeAbsolutePath( char *pchDest, int cubDest, const char *pchPath, const char *pchBase = NULL );
 
 CORE0_INTERFACE void Q_FixSlashes( char *pchPath, char chSeparator = '/' );

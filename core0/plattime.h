@@ -35,4 +35,5 @@ CORE0_INTERFACE int32 Plat_timezone();
 CORE0_INTERFACE int32 Plat_daylight();
 
 // For trials only: from now on every clock above runs that many times as fast, after a step forward.
+// A factor of 0 stops them. Waits and sleeps of threads keep the machine's time.
 CORE0_INTERFACE void Plat_MoveClocks( double flFactor, double flStepSeconds );

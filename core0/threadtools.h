@@ -80,14 +80,14 @@ namespace TavokThreadTools
 class CORE0_INTERFACE CThreadMutex
 {
 public:
-	CThreadMutex();
-	~CThreadMutex();
+	constexpr CThreadMutex() = default;  // a static one is ready before any initialiser runs
+	~CThreadMutex() { pthread_mutex_destroy( &m_mutex ); }
 	CThreadMutex( const CThreadMutex & ) = delete;
 	CThreadMutex &operator=( const CThreadMutex & ) = delete;
 
-	void Lock();
-	bool TryLock();
-	void Unlock();
+	void Lock() { pthread_mutex_lock( &m_mutex ); }
+	bool TryLock() { return pthread_mutex_trylock( &m_mutex ) == 0; }
+	void Unlock() { pthread_mutex_unlock( &m_mutex ); }
 
 	// For std::lock_guard.
 	void lock() { Lock(); }
@@ -95,7 +95,9 @@ public:
 	void unlock() { Unlock(); }
 
 private:
-	pthread_mutex_t m_mutex;
+	friend class CThreadEvent;
+
+	pthread_mutex_t m_mutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
 };
 
 // Stands in for a mutex where a template's object belongs to one thread.
@@ -125,7 +127,7 @@ public:
 	bool Wait( uint32 cMilliseconds = k_cInfinite );  // false when the time ran out
 
 private:
-	pthread_mutex_t m_mutex;
+	CThreadMutex m_mutex;
 	pthread_cond_t m_cond;
 	bool m_bManualReset;
 	bool m_bSet = false;
@@ -147,7 +149,8 @@ private:
 	pthread_key_t m_key;
 };
 
-// A thread whose work is Run. Join it before it is destroyed.
+// A thread whose work is Run. One owner starts and joins it, and joins it before it is destroyed; after
+// that it can be started again.
 class CORE0_INTERFACE CThread
 {
 public:
@@ -168,7 +171,7 @@ public:
 	bool IsThreadRunning() const;
 	uint32 GetThreadId() const { return m_unThreadId; }
 
-	// Ends the thread wherever it is; what it holds stays held. For the process's last moments.
+	// Ends the thread at its next blocking call, without OnExit. For the process's last moments.
 	void Terminate();
 
 	// The system has no such thing; they answer false.
@@ -179,6 +182,8 @@ protected:
 	virtual bool Init() { return true; }  // on the new thread before Run; false ends it
 	virtual int Run() = 0;
 	virtual void OnExit() {}  // on the thread after Run
+
+	// What the new thread begins with. One that wraps it must call this class's.
 	virtual ThreadProc_t GetThreadProc();
 
 private:
@@ -186,10 +191,10 @@ private:
 
 	char m_rgchName[32] = "";
 	pthread_t m_thread = 0;
-	uint32 volatile m_unThreadId = 0;
-	bool m_bStarted = false;
-	CThreadEvent m_eventEnded;
-	bool volatile m_bEnded = false;
+	uint32 m_unThreadId = 0;
+	bool m_bJoinable = false;
+	CThreadEvent m_eventStarted;
+	mutable CThreadEvent m_eventIdle{ true };  // set while there is no thread, or it has ended
 };
 }  // namespace TavokThreadTools
 

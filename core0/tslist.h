@@ -4,8 +4,10 @@
 
 #include "core0/dbg.h"
 #include "core0/memalloc.h"
+#include "core0/racedetector.h"
 #include "core0/threadtools.h"
 
+#include <atomic>
 #include <mutex>
 #include <type_traits>
 
@@ -21,18 +23,25 @@ class CORE0_INTERFACE CTSListBase
 {
 public:
 	CTSListBase();
-	~CTSListBase();  // abandons what is still in it
+	~CTSListBase() = default;  // abandons what is still in it
 	CTSListBase( const CTSListBase & ) = delete;
 	CTSListBase &operator=( const CTSListBase & ) = delete;
 
 	void Push( TSLNodeBase_t *pNode );
-	TSLNodeBase_t *Pop();     // NULL when empty
-	TSLNodeBase_t *Detach();  // all of them, linked
-	int Count() const;
+	TSLNodeBase_t *Pop();                   // NULL when empty
+	TSLNodeBase_t *Detach();                // all of them, linked
+	int Count() const { return m_cNodes; }  // while others push and pop it may run ahead
 
 private:
-	// Low word: the first node. High word: depth in its lower half, number of pushes in its upper.
-	alignas( 8 ) uint64 volatile m_ulHead = 0;
+	// The count of changes tells a head that went and came back from one that stayed.
+	struct alignas( 8 ) Head_t
+	{
+		TSLNodeBase_t *m_pFirst;
+		uint32 m_cChanges;
+	};
+
+	std::atomic< Head_t > m_head = Head_t{};
+	std::atomic< int > m_cNodes = 0;
 };
 
 // First in, first out, for pointers and other small values; any thread may push and pop.
@@ -42,12 +51,8 @@ class CTSQueue
 	static_assert( std::is_trivially_copyable_v< T > );
 
 public:
-	CTSQueue() = default;
-	~CTSQueue()
-	{
-		Assert( Count() == 0 );
-		g_pMemAllocTavok->Free( m_pRing );
-	}
+	CTSQueue() { RaceDetector_Ignore( &m_cItems, sizeof( m_cItems ) ); }
+	~CTSQueue() { g_pMemAllocTavok->Free( m_pRing ); }
 	CTSQueue( const CTSQueue & ) = delete;
 	CTSQueue &operator=( const CTSQueue & ) = delete;
 

@@ -25,7 +25,8 @@ CORE0_INTERFACE int Q_UTF32ToUTF16(
 CORE0_INTERFACE int Q_UTF16ToUTF32(
 	const char16_t *pu16Src, wchar_t *pwchDest, int cubDest, EStringConvertErrorPolicy ePolicy = k_EStringConvertErrorReplace );
 
-// Makes the text valid UTF-8 in place; it never grows. Answers how many sequences were wrong.
+// Makes the text valid UTF-8 in place; it never grows, and to fail is to become empty.
+// Answers how many sequences were wrong.
 CORE0_INTERFACE int Q_UnicodeRepair( char *pchText, EStringConvertErrorPolicy ePolicy = k_EStringConvertErrorReplace );
 
 // Where character number cCharacters begins, or the text's end.
@@ -35,13 +36,15 @@ CORE0_INTERFACE char *Q_UnicodeAdvance( char *pchText, int cCharacters );
 // True when the text changed.
 CORE0_INTERFACE bool Q_AggressiveStripPrecedingAndTrailingWhitespace( char *pchText );
 
-// Takes out control characters. True when the text changed.
+// Takes out control characters, line separators and what overrides the direction of writing.
+// True when the text changed.
 CORE0_INTERFACE bool Q_StripUnprintable( char *pchText );
 
 // Maps what looks alike to one spelling, so that a word is found whatever letters it is written with.
 class CORE0_INTERFACE CStringNormalization
 {
 public:
-	// False when the text is no UTF-8 or the result does not fit; the target is then empty.
-	static bool Normalize( bool bKeepCase, const char *pchSrc, char *pchDest, int cubDest );
+	// Full-width and styled letters, accents, invisible characters, and Greek and Cyrillic twins of Latin
+	// letters. False when the text is no UTF-8 or the result does not fit; the target is then empty.
+	static bool Normalize( bool bFoldCase, const char *pchSrc, char *pchDest, int cubDest );
 };

@@ -25,9 +25,11 @@ class CORE0_INTERFACE CZProfNode
 {
 public:
 	CZProfNode( const char *pchName, CZProfNode *pParent, const char *pchBudgetGroup );
-	~CZProfNode();
+	~CZProfNode();  // with all nodes below it
+	CZProfNode( const CZProfNode & ) = delete;
+	CZProfNode &operator=( const CZProfNode & ) = delete;
 
-	// The child of that name, made on first use. Names are compared as pointers first.
+	// The child of that name, made on first use. Names are literals, compared by address.
 	CZProfNode *GetSubNode( const char *pchName, int nDetailLevel, const char *pchBudgetGroup, int nBudgetFlags );
 
 	void EnterScope( const void *pvScope );
@@ -60,12 +62,17 @@ class CORE0_INTERFACE CZProfile
 public:
 	CZProfile();
 	~CZProfile();
+	CZProfile( const CZProfile & ) = delete;
+	CZProfile &operator=( const CZProfile & ) = delete;
+
+	// Scopes enter and leave nodes while it is enabled, and afterwards until the open ones are closed.
+	bool BIsRecording() const { return m_cEnabled != 0 || !m_bAtRoot; }
 
 	int m_cEnabled = 0;
 	bool m_bAtRoot = true;
-	CZProfNode *m_pCurrentNode;
 	CZProfNode *m_pRoot;
-	void *m_pvThreadRecord = NULL;  // its slot in the manager, or NULL
+	CZProfNode *m_pCurrentNode;
+	struct ThreadProfile_t *m_pThreadRecord = NULL;  // its slot in the manager, or NULL
 };
 
 inline constexpr int k_cMaxThreadsToZProf = 512;

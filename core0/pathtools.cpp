@@ -1,0 +1,109 @@
+#include "core0/pathtools.h"
+
+#include "core0/strtools.h"
+
+#include <algorithm>
+#include <limits.h>
+#include <string>
+#include <unistd.h>
+
+namespace
+{
+bool BFail( char *pchDest, int cubDest )
+{
+	Q_strncpy( pchDest, "", cubDest );
+	return false;
+}
+
+bool BCopyWhole( std::string_view text, char *pchDest, int cubDest )
+{
+	if ( std::ssize( text ) >= cubDest )
+		return BFail( pchDest, cubDest );
+	memmove( pchDest, text.data(), text.size() );
+	pchDest[text.size()] = '\0';
+	return true;
+}
+
+// Follows the path from the folder in strWalked, which has no last slash: the root is "".
+void Walk( std::string &strWalked, std::string_view path )
+{
+	while ( !path.empty() )
+	{
+		std::string_view name( path.begin(), std::ranges::find_if( path, PathSeparator ) );
+		path.remove_prefix( std::min( name.size() + 1, path.size() ) );
+		if ( name == ".." )
+			strWalked.resize( strWalked.empty() ? 0 : strWalked.rfind( '/' ) );
+		else if ( !name.empty() && name != "." )
+			strWalked.append( 1, '/' ).append( name );
+	}
+}
+
+// Taken as the system spells it: a backslash in it is part of a name.
+bool BGetCurrentFolder( std::string &strFolder )
+{
+	char rgchFolder[PATH_MAX];
+	if ( !getcwd( rgchFolder, sizeof( rgchFolder ) ) )
+		return false;
+	strFolder = rgchFolder;
+	if ( strFolder == "/" )
+		strFolder.clear();
+	return true;
+}
+}  // namespace
+
+bool Q_IsAbsolutePath( const char *pchPath )
+{
+	return PathSeparator( pchPath[0] );
+}
+
+bool Q_MakeAbsolutePath( char *pchDest, int cubDest, const char *pchPath, const char *pchBase )
+{
+	std::string strResult;
+	if ( !Q_IsAbsolutePath( pchPath ) )
+	{
+		std::string_view base = pchBase ? pchBase : "";
+		if ( !Q_IsAbsolutePath( base.data() ) && !BGetCurrentFolder( strResult ) )
+			return BFail( pchDest, cubDest );
+		Walk( strResult, base );
+	}
+
+	std::string_view path = pchPath;
+	Walk( strResult, path );
+	if ( strResult.empty() || ( !path.empty() && PathSeparator( path.back() ) ) )
+		strResult += '/';
+	return BCopyWhole( strResult, pchDest, cubDest );
+}
+
+void Q_FixSlashes( char *pchPath, char chSeparator )
+{
+	std::replace_if( pchPath, pchPath + strlen( pchPath ), PathSeparator, chSeparator );
+}
+
+void V_FixDoubleSlashes( char *pchPath )
+{
+	auto bBothSlashes = []( char chA, char chB ) { return PathSeparator( chA ) && PathSeparator( chB ); };
+	*std::unique( pchPath, pchPath + strlen( pchPath ), bBothSlashes ) = '\0';
+}
+
+bool Q_ExtractFilePath( const char *pchPath, char *pchDest, int cubDest )
+{
+	std::string_view folder( pchPath, Q_UnqualifiedFileName( pchPath ) );
+	return BCopyWhole( folder, pchDest, cubDest ) && !folder.empty();
+}
+
+const char *Q_UnqualifiedFileName( const char *pchPath )
+{
+	const char *pchName = pchPath + strlen( pchPath );
+	while ( pchName > pchPath && !PathSeparator( pchName[-1] ) )
+		pchName--;
+	return pchName;
+}
+
+bool PLAT_GetExecutablePath( char *pchDest, int cubDest )
+{
+	char rgchPath[PATH_MAX];
+	ssize_t cch = readlink( "/proc/self/exe", rgchPath, sizeof( rgchPath ) );
+	if ( cch <= 0 || cch == sizeof( rgchPath ) )
+		return BFail( pchDest, cubDest );
+	return BCopyWhole( std::string_view( rgchPath, cch ), pchDest, cubDest );
+}

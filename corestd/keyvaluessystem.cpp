@@ -1,0 +1,194 @@
+#include "corestd/keyvaluessystem.h"
+
+#include "core0/dbg.h"
+#include "core0/memalloc.h"
+#include "core0/racedetector.h"
+#include "core0/strtools.h"
+
+#include <atomic>
+#include <bit>
+#include <mutex>
+#include <new>
+#include <utility>
+
+// Every key of every file that is loaded comes through here, from any thread, and nearly all are known
+// already. So the table only ever grows: a new spelling is linked, complete, to the end of its bucket's
+// chain, and readers take no lock. Both arrays have their final size; their pages cost nothing until used.
+
+namespace
+{
+constexpr int k_cNameClasses = 1 << ( k_cKeySymbolBits - k_cKeySpellingBits );
+constexpr int k_cSpellingsPerClass = 1 << k_cKeySpellingBits;
+constexpr int k_cBucketBits = 17;
+
+struct Spelling_t;
+typedef std::atomic< Spelling_t * > Link_t;
+
+// The text follows the record, in the same block.
+struct Spelling_t
+{
+	Link_t m_pNext;
+	uint32 m_unHash;
+	HKeySymbol m_hSymbol;
+	int m_cch;
+
+	char *Text() { return reinterpret_cast< char * >( this + 1 ); }
+};
+
+// All spellings of a name have one hash, so they lie in one chain, in the order of their symbols.
+constinit Link_t s_rgBuckets[1 << k_cBucketBits];
+constinit Link_t s_rgFirstSpellings[k_cNameClasses];
+
+constinit std::mutex s_mutexAdding;
+constinit int s_cNameClasses = 1;  // class 0 is the invalid symbol's
+constinit bool s_bReportedFull = false;
+
+[[gnu::constructor]] void DeclareTablesLockFree()
+{
+	RaceDetector_Ignore( s_rgBuckets, sizeof( s_rgBuckets ) );
+	RaceDetector_Ignore( s_rgFirstSpellings, sizeof( s_rgFirstSpellings ) );
+}
+
+uint32 LoadWord( const char *pch )
+{
+	uint32 unWord;
+	memcpy( &unWord, pch, sizeof( unWord ) );
+	return unWord;
+}
+
+// Four characters a step, each with the bit set that tells the cases of a letter apart.
+uint32 HashWithoutCase( const char *pch, int cch )
+{
+	auto Mix = []( uint32 unHash, uint32 unWord ) { return ( std::rotl( unHash, 13 ) ^ ( unWord | 0x20202020 ) ) * 0x9E3779B1; };
+
+	uint32 unHash = cch;
+	if ( cch < 4 )
+		return cch == 0 ? 0 : Mix( unHash, uint8( pch[0] ) | uint8( pch[cch / 2] ) << 8 | uint8( pch[cch - 1] ) << 16 );
+
+	for ( int i = 0; i < cch - 4; i += 4 )
+		unHash = Mix( unHash, LoadWord( pch + i ) );
+	return Mix( unHash, LoadWord( pch + cch - 4 ) );
+}
+
+// Names are short: a call to memcmp would cost more than the comparison.
+bool BSameText( const char *pchA, const char *pchB, int cch )
+{
+	if ( cch < 4 )
+		return cch == 0 || ( pchA[0] == pchB[0] && pchA[cch / 2] == pchB[cch / 2] && pchA[cch - 1] == pchB[cch - 1] );
+
+	for ( int i = 0; i < cch - 4; i += 4 )
+	{
+		if ( LoadWord( pchA + i ) != LoadWord( pchB + i ) )
+			return false;
+	}
+	return LoadWord( pchA + cch - 4 ) == LoadWord( pchB + cch - 4 );
+}
+
+struct Search_t
+{
+	HKeySymbol m_hExact;
+	HKeySymbol m_hLastOfClass;  // of the other spellings, when there is no exact one
+	Link_t *m_pEndOfChain;      // the same
+};
+
+[[gnu::always_inline]] inline Search_t Search( const char *pch, int cch, uint32 unHash )
+{
+	Search_t search = { k_hKeySymbolInvalid, k_hKeySymbolInvalid, &s_rgBuckets[unHash >> ( 32 - k_cBucketBits )] };
+	while ( Spelling_t *pSpelling = search.m_pEndOfChain->load( std::memory_order_acquire ) )
+	{
+		search.m_pEndOfChain = &pSpelling->m_pNext;
+		if ( pSpelling->m_unHash != unHash || pSpelling->m_cch != cch )
+			continue;
+		if ( BSameText( pSpelling->Text(), pch, cch ) )
+			return { pSpelling->m_hSymbol, k_hKeySymbolInvalid, NULL };
+		if ( Q_strnicmp( pSpelling->Text(), pch, cch ) == 0 )
+			search.m_hLastOfClass = pSpelling->m_hSymbol;
+	}
+	return search;
+}
+
+constexpr HKeySymbol FirstSpelling( HKeySymbol hSymbol )
+{
+	return KeyNameClass( hSymbol ) << k_cKeySpellingBits;
+}
+
+HKeySymbol AddSpelling( const char *pch, int cch, uint32 unHash )
+{
+	std::unique_lock lock( s_mutexAdding );
+	Search_t search = Search( pch, cch, unHash );
+	if ( search.m_hExact != k_hKeySymbolInvalid )
+		return search.m_hExact;
+
+	bool bNewClass = search.m_hLastOfClass == k_hKeySymbolInvalid;
+	if ( search.m_hLastOfClass % k_cSpellingsPerClass == k_cSpellingsPerClass - 1 )
+		return FirstSpelling( search.m_hLastOfClass );
+	if ( bNewClass && s_cNameClasses == k_cNameClasses )
+	{
+		bool bReported = std::exchange( s_bReportedFull, true );
+		lock.unlock();
+		AssertMsg( bReported, "KeyValues name table is full" );
+		return k_hKeySymbolInvalid;
+	}
+
+	HKeySymbol hSymbol = bNewClass ? s_cNameClasses++ << k_cKeySpellingBits : search.m_hLastOfClass + 1;
+	size_t cub = sizeof( Spelling_t ) + cch + 1;
+	Spelling_t *pSpelling = new ( g_pMemAllocTavok->Alloc( cub ) ) Spelling_t{ NULL, unHash, hSymbol, cch };
+	memcpy( pSpelling->Text(), pch, cch );
+	pSpelling->Text()[cch] = '\0';
+	RaceDetector_Ignore( pSpelling, cub );
+
+	// Whoever finds the symbol must be able to get its text.
+	if ( bNewClass )
+		s_rgFirstSpellings[KeyNameClass( hSymbol )].store( pSpelling, std::memory_order_release );
+	search.m_pEndOfChain->store( pSpelling, std::memory_order_release );
+	return hSymbol;
+}
+
+class CKeyValuesSystem final : public IKeyValuesSystem
+{
+public:
+	HKeySymbol GetSymbolForText( const char *pchName, int cchName, bool bCreate ) override
+	{
+		if ( !pchName || cchName < 0 )
+			return k_hKeySymbolInvalid;
+
+		uint32 unHash = HashWithoutCase( pchName, cchName );
+		Search_t search = Search( pchName, cchName, unHash );
+		if ( search.m_hExact != k_hKeySymbolInvalid )
+			return search.m_hExact;
+		return bCreate ? AddSpelling( pchName, cchName, unHash ) : FirstSpelling( search.m_hLastOfClass );
+	}
+
+	HKeySymbol GetSymbolForString( const char *pchName, bool bCreate ) override
+	{
+		return pchName ? GetSymbolForText( pchName, Q_strlen( pchName ), bCreate ) : k_hKeySymbolInvalid;
+	}
+
+	const char *GetStringForSymbol( HKeySymbol hSymbol ) override
+	{
+		if ( static_cast< uint32 >( KeyNameClass( hSymbol ) ) >= k_cNameClasses )
+			return "";
+
+		Spelling_t *pSpelling = s_rgFirstSpellings[KeyNameClass( hSymbol )].load( std::memory_order_acquire );
+		while ( pSpelling && pSpelling->m_hSymbol != hSymbol )
+			pSpelling = pSpelling->m_pNext.load( std::memory_order_acquire );
+		return pSpelling ? pSpelling->Text() : "";
+	}
+
+	HKeySymbol GetSymbolForNodeName( const char *pchName, HKeySymbol &hFirstSpelling ) override
+	{
+		HKeySymbol hSymbol = GetSymbolForString( pchName, true );
+		hFirstSpelling = FirstSpelling( hSymbol );
+		return hSymbol;
+	}
+
+	bool GetKeyValuesExpressionSymbol( const char * ) override { return false; }
+};
+
+constinit CKeyValuesSystem s_keyValuesSystem;
+}  // namespace
+
+IKeyValuesSystem *KeyValuesSystemTavok()
+{
+	return &s_keyValuesSystem;
+}
