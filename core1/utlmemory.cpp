@@ -2,18 +2,17 @@
 
 #include "core0/dbg.h"
 #include "core0/memalloc.h"
-#include "core0/validator.h"
 
+#include <algorithm>
 #include <limits.h>
 #include <string.h>
 
-CUtlMemoryBase::CUtlMemoryBase( uint32 unSizeOfElements, int nGrowSize, int nInitSize )
-	: m_unSizeOfElements( unSizeOfElements ), m_nGrowSize( nGrowSize )
+// What the constructor leaves out of line, so that an empty container costs four stores.
+void CUtlMemoryBase::Init( int nGrowSize, int nInitSize )
 {
 	Assert( m_unSizeOfElements > 0 );
 	Assert( nGrowSize >= 0 );
-	if ( nInitSize > 0 )
-		EnsureCapacity( nInitSize );
+	EnsureCapacity( nInitSize );
 }
 
 CUtlMemoryBase::CUtlMemoryBase( uint32 unSizeOfElements, void *pMemory, int numElements )
@@ -65,8 +64,8 @@ bool CUtlMemoryBase::BTryGrow( int num )
 		Assert( 0 );
 		return false;
 	}
-	return BReallocate( UtlMemory_CalcNewAllocationCount(
-		m_nAllocationCount, m_nGrowSize, int64( m_nAllocationCount ) + num, static_cast< int >( m_unSizeOfElements ) ) );
+	int64 nNewSize = int64( m_nAllocationCount ) + std::max( num, 0 );
+	return BReallocate( UtlMemory_CalcNewAllocationCount( m_nAllocationCount, m_nGrowSize, nNewSize, m_unSizeOfElements ) );
 }
 
 void CUtlMemoryBase::Grow( int num )
@@ -105,12 +104,10 @@ void CUtlMemoryBase::Purge()
 void CUtlMemoryBase::Purge( int numElements, bool bRealloc )
 {
 	Assert( numElements >= 0 );
-	if ( numElements > m_nAllocationCount )
-	{
-		Assert( numElements <= m_nAllocationCount );
+	Assert( numElements <= m_nAllocationCount );
+	if ( numElements < 0 || numElements > m_nAllocationCount )
 		return;
-	}
-	if ( numElements <= 0 )
+	if ( numElements == 0 )
 	{
 		Purge();
 		return;

@@ -3,22 +3,29 @@
 // One heap block of equal elements: what every container stands on. It knows the elements' size only;
 // CUtlMemory<T> gives it their type. Counts are in elements, and it never runs a constructor.
 
-#include "core0/platform.h"
+#include "core0/validator.h"
 
 #include <utility>
-
-class CValidator;
 
 class CUtlMemoryBase
 {
 public:
 	// A grow size of 0 doubles; above 0 the block grows in multiples of it.
-	explicit CUtlMemoryBase( uint32 unSizeOfElements, int nGrowSize = 0, int nInitSize = 0 );
+	explicit CUtlMemoryBase( uint32 unSizeOfElements, int nGrowSize = 0, int nInitSize = 0 )
+		: m_unSizeOfElements( unSizeOfElements ), m_nGrowSize( nGrowSize > 0 ? nGrowSize : 0 )
+	{
+		if ( unSizeOfElements == 0 || nGrowSize < 0 || nInitSize > 0 )
+			Init( nGrowSize, nInitSize );
+	}
 
 	// Over a block of the caller's, which is never freed or resized here.
 	CUtlMemoryBase( uint32 unSizeOfElements, void *pMemory, int numElements );
 	CUtlMemoryBase( uint32 unSizeOfElements, const void *pMemory, int numElements );  // read-only
-	~CUtlMemoryBase() { Purge(); }
+	~CUtlMemoryBase()
+	{
+		if ( m_pMemory )
+			Purge();
+	}
 	CUtlMemoryBase( const CUtlMemoryBase & ) = delete;
 	CUtlMemoryBase &operator=( const CUtlMemoryBase & ) = delete;
 
@@ -56,6 +63,7 @@ private:
 	static constexpr int k_nExternal = -1;
 	static constexpr int k_nReadOnly = -2;
 
+	void Init( int nGrowSize, int nInitSize );
 	bool BReallocate( int64 numElements );
 
 	uint32 m_unSizeOfElements;
@@ -72,7 +80,8 @@ template < class T >
 class CUtlMemory : public CUtlMemoryBase
 {
 public:
-	explicit CUtlMemory( int nGrowSize = 0, int nInitSize = 0 ) : CUtlMemoryBase( sizeof( T ), nGrowSize, nInitSize ) {}
+	CUtlMemory() : CUtlMemoryBase( sizeof( T ) ) {}
+	explicit CUtlMemory( int nGrowSize, int nInitSize = 0 ) : CUtlMemoryBase( sizeof( T ), nGrowSize, nInitSize ) {}
 	CUtlMemory( T *pMemory, int numElements ) : CUtlMemoryBase( sizeof( T ), pMemory, numElements ) {}
 	CUtlMemory( const T *pMemory, int numElements ) : CUtlMemoryBase( sizeof( T ), pMemory, numElements ) {}
 
@@ -82,3 +91,18 @@ public:
 	const T &operator[]( int i ) const { return Base()[i]; }
 	T *Detach() { return static_cast< T * >( CUtlMemoryBase::Detach() ); }
 };
+
+// A container's Validate goes on into elements that have one. What a pointer points to is for its owner to claim.
+template < class T >
+void UtlValidateElement( CValidator &validator, T &element, const char *pchName )
+{
+	if constexpr ( requires { element.Validate( validator, pchName ); } )
+		element.Validate( validator, pchName );
+}
+
+template < class Container >
+void UtlValidateElements( CValidator &validator, Container &container )
+{
+	for ( auto &element : container )
+		UtlValidateElement( validator, element, "element" );
+}

@@ -7,8 +7,7 @@
 #include "core0/dbg.h"
 #include "core1/utlmemory.h"
 
-#include <limits.h>
-#include <new>
+#include <memory>
 #include <string.h>
 #include <type_traits>
 
@@ -18,36 +17,54 @@ class CUtlVector
 public:
 	typedef T ElemType_t;
 
-	explicit CUtlVector( int nGrowSize = 0, int nInitSize = 0 ) : m_Memory( nGrowSize, nInitSize ) {}
+	CUtlVector() = default;
+	explicit CUtlVector( int nGrowSize, int nInitSize = 0 ) : m_Memory( nGrowSize, nInitSize ) {}
 	CUtlVector( T *pMemory, int numElements ) : m_Memory( pMemory, numElements ) {}  // over a caller's array: a fixed limit
 	~CUtlVector() { RemoveAll(); }
-	CUtlVector( const CUtlVector & ) = delete;
-	CUtlVector &operator=( const CUtlVector & ) = delete;
+
+	// A vector moves, and is copied only on purpose: with AddVectorToTail, or as a CCopyableUtlVector.
+	CUtlVector( CUtlVector &&other ) { Swap( other ); }
+	CUtlVector &operator=( CUtlVector &&other )
+	{
+		CUtlVector( std::move( other ) ).Swap( *this );
+		return *this;
+	}
 
 	int Count() const { return m_Size; }
+	bool IsEmpty() const { return m_Size == 0; }
+	int NumAllocated() const { return m_Memory.NumAllocated(); }
 	T *Base() { return m_Memory.Base(); }
 	const T *Base() const { return m_Memory.Base(); }
 	T &Element( int i ) { return Base()[i]; }
 	const T &Element( int i ) const { return Base()[i]; }
 	T &operator[]( int i ) { return Base()[i]; }
 	const T &operator[]( int i ) const { return Base()[i]; }
+	T &Tail() { return Base()[m_Size - 1]; }
+	const T &Tail() const { return Base()[m_Size - 1]; }
 	T *begin() { return Base(); }
 	T *end() { return Base() + m_Size; }
 	const T *begin() const { return Base(); }
 	const T *end() const { return Base() + m_Size; }
 	bool IsValidIndex( int i ) const { return i >= 0 && i < m_Size; }
-	static int InvalidIndex() { return -1; }
+	static constexpr int InvalidIndex() { return -1; }
 
 	// Each answers the first new element's index, or -1 when nothing was inserted: a place outside the
-	// vector, or no room in a caller's array. An element of this vector may be the source.
+	// vector, or no room in a caller's array. Without a source the new elements are T(). A source inside
+	// this vector is reported, and copied before anything moves.
 	int AddToTail() { return InsertBefore( m_Size ); }
-	int AddToTail( const T &src ) { return InsertBefore( m_Size, src ); }
-	int InsertBefore( int elem );
-	int InsertBefore( int elem, const T &src );
-	int AddCountToTail( int num, const T *pToCopy = NULL ) { return InsertCountBefore( m_Size, num, pToCopy ); }
-	int InsertCountBefore( int elem, int num, const T *pToCopy = NULL );
+	int AddToTail( const T &src ) { return Append( src ); }
+	int AddToTail( T &&src ) { return Append( std::move( src ) ); }
+	int InsertBefore( int elem ) { return InsertCountBefore( elem, 1 ); }
+	int InsertBefore( int elem, const T &src ) { return Insert( elem, src ); }
+	int InsertBefore( int elem, T &&src ) { return Insert( elem, std::move( src ) ); }
+	int AddCountToTail( int num ) { return InsertCountBefore( m_Size, num ); }
+	int AddCountToTail( int num, const T *pToCopy ) { return InsertCountBefore( m_Size, num, pToCopy ); }
+	int InsertCountBefore( int elem, int num );
+	int InsertCountBefore( int elem, int num, const T *pToCopy );
 	int AddVectorToTail( const CUtlVector &src );
+
 	void SetFromArray( const T *pArray, int size );
+	void SetCount( int num );  // cuts, or fills up with T()
 
 	void Remove( int elem );
 	void FastRemove( int elem );  // the last element takes its place
@@ -65,10 +82,21 @@ public:
 		m_Memory.Swap( vec.m_Memory );
 		std::swap( m_Size, vec.m_Size );
 	}
-	void Validate( CValidator &validator, const char *pchName ) { m_Memory.Validate( validator, pchName ); }
+
+	// Claims the block, and what the elements own if they have a Validate.
+	void Validate( CValidator &validator, const char *pchName )
+	{
+		CValidateScope scope( validator, "CUtlVector", this, pchName );
+		ValidateObj( m_Memory );
+		UtlValidateElements( validator, *this );
+	}
 
 private:
-	bool BOwns( const T *p ) const { return p >= Base() && p < Base() + m_Size; }
+	bool BOwns( const T *p ) const { return uintptr_t( p ) - uintptr_t( Base() ) < m_Size * sizeof( T ); }
+	template < class U >
+	int Append( U &&src );
+	template < class U >
+	int Insert( int elem, U &&src );
 	bool BOpenGap( int elem, int num );
 	void CloseGap( int elem, int num );
 
@@ -76,18 +104,38 @@ private:
 	int m_Size = 0;
 };
 
+// For records that are copied as a whole and have a vector among their members.
+template < class T >
+class CCopyableUtlVector : public CUtlVector< T >
+{
+public:
+	using CUtlVector< T >::CUtlVector;
+	CCopyableUtlVector( const CCopyableUtlVector &other ) : CUtlVector< T >() { this->AddVectorToTail( other ); }
+	CCopyableUtlVector( CCopyableUtlVector && ) = default;
+	CCopyableUtlVector &operator=( CCopyableUtlVector other )
+	{
+		this->Swap( other );
+		return *this;
+	}
+};
+
 // Makes room for num elements at elem, not yet constructed.
 template < class T >
 bool CUtlVector< T >::BOpenGap( int elem, int num )
 {
-	if ( num > m_Memory.NumAllocated() - m_Size )
+	Assert( (elem == Count()) || IsValidIndex(elem) );
+	if ( elem < 0 || elem > m_Size || num < 0 )
+		return false;
+	if ( num > NumAllocated() - m_Size )
 	{
-		m_Memory.Grow( num - ( m_Memory.NumAllocated() - m_Size ) );
-		if ( num > m_Memory.NumAllocated() - m_Size )
+		m_Memory.Grow( num - ( NumAllocated() - m_Size ) );
+		if ( m_Memory.IsExternallyAllocated() )
 			return false;
 	}
 	T *pGap = Base() + elem;
-	memmove( static_cast< void * >( pGap + num ), static_cast< const void * >( pGap ), size_t( m_Size - elem ) * sizeof( T ) );
+	if ( elem < m_Size )
+		memmove(
+			static_cast< void * >( pGap + num ), static_cast< const void * >( pGap ), size_t( m_Size - elem ) * sizeof( T ) );
 	m_Size += num;
 	return true;
 }
@@ -101,37 +149,53 @@ void CUtlVector< T >::CloseGap( int elem, int num )
 	m_Size -= num;
 }
 
+// Nearly every insertion is this one: at the end, with room to spare.
 template < class T >
-int CUtlVector< T >::InsertBefore( int elem )
+template < class U >
+inline int CUtlVector< T >::Append( U &&src )
 {
-	return InsertCountBefore( elem, 1 );
+	int elem = m_Size;
+	if ( elem == NumAllocated() || BOwns( &src ) ) [[unlikely]]
+		return Insert( elem, std::forward< U >( src ) );
+	new ( Base() + elem ) T( std::forward< U >( src ) );
+	m_Size = elem + 1;
+	return elem;
 }
 
 template < class T >
-int CUtlVector< T >::InsertBefore( int elem, const T &src )
+template < class U >
+int CUtlVector< T >::Insert( int elem, U &&src )
 {
 	if ( BOwns( &src ) )
 	{
 		Assert( (&src < Base()) || (&src >= (Base() + Count()) ) );
-		T copy( src );
-		return InsertBefore( elem, copy );
+		T copy( std::forward< U >( src ) );
+		return Insert( elem, static_cast< U && >( copy ) );
 	}
-	Assert( (elem == Count()) || IsValidIndex(elem) );
-	if ( ( elem != m_Size && !IsValidIndex( elem ) ) || !BOpenGap( elem, 1 ) )
+	if ( !BOpenGap( elem, 1 ) )
 		return InvalidIndex();
-	new ( Base() + elem ) T( src );
+	new ( Base() + elem ) T( std::forward< U >( src ) );
+	return elem;
+}
+
+template < class T >
+int CUtlVector< T >::InsertCountBefore( int elem, int num )
+{
+	if ( !BOpenGap( elem, num ) )
+		return InvalidIndex();
+	std::uninitialized_value_construct_n( Base() + elem, num );
 	return elem;
 }
 
 template < class T >
 int CUtlVector< T >::InsertCountBefore( int elem, int num, const T *pToCopy )
 {
-	Assert( (elem == Count()) || IsValidIndex(elem) );
-	if ( ( elem != m_Size && !IsValidIndex( elem ) ) || num < 0 )
-		return InvalidIndex();
-	if ( num == 0 )
-		return elem;
-	if ( pToCopy && pToCopy + num > Base() && pToCopy < Base() + m_Size )
+	if constexpr ( std::is_default_constructible_v< T > )
+	{
+		if ( !pToCopy )
+			return InsertCountBefore( elem, num );
+	}
+	if ( num > 0 && BOwns( pToCopy ) )
 	{
 		Assert( !pToCopy || (pToCopy + num <= Base()) || (pToCopy >= (Base() + Count()) ) );
 		CUtlVector vecCopy;
@@ -140,13 +204,7 @@ int CUtlVector< T >::InsertCountBefore( int elem, int num, const T *pToCopy )
 	}
 	if ( !BOpenGap( elem, num ) )
 		return InvalidIndex();
-	for ( int i = 0; i < num; i++ )
-	{
-		if ( pToCopy )
-			new ( Base() + elem + i ) T( pToCopy[i] );
-		else
-			new ( Base() + elem + i ) T();
-	}
+	std::uninitialized_copy_n( pToCopy, num, Base() + elem );
 	return elem;
 }
 
@@ -160,16 +218,25 @@ int CUtlVector< T >::AddVectorToTail( const CUtlVector &src )
 template < class T >
 void CUtlVector< T >::SetFromArray( const T *pArray, int size )
 {
-	if ( pArray && pArray + size > Base() && pArray < Base() + m_Size )
+	if ( BOwns( pArray ) )
 	{
 		Assert( !pArray || (Base() >= (pArray + size)) || (pArray >= (Base() + Count()) ) );
 		CUtlVector vecCopy;
 		vecCopy.AddCountToTail( size, pArray );
-		Swap( vecCopy );
+		SetFromArray( vecCopy.Base(), size );
 		return;
 	}
 	RemoveAll();
 	AddCountToTail( size, pArray );
+}
+
+template < class T >
+void CUtlVector< T >::SetCount( int num )
+{
+	if ( num < m_Size )
+		RemoveCount( num, m_Size - num );
+	else
+		AddCountToTail( num - m_Size );
 }
 
 template < class T >
@@ -196,7 +263,7 @@ template < class T >
 void CUtlVector< T >::RemoveCount( int elem, int num )
 {
 	Assert( elem >= 0 );
-	Assert( elem + num <= Count() );
+	AssertMsg( int64( elem ) + num <= Count(), "elem + num <= Count()" );
 	if ( elem < 0 || num <= 0 || num > m_Size - elem )
 		return;
 	for ( int i = elem + num; --i >= elem; )
