@@ -120,20 +120,23 @@ void CUtlMemoryBase::Purge( int numElements, bool bRealloc )
 		m_nAllocationCount = numElements;
 }
 
-void CUtlMemoryBase::ConvertToOwnedMemory( int nGrowSize )
+bool CUtlMemoryBase::BTryConvertToOwnedMemory( int nGrowSize )
 {
 	if ( !IsExternallyAllocated() )
-		return;
-	const void *pExternal = m_pMemory;
-	int numElements = m_nAllocationCount;
-	m_nGrowSize = nGrowSize;
-	m_pMemory = NULL;
-	m_nAllocationCount = 0;
-	if ( numElements > 0 )
-	{
-		EnsureCapacity( numElements );
-		memcpy( m_pMemory, pExternal, size_t( numElements ) * m_unSizeOfElements );
-	}
+		return true;
+	CUtlMemoryBase owned( m_unSizeOfElements, nGrowSize );
+	if ( !owned.BTryEnsureCapacity( m_nAllocationCount ) )
+		return false;
+	if ( m_nAllocationCount > 0 )
+		memcpy( owned.m_pMemory, m_pMemory, size_t( m_nAllocationCount ) * m_unSizeOfElements );
+	Swap( owned );
+	return true;
+}
+
+void CUtlMemoryBase::ConvertToOwnedMemory( int nGrowSize )
+{
+	if ( !BTryConvertToOwnedMemory( nGrowSize ) )
+		Error( "Out of memory: %d elements of %u bytes\n", m_nAllocationCount, m_unSizeOfElements );
 }
 
 void CUtlMemoryBase::SetExternalBuffer( void *pMemory, int numElements )

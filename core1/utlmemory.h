@@ -51,6 +51,7 @@ public:
 	void Purge( int numElements, bool bRealloc = true );
 
 	void ConvertToOwnedMemory( int nGrowSize );
+	bool BTryConvertToOwnedMemory( int nGrowSize );
 	void SetExternalBuffer( void *pMemory, int numElements );
 	void SetExternalBuffer( const void *pMemory, int numElements );
 	void SetGrowSize( int nSize );
