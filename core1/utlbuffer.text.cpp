@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <ctype.h>
 #include <limits>
 #include <string>
 
@@ -19,11 +18,6 @@ constexpr int k_cubPrintfMax = 2048;
 constexpr int k_cchNumberMax = 27;
 constexpr int k_cFloatDigits = 18;
 
-bool BIsWhiteSpace( char ch )
-{
-	return ch == ' ' || ( ch >= '\t' && ch <= '\r' );
-}
-
 bool BEqualIgnoringCase( char chA, char chB )
 {
 	return Q_tolower( chA ) == Q_tolower( chB );
@@ -32,14 +26,14 @@ bool BEqualIgnoringCase( char chA, char chB )
 // The first offset from nOffset on that is not white space, or the text's end.
 size_t SkipWhiteSpace( std::string_view text, size_t nOffset = 0 )
 {
-	while ( nOffset < text.size() && BIsWhiteSpace( text[nOffset] ) )
+	while ( nOffset < text.size() && Q_isspace( text[nOffset] ) )
 		++nOffset;
 	return nOffset;
 }
 
 bool BHasHexPrefix( const char *pch, const char *pchEnd )
 {
-	return pchEnd - pch > 2 && pch[0] == '0' && Q_tolower( pch[1] ) == 'x' && isxdigit( uint8( pch[2] ) );
+	return pchEnd - pch > 2 && pch[0] == '0' && Q_tolower( pch[1] ) == 'x' && Q_HexDigitValue( pch[2] ) >= 0;
 }
 
 // The two readers take a number behind its sign, as strtol, strtoul and strtod would if they could be
@@ -166,7 +160,7 @@ int CUtlBuffer::PeekStringLength()
 		return int( strnlen( rest.data(), rest.size() ) ) + 1;
 
 	rest.remove_prefix( SkipWhiteSpace( rest ) );
-	auto itEnd = std::ranges::find_if( rest, []( char ch ) { return ch == '\0' || BIsWhiteSpace( ch ); } );
+	auto itEnd = std::ranges::find_if( rest, []( char ch ) { return ch == '\0' || Q_isspace( ch ); } );
 	return int( itEnd - rest.begin() ) + 1;
 }
 
@@ -211,7 +205,7 @@ bool CUtlBuffer::BEatDelimiter( const char *pchDelimiter )
 	EatWhiteSpace();
 	for ( char ch : std::string_view( pchDelimiter ) )
 	{
-		if ( BIsWhiteSpace( ch ) )
+		if ( Q_isspace( ch ) )
 			EatWhiteSpace();
 		else if ( !BEqualIgnoringCase( ch, GetChar() ) )
 			return false;
@@ -239,7 +233,7 @@ bool CUtlBuffer::ParseToken( const char *pStartingDelim, const char *pEndingDeli
 
 	const char *pchToken = static_cast< const char * >( Base() ) + nTokenStart;
 	int cch = std::min( m_Get - Q_strlen( pEndingDelim ) - nTokenStart, std::max( nMaxLen, 1 ) - 1 );
-	while ( cch > 0 && BIsWhiteSpace( pchToken[cch - 1] ) )
+	while ( cch > 0 && Q_isspace( pchToken[cch - 1] ) )
 		--cch;
 	if ( cch == 0 )
 		return false;
