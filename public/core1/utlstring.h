@@ -80,8 +80,8 @@ public:
 	int IndexOf( const char *pchNeedle ) const;
 
 	// Every occurrence, from the left and without overlap; they answer how many.
-	int Replace( const char *pchFrom, const char *pchTo );
-	int ReplaceCaseless( const char *pchFrom, const char *pchTo );
+	int Replace( const char *pchFrom, const char *pchTo ) { return ReplaceAll( pchFrom, pchTo, false ); }
+	int ReplaceCaseless( const char *pchFrom, const char *pchTo ) { return ReplaceAll( pchFrom, pchTo, true ); }
 
 	int RemoveWhitespace();  // everywhere; answers how many characters went
 	int Trim();              // at both ends; answers the new length
@@ -90,6 +90,7 @@ public:
 
 private:
 	void Adopt( char *pchBlock );
+	int ReplaceAll( const char *pchFrom, const char *pchTo, bool bCaseless );
 
 	char *m_pString = NULL;  // NULL is the empty text
 };
@@ -136,8 +137,8 @@ public:
 
 	// As CUtlString's.
 	int IndexOf( const char *pchNeedle ) const;
-	int Replace( const char *pchFrom, const char *pchTo );
-	int ReplaceCaseless( const char *pchFrom, const char *pchTo );
+	int Replace( const char *pchFrom, const char *pchTo ) { return ReplaceAll( pchFrom, pchTo, false ); }
+	int ReplaceCaseless( const char *pchFrom, const char *pchTo ) { return ReplaceAll( pchFrom, pchTo, true ); }
 	int RemoveWhitespace();
 	int Trim();
 
@@ -159,6 +160,7 @@ public:
 
 private:
 	static constexpr uint32 k_nMaxInline = 15;
+	static constexpr uint32 k_nMaxSlack = 1000000;
 	static constexpr uint8 k_nFormHeap = 0x80;
 	static constexpr uint8 k_nFormError = 0xC0;
 
@@ -185,9 +187,7 @@ private:
 	static_assert( sizeof( Data_t ) == 16 );
 
 	void Reset();
-	void SetHeapText( char *pchBlock, uint32 nLength, uint32 nCapacity );
-	bool BReallocate( uint32 nCapacity, uint32 nKeep );
-	void WriteAt( uint32 nOffset, const char *pchText, uint32 nChars );
+	bool BReallocate( uint32 nCapacity );
 	int ReplaceAll( const char *pchFrom, const char *pchTo, bool bCaseless );
 
 	Data_t m_data;

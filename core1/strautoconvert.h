@@ -1,0 +1,39 @@
+#pragma once
+
+// One text in whichever Unicode encodings are asked of it; each is made on first request and lives as
+// long as the holder. The holder does not copy the text it is given, which must outlive it.
+
+#include "core0/unicode.h"
+
+#include <memory>
+
+class CStrAutoConvert
+{
+public:
+	explicit CStrAutoConvert( const char *pchUTF8, EStringConvertErrorPolicy ePolicy = k_EStringConvertErrorReplace );
+	explicit CStrAutoConvert( const char16_t *pu16Text, EStringConvertErrorPolicy ePolicy = k_EStringConvertErrorReplace );
+	explicit CStrAutoConvert( const wchar_t *pwchText, EStringConvertErrorPolicy ePolicy = k_EStringConvertErrorReplace );
+
+	// NULL when the text is NULL or cannot be converted.
+	const char *ToUTF8();
+	const char16_t *ToUTF16();
+	const wchar_t *ToUTF32();
+
+private:
+	template < class Unit >
+	struct Encoding_t
+	{
+		template < class SourceUnit >
+		void Convert( const SourceUnit *pSource,
+			int ( *pfnConvert )( const SourceUnit *, Unit *, int, EStringConvertErrorPolicy ),
+			EStringConvertErrorPolicy ePolicy );
+
+		const Unit *m_pText = NULL;
+		std::unique_ptr< Unit[] > m_pOwned;  // the same text, when it was made here
+	};
+
+	Encoding_t< char > m_utf8;
+	Encoding_t< char16_t > m_utf16;
+	Encoding_t< wchar_t > m_utf32;
+	EStringConvertErrorPolicy m_ePolicy;
+};
