@@ -77,3 +77,14 @@ int WeakRandomInt( int nLow, int nHigh )
 	static thread_local std::minstd_rand s_generator( std::random_device{}() );
 	return std::uniform_int_distribution< int >( nLow, std::max( nLow, nHigh ) )( s_generator );
 }
+
+bool Plat_IsInDebugSession()
+{
+	std::ifstream status( "/proc/self/status" );
+	for ( std::string strLine; std::getline( status, strLine ); )
+	{
+		if ( const char *pchTracer = StringAfterPrefix( strLine.c_str(), "TracerPid:" ) )
+			return Q_atoi( pchTracer ) != 0;
+	}
+	return false;
+}

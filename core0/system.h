@@ -18,5 +18,8 @@ CORE0_INTERFACE const CPUInformation_t &GetCPUInformation();
 
 CORE0_INTERFACE bool GetLocalHostname( char *pchDest, int cubDest );
 
+// Whether a debugger is attached to this process now.
+CORE0_INTERFACE bool Plat_IsInDebugSession();
+
 // Uniform between both limits, limits included. Not for secrets.
 CORE0_INTERFACE int WeakRandomInt( int nLow, int nHigh );
