@@ -7,6 +7,7 @@
 #include "core0/platform.h"
 #include "core1/utlvector.h"
 
+#include <string_view>
 #include <time.h>
 
 class CUtlBuffer;
@@ -41,8 +42,8 @@ private:
 	wchar_t *m_pwchPath = NULL;
 };
 
-// Reads the whole file, of less than 2 GB, to the buffer's start, and makes the buffer a text or a binary
-// one. A NUL follows the last byte without being counted.
+// Reads the whole file, of less than 2 GB, in place of what the buffer held, and makes that a text or a
+// binary one. A NUL follows the last byte without being counted.
 bool BLoadFileIntoBuffer( const char *pchPath, CUtlBuffer &buffer, bool bText );
 
 // Fills one buffer after the other to its capacity; false when the file ends before that.
@@ -92,7 +93,7 @@ bool BCreateParentDirectories( const char *pchPath );
 bool BRemoveDirectory( const char *pchPath );  // an empty one
 
 // Removes what it can, read-only or not; true when the folder itself is gone. Links inside are removed and
-// never followed. The path must be absolute: what is deleted does not depend on the current folder.
+// never followed. The root and a relative path are refused: what is deleted never depends on the current folder.
 bool BRemoveDirectoryRecursive( const char *pchPath );
 
 // Copies over what the target holds already, and stops at the first failure. What a link leads to is
@@ -100,12 +101,18 @@ bool BRemoveDirectoryRecursive( const char *pchPath );
 bool BCopyDirectoryRecursive( const char *pchFrom, const char *pchTo );
 
 // Puts a folder in the target's place; the paths as given. Where a rename cannot do that, the target is
-// removed, the source is copied, links as links, and removed once the copy is whole. Both stay untouched
+// emptied, the source is copied, links as links, and removed once the copy is whole. Both stay untouched
 // when the source is no folder or one lies inside the other.
 bool BMoveDirectory( const char *pchFrom, const char *pchTo );
 
 // The sum of the files' sizes.
 int64 GetDirectorySize( const char *pchPath, bool bRecursive );
+
+// False for "." and "..".
+inline bool BIsRealDirEntry( std::string_view name )
+{
+	return name != "." && name != "..";
+}
 
 // The entries of one folder that match a pattern, in DESCENDING alphabetical order, without "." and "..".
 // The names are those that were there at construction.

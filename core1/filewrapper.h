@@ -1,0 +1,33 @@
+#pragma once
+
+#include "core0/dbg.h"
+#include "core1/filestream.h"
+
+// A file by a native handle, which this platform does not have: every use is reported and fails.
+// CFileReader and CFileWriter serve here.
+class CFileWrapper
+{
+public:
+	explicit CFileWrapper( bool ) {}
+
+	bool BSetFile( const char * ) { return Refuse( "CFileWrapper::BSetFile needs posix implementation" ); }
+	uint32 Read( void *, uint32 ) { return Refuse( "CFileWrapper::Read needs posix implementation" ); }
+	uint32 Write( const void *, uint32 ) { return Refuse( "CFileWrapper::Write needs posix implementation" ); }
+	int64 Seek( int64, ESeekOrigin ) { return Refuse( "CFileWrapper::Seek needs posix implementation!" ); }
+
+	void Flush() { AssertMsg( !m_hFile, "CFileWrapper::Flush needs posix implementation!" ); }
+	void Close()
+	{
+		AssertMsg( !m_hFile, "CFileWrapper::Close needs posix implementation!" );
+		m_hFile = NULL;
+	}
+
+private:
+	static int Refuse( const char *pchWhy )
+	{
+		AssertMsg( false, "%s", pchWhy );
+		return 0;
+	}
+
+	void *m_hFile = NULL;
+};
