@@ -66,7 +66,7 @@ void UnloadModule( HModule hModule );
 void *GetModuleProcAddress( HModule hModule, const char *pchSymbol );
 CreateInterfaceFn GetModuleFactory( HModule hModule );
 
-// For a module that somebody else keeps loaded: no reference is taken. NULL names the program.
+// For a module that somebody else keeps loaded, else NULL: no reference is taken. Without a name, the program.
 HModule GetLoadedModuleHandle( const char *pchFileName );
 CreateInterfaceFn GetFactoryOfModule( const char *pchFileName );
 
