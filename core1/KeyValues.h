@@ -157,7 +157,8 @@ public:
 	bool IsEmpty() const { return BIsSection() && !GetFirstSubKey(); }
 	static bool IsEmpty( const KeyValues *pNode ) { return !pNode || pNode->IsEmpty(); }
 
-	// Appending walks the children. A long list is built faster by CreatePeerKey on its last node.
+	// Appending walks the children, and makes a section of a value. A long list is built faster by CreatePeerKey on its last
+	// node.
 	KeyValues *CreateKey( const char *pchName );      // also when the name is taken; no path
 	KeyValues *CreateNewKey();                        // named with the next free number, from "0"
 	KeyValues *CreatePeerKey( const char *pchName );  // directly behind this node
@@ -302,6 +303,7 @@ private:
 	friend class CKeyValuesBinaryReader;
 	friend class CKeyValuesBinaryWriter;
 	friend class CKeyValuesTextReader;
+	friend class CKeyValuesTextWriter;
 
 	// Texts up to these sizes, terminator included, lie in the node.
 	static constexpr int k_cchInline = 8;
@@ -344,12 +346,14 @@ private:
 	void TakeValue( KeyValues &source );
 	template < typename... Args >
 	void SetAt( CKey key, void ( KeyValues::*pfnSet )( Args... ), Args... args );
-	void CopyValueFrom( const KeyValues &source );
 	const char *Text() const;
 	const wchar_t *WideText() const;
 	bool BFormatNumber( char *pchDest, int cubDest ) const;
 
-	void DiffChildren( const KeyValues &older, KeyValues &diff ) const;
+	KeyValues *CopyChildren() const;
+	KeyValues *DiffChildren( const KeyValues &older ) const;
+	void MergeValue( const KeyValues &value );
+	void MergeSection( const KeyValues &section );
 
 	Value_t m_value = {};
 	uint32 m_iName : 24;

@@ -1,0 +1,319 @@
+// The binary form. A list is any number of records and then the byte TYPE_LISTEND; a record is a type byte,
+// a name (text and a NUL, or a 32-bit symbol) and the value, little-endian:
+//
+//	section       a list                 int, float, colour   4 bytes
+//	string        text and a NUL         uint64, pointer      8 bytes
+//	wide string   int32 count, UTF-16 units, the last one 0
+//	binary        int32 size, bytes
+
+#include "core1/KeyValues.h"
+
+#include "core0/dbg.h"
+#include "core0/strtools.h"
+#include "core0/unicode.h"
+#include "core1/utlbuffer.h"
+#include "corestd/keyvaluessystem.h"
+
+#include <atomic>
+#include <string>
+
+static constexpr uint8 k_ubTypeMask = 0x0F;
+static constexpr int k_nMaxListDepth = 100;
+
+// Zeroed memory reads as sections without a name, one inside the other; this ends them before the limit above.
+static constexpr int k_nMaxDepthOfEmptyName = 98;
+
+// Of a wide string or a binary value that is read.
+static constexpr int k_cubMaxValue = 65536;
+
+static constexpr int k_cubMaxLowerCaseName = 1024;
+
+class CKeyValuesBinaryWriter
+{
+public:
+	CKeyValuesBinaryWriter( CUtlBuffer &buf, bool bSymbols ) : m_buf( buf ), m_bSymbols( bSymbols ) {}
+
+	void WriteList( const KeyValues *pFirst, bool bAllPeers = true, bool bLowerCaseNames = false );
+
+private:
+	void WriteName( const KeyValues &node, bool bLowerCase );
+	void WriteValue( const KeyValues &node );
+	void WriteWideText( const wchar_t *pwchText );
+
+	CUtlBuffer &m_buf;
+	bool m_bSymbols;
+};
+
+void CKeyValuesBinaryWriter::WriteList( const KeyValues *pFirst, bool bAllPeers, bool bLowerCaseNames )
+{
+	// A node that damaged data gave the list end's kind must not end the list; this byte reads back as the same kind.
+	constexpr uint8 k_ubListEndAsRecord = 0x10 | KeyValues::TYPE_LISTEND;
+
+	for ( const KeyValues *pNode = pFirst; pNode; pNode = bAllPeers ? pNode->m_pNext : NULL )
+	{
+		m_buf.PutUnsignedChar( pNode->m_eType == KeyValues::TYPE_LISTEND ? k_ubListEndAsRecord : pNode->m_eType );
+		WriteName( *pNode, bLowerCaseNames );
+		WriteValue( *pNode );
+	}
+	m_buf.PutUnsignedChar( KeyValues::TYPE_LISTEND );
+}
+
+void CKeyValuesBinaryWriter::WriteName( const KeyValues &node, bool bLowerCase )
+{
+	if ( m_bSymbols )
+		m_buf.PutInt( node.GetNameSymbol() );
+	else if ( bLowerCase )
+		m_buf.PutString( _strlwr( std::string( node.GetName() ).substr( 0, k_cubMaxLowerCaseName - 1 ).data() ) );
+	else
+		m_buf.PutString( node.GetName() );
+}
+
+void CKeyValuesBinaryWriter::WriteValue( const KeyValues &node )
+{
+	const KeyValues::Value_t &value = node.m_value;
+	switch ( node.m_eType )
+	{
+	case KeyValues::TYPE_NONE:
+		WriteList( node.GetFirstSubKey() );
+		break;
+	case KeyValues::TYPE_STRING:
+		m_buf.PutString( node.Text() );
+		break;
+	case KeyValues::TYPE_INT:
+	case KeyValues::TYPE_FLOAT:
+	case KeyValues::TYPE_COLOR:
+		m_buf.PutInt( value.m_nInt );
+		break;
+	case KeyValues::TYPE_PTR:
+		m_buf.PutUint64( reinterpret_cast< uintptr_t >( value.m_pvPtr ) );
+		break;
+	case KeyValues::TYPE_UINT64:
+		m_buf.PutUint64( value.m_ulUint64 );
+		break;
+	case KeyValues::TYPE_WSTRING:
+		WriteWideText( node.WideText() );
+		break;
+	case KeyValues::TYPE_BINARY:
+		m_buf.PutInt( value.m_binary.m_cub );
+		m_buf.Put( node.Text(), value.m_binary.m_cub );
+		break;
+	}
+}
+
+void CKeyValuesBinaryWriter::WriteWideText( const wchar_t *pwchText )
+{
+	// A character takes two units at most.
+	std::u16string units( 2 * wcslen( pwchText ) + 1, u'\0' );
+	Q_UTF32ToUTF16( pwchText, units.data(), units.size() * sizeof( char16_t ) );
+	int cUnits = units.find( u'\0' ) + 1;
+	m_buf.PutInt( cUnits );
+	m_buf.Put( units.data(), cUnits * sizeof( char16_t ) );
+}
+
+bool KeyValues::WriteAsBinary( CUtlBuffer &buf, bool bAllPeers, bool bSymbols, bool bLowerCaseNames ) const
+{
+	if ( buf.IsText() )
+	{
+		AssertMsg( false, "KeyValues::WriteAsBinary() called with a text buffer\n" );
+		return false;
+	}
+	if ( !buf.IsValid() )
+	{
+		AssertMsg( false, "KeyValues::WriteAsBinary() called with an invalid buffer\n" );
+		return false;
+	}
+	CKeyValuesBinaryWriter( buf, bSymbols ).WriteList( this, bAllPeers, bLowerCaseNames );
+	AssertMsg( buf.IsValid(), "KeyValues::WriteAsBinary() overflowed buffer (%d bytes)\n", buf.TellPut() );
+	return buf.IsValid();
+}
+
+class CKeyValuesBinaryReader
+{
+public:
+	enum EList
+	{
+		k_EListRead,
+		k_EListNone,     // empty, or refused for its depth: the enclosing list goes on where this one stopped
+		k_EListDamaged,  // nothing behind it can be trusted
+	};
+
+	CKeyValuesBinaryReader( CUtlBuffer &buf, bool bSymbols ) : m_buf( buf ), m_bSymbols( bSymbols ) {}
+
+	// The first record fills first, an empty section; the others become its peers.
+	EList ReadList( KeyValues &first, int nDepth );
+
+private:
+	bool BReadValue( KeyValues &node, uint8 ubType, int nDepth );
+	bool BReadChildren( KeyValues &section, int nDepth );
+	void ReadText( KeyValues &node );
+	bool BReadWideText( KeyValues &node );
+	bool BReadBytes( KeyValues &node );
+	const char *TakeBytes( int64 cub );
+	const char *TakeText( int &cchText );
+
+	CUtlBuffer &m_buf;
+	bool m_bSymbols;
+	IKeyValuesSystem *m_pNames = KeyValuesSystemTavok();
+};
+
+CKeyValuesBinaryReader::EList CKeyValuesBinaryReader::ReadList( KeyValues &first, int nDepth )
+{
+	if ( m_buf.GetBytesRemaining() <= 0 )
+		return k_EListDamaged;
+	if ( nDepth > k_nMaxListDepth )
+	{
+		static std::atomic< bool > s_bReported;
+		AssertMsg( s_bReported.exchange( true ), "KeyValues::ReadAsBinary() stack depth > 100" );
+		return k_EListNone;
+	}
+
+	uint8 ubType = m_buf.GetUnsignedChar();
+	if ( ubType == KeyValues::TYPE_LISTEND )
+		return k_EListNone;
+
+	for ( KeyValues *pNode = &first;; pNode = pNode->m_pNext )
+	{
+		if ( m_bSymbols )
+		{
+			pNode->m_iName = m_buf.GetInt();
+		}
+		else
+		{
+			int cchName;
+			const char *pchName = TakeText( cchName );
+			if ( !pchName )
+				return k_EListDamaged;
+			if ( cchName == 0 && nDepth > k_nMaxDepthOfEmptyName )
+				return k_EListNone;
+			pNode->m_iName = m_pNames->GetSymbolForText( pchName, cchName );
+		}
+
+		if ( !BReadValue( *pNode, ubType, nDepth ) || !m_buf.IsValid() || m_buf.GetBytesRemaining() <= 0 )
+			return k_EListDamaged;
+		ubType = m_buf.GetUnsignedChar();
+		if ( ubType == KeyValues::TYPE_LISTEND )
+			return k_EListRead;
+		if ( m_buf.GetBytesRemaining() <= 0 )
+			return k_EListDamaged;
+		pNode->m_pNext = new KeyValues( k_hKeySymbolInvalid );
+	}
+}
+
+// The node is new, and all zeroes are the empty value of every kind. Running out of data shows in the buffer.
+bool CKeyValuesBinaryReader::BReadValue( KeyValues &node, uint8 ubType, int nDepth )
+{
+	node.m_eType = ubType & k_ubTypeMask;
+	switch ( ubType )
+	{
+	case KeyValues::TYPE_NONE:
+		return BReadChildren( node, nDepth + 1 );
+	case KeyValues::TYPE_STRING:
+		ReadText( node );
+		return true;
+	case KeyValues::TYPE_INT:
+	case KeyValues::TYPE_FLOAT:
+	case KeyValues::TYPE_COLOR:
+		node.m_value.m_nInt = m_buf.GetInt();
+		return true;
+	case KeyValues::TYPE_PTR:
+		node.m_value.m_pvPtr = reinterpret_cast< void * >( uintptr_t( m_buf.GetUint64() ) );
+		return true;
+	case KeyValues::TYPE_UINT64:
+		node.m_value.m_ulUint64 = m_buf.GetUint64();
+		return true;
+	case KeyValues::TYPE_WSTRING:
+		return BReadWideText( node );
+	case KeyValues::TYPE_BINARY:
+		return BReadBytes( node );
+	default:
+		return true;
+	}
+}
+
+// A section gets all of its children or none.
+bool CKeyValuesBinaryReader::BReadChildren( KeyValues &section, int nDepth )
+{
+	CKeyValuesAutoDelete pFirst( new KeyValues( k_hKeySymbolInvalid ) );
+	EList eList = ReadList( *pFirst, nDepth );
+	if ( eList == k_EListRead )
+		section.m_value.m_section.m_pFirst = pFirst.Detach();
+	return eList != k_EListDamaged;
+}
+
+void CKeyValuesBinaryReader::ReadText( KeyValues &node )
+{
+	int cchText;
+	if ( const char *pchText = TakeText( cchText ) )
+		node.StoreText( KeyValues::TYPE_STRING, pchText, cchText + 1, KeyValues::k_cchInline );
+}
+
+bool CKeyValuesBinaryReader::BReadWideText( KeyValues &node )
+{
+	int cUnits = m_buf.GetInt();
+	if ( cUnits < 1 )
+		return true;
+	const char *pchUnits = TakeBytes( int64( cUnits ) * sizeof( char16_t ) );
+	if ( !pchUnits )
+		return false;
+
+	// In the buffer the units are neither aligned nor sure to be terminated.
+	std::u16string units( cUnits, u'\0' );
+	memcpy( units.data(), pchUnits, cUnits * sizeof( char16_t ) );
+	std::wstring text( cUnits + 1, L'\0' );
+	Q_UTF16ToUTF32( units.c_str(), text.data(), text.size() * sizeof( wchar_t ) );
+	node.SetWString( text.c_str() );
+	return true;
+}
+
+bool CKeyValuesBinaryReader::BReadBytes( KeyValues &node )
+{
+	uint32 cubData = m_buf.GetUnsignedInt();
+	if ( cubData == 0 )
+		return true;
+	const char *pchData = TakeBytes( cubData );
+	if ( !pchData )
+		return false;
+	node.SetBinary( pchData, cubData );
+	return true;
+}
+
+// The next bytes in place; NULL when a value may not have so many, or the data has not.
+const char *CKeyValuesBinaryReader::TakeBytes( int64 cub )
+{
+	const void *pvBytes = cub <= k_cubMaxValue ? m_buf.PeekGet( int( cub ), 0 ) : NULL;
+	if ( pvBytes )
+		m_buf.SeekGet( CUtlBuffer::SEEK_CURRENT, int( cub ) );
+	return static_cast< const char * >( pvBytes );
+}
+
+// The next text in place; NULL, with the buffer in error, when the data ends inside it.
+const char *CKeyValuesBinaryReader::TakeText( int &cchText )
+{
+	int nStart = m_buf.TellGet();
+	const char *pchText = m_buf.GetStringFast();
+	cchText = m_buf.TellGet() - nStart - 1;
+	return pchText;
+}
+
+bool KeyValues::ReadAsBinary( CUtlBuffer &buf, int nDepth, bool bSymbols )
+{
+	if ( buf.IsText() || !buf.IsValid() )
+		return false;
+
+	Clear();
+	ReplacePeers( NULL );
+	m_iName = k_hKeySymbolInvalid;
+	m_bEscapes = false;
+	return CKeyValuesBinaryReader( buf, bSymbols ).ReadList( *this, nDepth ) == CKeyValuesBinaryReader::k_EListRead;
+}
+
+KeyValues *KeyValues::CreateFromBinary( const void *pvData, int cubData )
+{
+	KeyValues *pTree = new KeyValues( "" );
+	if ( cubData > 0 )
+	{
+		CUtlBuffer buf( pvData, cubData, CUtlBuffer::READ_ONLY );
+		pTree->ReadAsBinary( buf );
+	}
+	return pTree;
+}

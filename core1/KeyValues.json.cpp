@@ -1,0 +1,148 @@
+// Builds a tree from the events of the JSON parser.
+
+#include "core1/KeyValues.h"
+
+#include "core0/dbg.h"
+#include "core1/jsonparser.h"
+#include "core1/utlbuffer.h"
+#include "core1/utlstring.h"
+#include "core1/utlvector.h"
+
+static constexpr int k_nMaxJSONDepth = 19;
+
+namespace
+{
+
+class CJSONTreeBuilder
+{
+public:
+	// With bWrap the text is taken as what stands between an object's braces.
+	bool BParse( std::string_view text, bool bWrap );
+
+	// An open array or object.
+	struct Frame_t
+	{
+		KeyValues *m_pContainer;
+		KeyValues *m_pLastChild;
+		uint32 m_cChildren;
+	};
+
+	CKeyValuesAutoDelete m_pRoot;
+	CUtlVector< Frame_t > m_vecStack;  // the root's frame is never popped
+
+private:
+	static int OnEvent( void *pvBuilder, int nType, const JSONValue_t *pValue );
+	void Add( int nType, const JSONValue_t *pValue );
+	void OpenContainer();
+	KeyValues *NewChild();
+
+	CUtlString m_strPendingKey;
+};
+
+bool CJSONTreeBuilder::BParse( std::string_view text, bool bWrap )
+{
+	JSONParserConfig config;
+	JSONParserInitConfig( &config );
+	config.m_pfnCallback = OnEvent;
+	config.m_pvContext = this;
+	config.m_nDepth = k_nMaxJSONDepth;
+	config.m_bAllowComments = true;
+	JSONParser *pParser = JSONParserCreate( &config );
+	if ( !pParser )
+		return false;
+
+	bool bParsed = ( !bWrap || JSONParserFeedChar( pParser, '{' ) ) && JSONParserFeed( pParser, text.data(), text.size() ) &&
+		( !bWrap || JSONParserFeedChar( pParser, '}' ) ) && JSONParserDone( pParser );
+	JSONParserDestroy( pParser );
+	return bParsed;
+}
+
+int CJSONTreeBuilder::OnEvent( void *pvBuilder, int nType, const JSONValue_t *pValue )
+{
+	static_cast< CJSONTreeBuilder * >( pvBuilder )->Add( nType, pValue );
+	return 1;
+}
+
+// The parser lets no value stand outside a container.
+void CJSONTreeBuilder::Add( int nType, const JSONValue_t *pValue )
+{
+	switch ( nType )
+	{
+	case k_EJSONValueArrayBegin:
+	case k_EJSONValueObjectBegin:
+		OpenContainer();
+		break;
+	case k_EJSONValueArrayEnd:
+	case k_EJSONValueObjectEnd:
+		if ( m_vecStack.Count() > 1 )
+			m_vecStack.Remove( m_vecStack.Count() - 1 );
+		break;
+	case k_EJSONValueKey:
+		m_strPendingKey = pValue->m_pchText;
+		break;
+	case k_EJSONValueInteger:
+		NewChild()->SetInt( pValue->m_nInteger );
+		break;
+	case k_EJSONValueFloat:
+		NewChild()->SetFloat( float( pValue->m_flFloat ) );
+		break;
+	case k_EJSONValueNull:
+		NewChild()->SetPtr( NULL );
+		break;
+	case k_EJSONValueTrue:
+	case k_EJSONValueFalse:
+		NewChild()->SetInt( nType == k_EJSONValueTrue );
+		break;
+	case k_EJSONValueString:
+		NewChild()->SetString( pValue->m_pchText );
+		break;
+	default:
+		Assert( false );
+	}
+}
+
+void CJSONTreeBuilder::OpenContainer()
+{
+	if ( !m_pRoot )
+		m_pRoot.Assign( new KeyValues( "" ) );
+	KeyValues *pContainer = m_vecStack.Count() > 0 ? NewChild() : m_pRoot.Get();
+	m_vecStack.AddToTail( { pContainer, NULL, 0 } );
+}
+
+// Named by its key or, without one, by its place.
+KeyValues *CJSONTreeBuilder::NewChild()
+{
+	Frame_t &frame = m_vecStack[m_vecStack.Count() - 1];
+	if ( m_strPendingKey.IsEmpty() )
+		m_strPendingKey.Format( "%u", frame.m_cChildren );
+
+	frame.m_pLastChild = frame.m_pLastChild ? frame.m_pLastChild->CreatePeerKey( m_strPendingKey )
+											: frame.m_pContainer->CreateKey( m_strPendingKey );
+	frame.m_cChildren++;
+	m_strPendingKey.Clear();
+	return frame.m_pLastChild;
+}
+
+}  // namespace
+
+KeyValues *KeyValues::CreateFromJSON( CUtlBuffer &buf )
+{
+	buf.EatWhiteSpace();
+	std::string_view text = buf.PeekRemaining();
+	if ( text.empty() )
+		return NULL;
+
+	bool bOneMember = text.front() == '"';
+	CJSONTreeBuilder context;
+	if ( !context.BParse( text, bOneMember ) )
+		return NULL;
+	Assert( context.m_vecStack.Count() <= 1 );
+	if ( !bOneMember )
+		return context.m_pRoot.Detach();
+
+	KeyValues *pMember = context.m_pRoot->GetFirstValueKey();
+	if ( !pMember || pMember->GetNextKey() )
+		return NULL;
+	context.m_pRoot->RemoveSubKey( pMember );
+	return pMember;
+}
