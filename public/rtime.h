@@ -104,7 +104,7 @@ private:
 	static int WeekOfYear( const tm &fields ) { return ( fields.tm_yday - fields.tm_wday - 1 ) / 7; }
 
 	static std::atomic< RTime32 > sm_rtimeCur;
-	static const bool sm_bSharedWithoutLock;
+	static const bool sm_bSharedWithoutLock;  // its initialiser tells the race detector
 
 	RTime32 m_rtime;
 };

@@ -35,7 +35,7 @@ public:
 
 private:
 	static std::atomic< uint64 > sm_ulServerTimeCur;
-	static const bool sm_bSharedWithoutLock;
+	static const bool sm_bSharedWithoutLock;  // its initialiser tells the race detector
 
 	int64 m_lTime;
 };
