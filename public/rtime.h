@@ -48,7 +48,8 @@ public:
 	// time is local.
 	static RTime32 RTime32FromPattern( const char *pchPattern, const char *pchValue );
 
-	// These count on the local wall clock, and carry what overflows: 31 January and a month is in March.
+	// Seconds are added as they pass, the other units on the local wall clock. What overflows is carried:
+	// 31 January and a month is in March.
 	static RTime32 RTime32DateAdd( RTime32 rtime, int nAmount, ETimeUnit eUnit );
 	static RTime32 AddMonths( RTime32 rtime, int nMonths ) { return RTime32DateAdd( rtime, nMonths, k_ETimeUnitMonth ); }
 
