@@ -63,6 +63,7 @@ public:
 	bool IsValid() const { return m_Error == 0; }
 	bool IsText() const { return m_Flags & TEXT_BUFFER; }
 	bool IsReadOnly() const { return m_Flags & READ_ONLY; }
+	bool IsGrowable() const { return !IsReadOnly() && ( !m_Memory.IsExternallyAllocated() || ( m_Flags & EXTERNAL_GROWABLE ) ); }
 	bool ContainsCRLF() const { return IsText() && ( m_Flags & CONTAINS_CRLF ); }
 
 	// Room for num bytes in all, and a terminator. False when there is none: a caller's block that cannot
