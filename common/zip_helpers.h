@@ -8,7 +8,7 @@
 //
 //   k_EResultOK
 //   k_EResultFail               malformed or truncated data, or no memory
-//   k_EResultInvalidParameter  bytes at a null pointer, or a level above 9
+//   k_EResultInvalidParameter   bytes at a null pointer, or a level above 9
 //   k_EResultLimitExceeded      more content than cubMaxOut, or than a buffer over the caller's memory holds
 //   k_EResultDataCorrupted      the content disagrees with its checksum or its stated size
 
@@ -33,6 +33,9 @@ EResult EInflateRawToBuffer( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf, 
 EResult EInflateZlibToBufferLimited( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf, uint32 cubMaxOut );
 EResult EInflateZlibToBuffer( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf );
 
+// Whether the first two bytes name deflate and pass their own check.
+bool BBeginsLikeZlibStream( const uint8 *pubData, uint32 cubData );
+
 // Where the deflate data of a gzip member begins, and what the input's last eight bytes say of the content.
 // Each output may be null.
 bool BParseGzipHeader( const uint8 *pData, uint32 cubData, uint32 *pcubHeader, uint32 *pcubUncompressed, uint32 *pCRC );
@@ -51,7 +54,7 @@ void *CompressToZipArchiveInMemory( const void *pSrc, uint32 cubSrc, void *pDest
 // The same at the start of mem, after growing it to CubZipArchiveRoom.
 void *CompressToZipArchiveUtlMemory( const void *pSrc, uint32 cubSrc, CUtlMemory< uint8 > &mem, uint32 *pcubWritten );
 
-// The room that an archive of cubSrc bytes is given. More than about 1 MB that does not shrink will not fit.
+// The room that an archive of cubSrc bytes is given. More than about 2 MB that does not shrink will not fit.
 int CubZipArchiveRoom( uint32 cubSrc );
 
 // The archive's first member, which must be deflated, as a gzip member. Nothing is compressed again.

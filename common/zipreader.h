@@ -38,8 +38,8 @@ EZipResult ZipReaderGetEntry( HZipArchive hArchive, int32 iIndex, ZipEntry_t *pE
 EZipResult ZipReaderFindEntry( HZipArchive hArchive, const char *pchName, bool bIgnoreCase, int32 *piIndex, ZipEntry_t *pEntry );
 
 // Into memory: each call delivers the member's next cubTarget bytes and answers k_EZipResultMore, also with the
-// last of them; the call that finds nothing left answers k_EZipResultOK. Any other use of the handle in between
-// makes the member begin again.
+// last of them; the call that finds nothing left answers k_EZipResultOK. Describing, finding or extracting
+// another entry in between makes the member begin again.
 //
 // To a descriptor or a file name: the whole member, with its times. By name, a folder entry becomes a folder under
 // the root folder, and a link entry a link, unless it could lead out of the root folder (k_EZipResultWrite).
