@@ -2,6 +2,7 @@
 
 #include "core1/pathmatch.h"
 
+#include <errno.h>
 #include <fcntl.h>
 #include <string.h>
 #include <sys/stat.h>

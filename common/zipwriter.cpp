@@ -9,6 +9,7 @@
 #include "core1/utlmemory.h"
 
 #include <algorithm>
+#include <errno.h>
 #include <fcntl.h>
 #include <optional>
 #include <string.h>
