@@ -222,23 +222,29 @@ private:
 	static_assert( std::endian::native == std::endian::little, "values are stored as they lie in memory" );
 
 	static int ClampToInt( int64 n ) { return n > INT32_MAX ? INT32_MAX : n < INT32_MIN ? INT32_MIN : int( n ); }
+	static bool BFits( int nPosition, int cub, int nEnd ) { return nPosition >= 0 && nPosition <= nEnd - cub; }
 
-	// The short ways, which nearly every call takes: no error, and the block as it is will do. cub >= 0.
+	// Errors and flags are neighbours, so this is one load and one test.
+	bool BValidAndNot( int nFlags ) const { return ( ( m_Error | m_Flags << 8 ) & ( 0xFF | nFlags << 8 ) ) == 0; }
+
+	// The short ways, which nearly every call takes: binary, no error, and the block as it is will do. cub >= 0.
 	bool BCanGetDirectly( int cub ) const;
 	bool BCanPutDirectly( int cub ) const;
+	void GetDirectly( void *pMem, int cub );
 	void PutDirectly( const void *pMem, int cub );
 
 	template < class T, class TText >
 	T GetValue( TText ( CUtlBuffer::*pfnGetText )() );
 	template < class TText, class T >
 	void PutValue( T value );
+	template < class TText, class T >
+	void PutValueIndirectly( T value );
 
 	void Restart( int nPut );
 	int SeekTarget( int type, int offset, int nCurrent ) const;
 	bool BMakeGrowable();
 	void PutGrowing( const void *pMem, int size );
 
-	bool BTextFollows();
 	char GetTextChar();
 	template < class T, int nBase = 10 >
 	T GetTextNumber();
@@ -265,13 +271,19 @@ private:
 
 inline bool CUtlBuffer::BCanGetDirectly( int cub ) const
 {
-	int nEnd = m_nMaxPut < NumAllocated() ? m_nMaxPut : NumAllocated();
-	return m_Error == 0 && m_Get >= 0 && int64( m_Get ) + cub <= nEnd;
+	return BValidAndNot( TEXT_BUFFER ) && BFits( m_Get, cub, m_nMaxPut ) && BFits( m_Get, cub, NumAllocated() );
 }
 
 inline bool CUtlBuffer::BCanPutDirectly( int cub ) const
 {
-	return m_Error == 0 && !( m_Flags & ( TEXT_BUFFER | READ_ONLY ) ) && m_Put >= 0 && m_Put <= NumAllocated() - cub;
+	return BValidAndNot( TEXT_BUFFER | READ_ONLY ) && BFits( m_Put, cub, NumAllocated() );
+}
+
+inline void CUtlBuffer::GetDirectly( void *pMem, int cub )
+{
+	const uint8 *pubSrc = m_Memory.Base() + m_Get;
+	m_Get += cub;
+	memcpy( pMem, pubSrc, cub );
 }
 
 inline void CUtlBuffer::PutDirectly( const void *pMem, int cub )
@@ -285,13 +297,10 @@ inline void CUtlBuffer::PutDirectly( const void *pMem, int cub )
 
 inline bool CUtlBuffer::Get( void *pMem, int size )
 {
-	if ( !( size >= 0 && BCanGetDirectly( size ) ) && !CheckGet( size ) )
-		return false;
-	const uint8 *pubSrc = m_Memory.Base() + m_Get;
-	m_Get += size;
-	if ( size > 0 )
-		memcpy( pMem, pubSrc, size );
-	return true;
+	bool bThere = ( size >= 0 && BCanGetDirectly( size ) ) || CheckGet( size );
+	if ( bThere && size > 0 )
+		GetDirectly( pMem, size );
+	return bThere;
 }
 
 inline void CUtlBuffer::Put( const void *pMem, int size )
@@ -307,18 +316,33 @@ inline void CUtlBuffer::Put( const void *pMem, int size )
 template < class T, class TText >
 inline T CUtlBuffer::GetValue( TText ( CUtlBuffer::*pfnGetText )() )
 {
-	if ( IsText() ) [[unlikely]]
-		return static_cast< T >( ( this->*pfnGetText )() );
-	T value = 0;
-	Get( &value, sizeof( value ) );
+	if ( !BCanGetDirectly( sizeof( T ) ) ) [[unlikely]]
+	{
+		if ( IsText() )
+			return static_cast< T >( ( this->*pfnGetText )() );
+		if ( !CheckGet( sizeof( T ) ) )
+			return 0;
+	}
+	T value;
+	GetDirectly( &value, sizeof( T ) );
 	return value;
 }
 
 template < class TText, class T >
 inline void CUtlBuffer::PutValue( T value )
 {
-	if ( IsText() ) [[unlikely]]
+	if ( BCanPutDirectly( sizeof( T ) ) ) [[likely]]
+		PutDirectly( &value, sizeof( T ) );
+	else
+		PutValueIndirectly< TText >( value );
+}
+
+// Out of line, so that the short way keeps its value in a register and stays small.
+template < class TText, class T >
+[[gnu::noinline]] void CUtlBuffer::PutValueIndirectly( T value )
+{
+	if ( IsText() )
 		PutTextValue< TText >( value );
 	else
-		Put( &value, sizeof( value ) );
+		PutGrowing( &value, sizeof( T ) );
 }

@@ -71,15 +71,9 @@ const char *ReadDigits( const char *pch, const char *pchEnd, bool bNegative, int
 
 }  // namespace
 
-// Whether there is a byte to read; the end of the data is a get error.
-bool CUtlBuffer::BTextFollows()
-{
-	return BCanGetDirectly( 1 ) || CheckGet( 1 );
-}
-
 char CUtlBuffer::GetTextChar()
 {
-	return IsValid() && BTextFollows() ? char( m_Memory[m_Get++] ) : '\0';
+	return IsValid() && CheckGet( 1 ) ? char( m_Memory[m_Get++] ) : '\0';
 }
 
 template < class T, int nBase >
@@ -104,7 +98,7 @@ template < class T, int nBase >
 T CUtlBuffer::GetTextNumber()
 {
 	T value = 0;
-	if ( IsValid() && BTextFollows() )
+	if ( IsValid() && CheckGet( 1 ) )
 		BScanNumber< T, nBase >( &value );
 	return value;
 }
@@ -281,7 +275,7 @@ int CUtlBuffer::VaScanf( const char *pFmt, va_list list )
 		return 0;
 
 	int cConverted = 0;
-	for ( ; *pFmt && BTextFollows(); ++pFmt )
+	for ( ; *pFmt && CheckGet( 1 ); ++pFmt )
 	{
 		if ( *pFmt == ' ' )
 			EatWhiteSpace();
@@ -379,8 +373,8 @@ bool CUtlBuffer::ConvertCRLF( CUtlBuffer &outBuf )
 	outBuf.EnsureCapacity( int( text.size() ) );
 
 	// A position moves with every line end that begins before it.
-	int nGet = m_Get, nGetDelta = 0;
-	int nPut = m_Put, nPutDelta = 0;
+	int64 nGet = m_Get, nGetDelta = 0;
+	int64 nPut = m_Put, nPutDelta = 0;
 	size_t iLine = 0;
 	for ( size_t iEnd; ( iEnd = text.find( from, iLine ) ) != text.npos; iLine = iEnd + from.size() )
 	{
@@ -394,7 +388,7 @@ bool CUtlBuffer::ConvertCRLF( CUtlBuffer &outBuf )
 		return false;
 
 	Assert( nPut + nPutDelta <= outBuf.TellMaxPut() );
-	outBuf.SeekGet( SEEK_HEAD, ClampToInt( int64( nGet ) + nGetDelta ) );
-	outBuf.SeekPut( SEEK_HEAD, nPut + nPutDelta );
+	outBuf.SeekGet( SEEK_HEAD, ClampToInt( nGet + nGetDelta ) );
+	outBuf.SeekPut( SEEK_HEAD, ClampToInt( nPut + nPutDelta ) );
 	return true;
 }
