@@ -31,9 +31,12 @@ size_t SkipWhiteSpace( std::string_view text, size_t nOffset = 0 )
 	return nOffset;
 }
 
-bool BHasHexPrefix( const char *pch, const char *pchEnd )
+// "0x" is a prefix only before a digit, or before the point of a fraction.
+bool BHasHexPrefix( const char *pch, const char *pchEnd, bool bFraction )
 {
-	return pchEnd - pch > 2 && pch[0] == '0' && Q_tolower( pch[1] ) == 'x' && Q_HexDigitValue( pch[2] ) >= 0;
+	if ( pchEnd - pch <= 2 || pch[0] != '0' || Q_tolower( pch[1] ) != 'x' )
+		return false;
+	return Q_HexDigitValue( pch[2] ) >= 0 || ( bFraction && pch[2] == '.' );
 }
 
 // The two readers take a number behind its sign, as strtol, strtoul and strtod would if they could be
@@ -42,7 +45,7 @@ template < std::integral T >
 const char *ReadDigits( const char *pch, const char *pchEnd, bool bNegative, int nBase, T *pValue )
 {
 	using Limits = std::numeric_limits< T >;
-	if ( nBase == 16 && BHasHexPrefix( pch, pchEnd ) )
+	if ( nBase == 16 && BHasHexPrefix( pch, pchEnd, false ) )
 		pch += 2;
 
 	uint64 nMagnitude = 0;
@@ -59,9 +62,11 @@ const char *ReadDigits( const char *pch, const char *pchEnd, bool bNegative, int
 	if ( pch != pchEnd && *pch == '-' )
 		return pch;
 
-	std::from_chars_result result = BHasHexPrefix( pch, pchEnd )
-		? std::from_chars( pch + 2, pchEnd, *pValue, std::chars_format::hex )
-		: std::from_chars( pch, pchEnd, *pValue );
+	std::from_chars_result result = { pch, std::errc::invalid_argument };
+	if ( BHasHexPrefix( pch, pchEnd, true ) )
+		result = std::from_chars( pch + 2, pchEnd, *pValue, std::chars_format::hex );
+	if ( result.ec == std::errc::invalid_argument )
+		result = std::from_chars( pch, pchEnd, *pValue );
 	if ( result.ec == std::errc::result_out_of_range )  // too large or too small: it does not say which
 		*pValue = Q_atof( std::string( pch, result.ptr ).c_str() );
 	if ( bNegative && result.ptr != pch )
