@@ -32,7 +32,7 @@ struct HashFunctor< K >
 };
 
 template < class K, class V, class Equals = CDefEquals< K >, class Hash = HashFunctor< K > >
-class CUtlHashMap
+class CUtlHashMap : public CUtlKeyedAccess< CUtlHashMap< K, V, Equals, Hash >, K, V >
 {
 public:
 	typedef UtlKeyValue_t< K, V > ElemType_t;
@@ -62,32 +62,6 @@ public:
 	{
 		return FindHashed( key, HashOf( key ) );
 	}
-	template < class U = K >
-	bool HasElement( const U &key ) const
-	{
-		return Find( key ) != InvalidIndex();
-	}
-
-	// The key's value, or NULL.
-	template < class U = K >
-	V *FindElement( const U &key )
-	{
-		int i = Find( key );
-		return i == InvalidIndex() ? NULL : &Element( i );
-	}
-	template < class U = K >
-	const V *FindElement( const U &key ) const
-	{
-		return const_cast< CUtlHashMap * >( this )->FindElement( key );
-	}
-
-	// A copy of the key's value, or the default: for maps of pointers and numbers.
-	template < class U = K >
-	V FindOrDefault( const U &key, V defaultValue = V() ) const
-	{
-		const V *pValue = FindElement( key );
-		return pValue ? *pValue : defaultValue;
-	}
 
 	// A key is in the map once. Insert answers its index, with the value V() when the key is new.
 	int Insert( K key );
@@ -99,8 +73,6 @@ public:
 		return i;
 	}
 
-	template < class U = K >
-	bool Remove( const U &key );  // false when it was not there
 	void RemoveAt( int i );
 	void RemoveAll();  // keeps the memory; indices start at 0 again
 	void Purge();
@@ -206,17 +178,6 @@ void CUtlHashMap< K, V, Equals, Hash >::DoubleBuckets()
 		iFirst = InvalidIndex();
 	for ( int i : Indices() )
 		LinkIntoBucket( i );
-}
-
-template < class K, class V, class Equals, class Hash >
-template < class U >
-bool CUtlHashMap< K, V, Equals, Hash >::Remove( const U &key )
-{
-	int i = Find( key );
-	if ( i == InvalidIndex() )
-		return false;
-	RemoveAt( i );
-	return true;
 }
 
 template < class K, class V, class Equals, class Hash >

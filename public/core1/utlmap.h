@@ -28,8 +28,55 @@ struct UtlKeyValue_t
 	V elem;
 };
 
+// What every kind of map does by key, made of its Find, Element and RemoveAt.
+template < class Map, class K, class V >
+class CUtlKeyedAccess
+{
+public:
+	template < class U = K >
+	bool HasElement( const U &key ) const
+	{
+		return Self().Find( key ) != Map::InvalidIndex();
+	}
+
+	// The key's value, or NULL.
+	template < class U = K >
+	const V *FindElement( const U &key ) const
+	{
+		auto i = Self().Find( key );
+		return i == Map::InvalidIndex() ? NULL : &Self().Element( i );
+	}
+	template < class U = K >
+	V *FindElement( const U &key )
+	{
+		return const_cast< V * >( std::as_const( *this ).FindElement( key ) );
+	}
+
+	// A copy of the key's value, or the default: for maps of pointers and numbers.
+	template < class U = K >
+	V FindOrDefault( const U &key, V defaultValue = V() ) const
+	{
+		const V *pValue = FindElement( key );
+		return pValue ? *pValue : defaultValue;
+	}
+
+	// False when the key was not there.
+	template < class U = K >
+	bool Remove( const U &key )
+	{
+		auto i = Self().Find( key );
+		if ( i == Map::InvalidIndex() )
+			return false;
+		static_cast< Map * >( this )->RemoveAt( i );
+		return true;
+	}
+
+private:
+	const Map &Self() const { return *static_cast< const Map * >( this ); }
+};
+
 template < class K, class V, class I = int, class L = CDefLess< K > >
-class CUtlMap
+class CUtlMap : public CUtlKeyedAccess< CUtlMap< K, V, I, L >, K, V >
 {
 public:
 	typedef UtlKeyValue_t< K, V > Node_t;
@@ -61,32 +108,6 @@ public:
 	{
 		return m_Tree.FindFirst( key );
 	}
-	template < class U = K >
-	bool HasElement( const U &key ) const
-	{
-		return m_Tree.HasElement( key );
-	}
-
-	// The key's value, or NULL.
-	template < class U = K >
-	V *FindElement( const U &key )
-	{
-		I i = Find( key );
-		return i == InvalidIndex() ? NULL : &Element( i );
-	}
-	template < class U = K >
-	const V *FindElement( const U &key ) const
-	{
-		return const_cast< CUtlMap * >( this )->FindElement( key );
-	}
-
-	// A copy of the key's value, or the default: for maps of pointers and numbers.
-	template < class U = K >
-	V FindOrDefault( const U &key, V defaultValue = V() ) const
-	{
-		const V *pValue = FindElement( key );
-		return pValue ? *pValue : defaultValue;
-	}
 
 	// Adds even when the key is there, behind its equals.
 	I Insert( K key ) { return m_Tree.InsertAt( m_Tree.FindInsertionPosition( key, false ), std::move( key ) ); }
@@ -112,11 +133,6 @@ public:
 		return Element( position.m_bIsDuplicate ? position.m_iParent : m_Tree.InsertAt( position, std::move( key ) ) );
 	}
 
-	template < class U = K >
-	bool Remove( const U &key )  // false when it was not there
-	{
-		return m_Tree.Remove( key );
-	}
 	void RemoveAt( I i ) { m_Tree.RemoveAt( i ); }
 	void RemoveAll() { m_Tree.RemoveAll(); }
 	void Purge() { m_Tree.Purge(); }

@@ -149,14 +149,19 @@ void CUtlVector< T >::CloseGap( int elem, int num )
 	m_Size -= num;
 }
 
-// Nearly every insertion is this one: at the end, with room to spare.
+// Nearly every insertion is this one: at the end, with room to spare. The rare cases work from a copy,
+// which survives the growth and leaves the caller's variable free to stay in a register.
 template < class T >
 template < class U >
 inline int CUtlVector< T >::Append( U &&src )
 {
 	int elem = m_Size;
 	if ( elem == NumAllocated() || BOwns( &src ) ) [[unlikely]]
-		return Insert( elem, std::forward< U >( src ) );
+	{
+		Assert( (&src < Base()) || (&src >= (Base() + Count()) ) );
+		T copy( std::forward< U >( src ) );
+		return Insert( elem, static_cast< U && >( copy ) );
+	}
 	new ( Base() + elem ) T( std::forward< U >( src ) );
 	m_Size = elem + 1;
 	return elem;
