@@ -1,5 +1,7 @@
 #include "core1/jsonparser.h"
 
+#include "tests/support/commalocale.h"
+
 #include <gtest/gtest.h>
 #include <memory>
 
@@ -92,6 +94,12 @@ TEST_F( JSON, TellsWhatItReads )
 	EXPECT_EQ( Parse( R"(/**/{/**/"a"/***/:/* / */[/**/1/**/,/**/1.5/**/,tru/**/]/**/,/**/"b":nul/**/}/**/)" ),
 		"{k(a\0)[i(1)d(1.500000)T]k(b\0)N}"s );
 	EXPECT_EQ( Parse( " /* nothing */ " ), "" );
+}
+
+TEST_F( JSON, IgnoresTheHostsDecimalComma )
+{
+	CCommaLocale locale;
+	EXPECT_EQ( Parse( "[1.5,2]" ), "[d(" + std::to_string( 1.5 ) + ")i(2)]" );
 }
 
 TEST_F( JSON, NamesWhatIsWrong )

@@ -3,6 +3,7 @@
 #include "core1/utlbuffer.h"
 
 #include "core1/utlcharconversion.h"
+#include "tests/support/commalocale.h"
 #include "tests/support/spewcapture.h"
 
 #include <cmath>
@@ -70,6 +71,18 @@ TEST( TextBuffer, WritesNumbersAsDigits )
 	buf.Clear();
 	buf.Printf( "%3000d", 1 );
 	EXPECT_EQ( buf.Text(), std::string( 2047, ' ' ) );
+}
+
+TEST( TextBuffer, IgnoresTheHostsDecimalComma )
+{
+	CCommaLocale locale;
+	CTextWriter buf;
+	buf.PutFloat( 1.5f );
+	buf.Printf( " %.2f,5", 2.25 );
+	EXPECT_EQ( buf.Text(), "1.5 2.25,5" );
+	EXPECT_EQ( buf.GetFloat(), 1.5f );
+	EXPECT_EQ( buf.GetDouble(), 2.25 );
+	EXPECT_EQ( buf.PeekRemaining(), ",5" );
 }
 
 TEST( TextBuffer, KeepsATerminatorWhereThereIsRoom )
