@@ -2,6 +2,7 @@
 
 #include "common/zipdirectory.h"
 #include "common/ziphandle.h"
+#include "core1/fileio.h"
 #include "core1/pathmatch.h"
 
 #include <algorithm>
@@ -105,19 +106,6 @@ static void ApplyExtraTimes( std::span< const uint8 > extra, ZipEntry_t &entry )
 	TakeTime( k_ubZipTimeModify, entry.m_tModify );
 	TakeTime( k_ubZipTimeAccess, entry.m_tAccess );
 	TakeTime( k_ubZipTimeCreate, entry.m_tCreate );
-}
-
-static bool BWriteWhole( int fd, const uint8 *pub, size_t cub )
-{
-	while ( cub > 0 )
-	{
-		ssize_t cubWritten = TEMP_FAILURE_RETRY( write( fd, pub, cub ) );
-		if ( cubWritten <= 0 )
-			return false;
-		pub += cubWritten;
-		cub -= cubWritten;
-	}
-	return true;
 }
 
 bool CZipReader::BSetRootFolder( const char *pchRootFolder )
@@ -373,7 +361,7 @@ EZipResult CZipReader::ExtractToDescriptor( int fd )
 		int32 cubRead = m_directory.ReadMember( rgubBlock, sizeof( rgubBlock ) );
 		if ( cubRead == 0 )
 			break;
-		bGood = cubRead > 0 && BWriteWhole( fd, rgubBlock, cubRead );
+		bGood = cubRead > 0 && BWriteWholeToDescriptor( fd, rgubBlock, cubRead );
 	}
 	CloseMember();
 

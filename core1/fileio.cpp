@@ -146,6 +146,21 @@ static bool BWriteFile( const char *pchPath, const char *pchMode, std::span< con
 	return fclose( pFile ) == 0 && bWritten;
 }
 
+bool BWriteWholeToDescriptor( int fd, const void *pvData, uint32 cubData )
+{
+	// A disk that fills up takes a part first, and says why only when it is offered the rest.
+	const uint8 *pubNext = static_cast< const uint8 * >( pvData );
+	while ( cubData > 0 )
+	{
+		ssize_t cubWritten = TEMP_FAILURE_RETRY( write( fd, pubNext, cubData ) );
+		if ( cubWritten <= 0 )
+			return false;
+		pubNext += cubWritten;
+		cubData -= cubWritten;
+	}
+	return true;
+}
+
 bool BWriteBufferToFile( const CUtlBuffer &buffer, const char *pchPath, bool bFlush )
 {
 	const CUtlBuffer *rgpBuffers[] = { &buffer };

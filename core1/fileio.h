@@ -49,6 +49,9 @@ bool BLoadFileIntoBuffer( const char *pchPath, CUtlBuffer &buffer, bool bText );
 // Fills one buffer after the other to its capacity; false when the file ends before that.
 bool BLoadFileIntoBuffers( const char *pchPath, const CUtlVector< CUtlBuffer * > &vecBuffers );
 
+// Writes at the descriptor's position. False, with errno set, unless the system took every byte.
+bool BWriteWholeToDescriptor( int fd, const void *pvData, uint32 cubData );
+
 // Replace the file, in place, by all that was put into the buffers; missing folders are made. False unless
 // the system took every byte: the file may then be cut short.
 bool BWriteBufferToFile( const CUtlBuffer &buffer, const char *pchPath, bool bFlush = false );

@@ -151,18 +151,7 @@ bool CFileWriter::Write( const void *pvData, uint32 cubData )
 	if ( !BIsOpen() )
 		return cubData == 0;
 	m_nPosition += cubData;
-
-	// A disk that fills up takes a part first, and says why only when it is offered the rest.
-	const uint8 *pubNext = static_cast< const uint8 * >( pvData );
-	while ( cubData > 0 )
-	{
-		ssize_t cubWritten = TEMP_FAILURE_RETRY( write( m_fd, pubNext, cubData ) );
-		if ( cubWritten <= 0 )
-			return false;
-		pubNext += cubWritten;
-		cubData -= cubWritten;
-	}
-	return true;
+	return BWriteWholeToDescriptor( m_fd, pvData, cubData );
 }
 
 int CFileWriter::Printf( char *pchBuffer, int cubBuffer, const char *pchFormat, ... )
