@@ -48,7 +48,7 @@ private:
 template < class TBuffer >
 void PutAndGet( benchmark::State &state )
 {
-	uint32 rgunBlock[k_cValues];
+	uint32 rgunBlock[k_cValues] = {};
 	TBuffer buf( rgunBlock, sizeof( rgunBlock ) );
 	benchmark::DoNotOptimize( &buf );
 	for ( auto _ : state )
