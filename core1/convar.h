@@ -23,6 +23,7 @@ class KeyValues;
 constexpr int64 FCVAR_NONE = 0;
 constexpr int64 FCVAR_NOT_LINKED = 1 << 0;       // stays out of the list
 constexpr int64 FCVAR_NEVER_AS_STRING = 1 << 1;  // a number without a text, and so without a change callback
+constexpr int64 FCVAR_TUNABLE = 1 << 2;          // tells the host that it is meant for developers
 
 // The host's console.
 class IConCommandRegistrar
