@@ -1,0 +1,62 @@
+#include "tests/support/packets.h"
+
+#include "common/netconnectionbuffer.h"
+#include "public/servertime.h"
+
+static CNetPacket *BorrowingPacket( std::string_view bytes, HConnection hConnection )
+{
+	CNetPacket *pPacket = CNetPacket::Alloc();
+	pPacket->Init( hConnection, bytes.data(), bytes.size() );
+	return pPacket;
+}
+
+MsgPacketPtr_t ReceivePacket( std::string_view bytes, bool bClientPacket, HConnection hConnection )
+{
+	CNetPacket *pPacket = BorrowingPacket( bytes, hConnection );
+	MsgPacketPtr_t pMsg( IMsgNetPacketFromCNetPacket( pPacket, bClientPacket ) );
+	pPacket->Release();
+	return pMsg;
+}
+
+void FreeReleasedPackets()
+{
+	CSTime::UpdateServerTime( CNetPacket::k_cMicroSecDeleteDelay );
+	CNetPacket::ProcessDeferredDeletes();
+}
+
+bool CRecordingSender::BAsyncSend( EMsg eMsg, HConnection hConnection, const void *pubData, uint32 cubData )
+{
+	return BRecord( { eMsg, hConnection, BytesOf( pubData, cubData ), false } );
+}
+
+bool CRecordingSender::BAsyncSendDatagram( HConnection hConnection, const void *pubData, uint32 cubData )
+{
+	return BRecord( { k_EMsgInvalid, hConnection, BytesOf( pubData, cubData ), true } );
+}
+
+bool CRecordingSender::BRecord( SentPacket_t packet )
+{
+	if ( packet.m_hConnection == k_hConnectionInvalid )
+		return false;
+	m_vecSent.push_back( std::move( packet ) );
+	return true;
+}
+
+void CRecordingReceiver::Deliver( std::string_view bytes, HConnection hConnection )
+{
+	CNetPacket *pPacket = BorrowingPacket( bytes, hConnection );
+	RecvPkt( pPacket );
+	pPacket->Release();
+}
+
+void CRecordingReceiver::RecvPkt( CNetPacket *pPacket )
+{
+	MsgPacketPtr_t pMsg( IMsgNetPacketFromCNetPacket( pPacket, m_bClientPackets ) );
+	if ( !pMsg )
+		return;
+
+	if ( CNetConnectionBuffer::BIsMultiMsg( pMsg.get() ) )
+		CNetConnectionBuffer::MultiplexMultiMsg( pMsg.get(), this );
+	else
+		m_vecKept.push_back( std::move( pMsg ) );
+}
