@@ -15,6 +15,8 @@
 #include "corestd/keyvaluessystem.h"
 
 #include <atomic>
+#include <bit>
+#include <emmintrin.h>
 #include <string>
 
 static constexpr uint8 k_ubTypeMask = 0x0F;
@@ -127,6 +129,69 @@ bool KeyValues::WriteAsBinary( CUtlBuffer &buf, bool bAllPeers, bool bSymbols, b
 	return buf.IsValid();
 }
 
+// The unread bytes of a buffer, taken in place. The buffer learns at the end how far they were read, and whether
+// that was beyond the data.
+class CKeyValuesBytes
+{
+public:
+	explicit CKeyValuesBytes( CUtlBuffer &buf ) : m_buf( buf ), m_rest( buf.PeekRemaining() ), m_cubAtStart( m_rest.size() ) {}
+	~CKeyValuesBytes()
+	{
+		m_buf.SeekGet( CUtlBuffer::SEEK_CURRENT, m_cubAtStart - m_rest.size() );
+		if ( m_bOverrun )
+			m_buf.CheckGet( m_rest.size() + 1 );
+	}
+
+	bool BMore() const { return !m_bOverrun && !m_rest.empty(); }
+	bool BHas( uint64 cub ) const { return !m_bOverrun && cub <= m_rest.size(); }
+
+	// NULL beyond the data.
+	const char *Take( size_t cub )
+	{
+		m_bOverrun = !BHas( cub );
+		if ( m_bOverrun )
+			return NULL;
+		const char *pchBytes = m_rest.data();
+		m_rest.remove_prefix( cub );
+		return pchBytes;
+	}
+
+	// 0 beyond the data.
+	template < typename T >
+	T TakeNumber()
+	{
+		T value = 0;
+		if ( const char *pchBytes = Take( sizeof( value ) ) )
+			memcpy( &value, pchBytes, sizeof( value ) );
+		return value;
+	}
+
+	// A text and its NUL; NULL when the data ends inside it.
+	const char *TakeText( int &cchText )
+	{
+		cchText = LengthOfText();
+		return Take( size_t( cchText ) + 1 );
+	}
+
+private:
+	// Most texts end within one register's width, where looking costs less than a call.
+	size_t LengthOfText() const
+	{
+		if ( m_rest.size() >= sizeof( __m128i ) )
+		{
+			__m128i bytes = _mm_loadu_si128( reinterpret_cast< const __m128i * >( m_rest.data() ) );
+			if ( uint32 unZeroes = _mm_movemask_epi8( _mm_cmpeq_epi8( bytes, _mm_setzero_si128() ) ) )
+				return std::countr_zero( unZeroes );
+		}
+		return std::min( m_rest.find( '\0' ), m_rest.size() );
+	}
+
+	CUtlBuffer &m_buf;
+	std::string_view m_rest;
+	size_t m_cubAtStart;
+	bool m_bOverrun = false;
+};
+
 class CKeyValuesBinaryReader
 {
 public:
@@ -137,7 +202,7 @@ public:
 		k_EListDamaged,  // nothing behind it can be trusted
 	};
 
-	CKeyValuesBinaryReader( CUtlBuffer &buf, bool bSymbols ) : m_buf( buf ), m_bSymbols( bSymbols ) {}
+	CKeyValuesBinaryReader( CUtlBuffer &buf, bool bSymbols ) : m_bytes( buf ), m_bSymbols( bSymbols ) {}
 
 	// The first record fills first, an empty section; the others become its peers.
 	EList ReadList( KeyValues &first, int nDepth );
@@ -148,17 +213,16 @@ private:
 	void ReadText( KeyValues &node );
 	bool BReadWideText( KeyValues &node );
 	bool BReadBytes( KeyValues &node );
-	const char *TakeBytes( int64 cub );
-	const char *TakeText( int &cchText );
+	const char *TakeValueBytes( uint64 cub );
 
-	CUtlBuffer &m_buf;
+	CKeyValuesBytes m_bytes;
 	bool m_bSymbols;
 	IKeyValuesSystem *m_pNames = KeyValuesSystemTavok();
 };
 
 CKeyValuesBinaryReader::EList CKeyValuesBinaryReader::ReadList( KeyValues &first, int nDepth )
 {
-	if ( m_buf.GetBytesRemaining() <= 0 )
+	if ( !m_bytes.BMore() )
 		return k_EListDamaged;
 	if ( nDepth > k_nMaxListDepth )
 	{
@@ -167,7 +231,7 @@ CKeyValuesBinaryReader::EList CKeyValuesBinaryReader::ReadList( KeyValues &first
 		return k_EListNone;
 	}
 
-	uint8 ubType = m_buf.GetUnsignedChar();
+	uint8 ubType = m_bytes.TakeNumber< uint8 >();
 	if ( ubType == KeyValues::TYPE_LISTEND )
 		return k_EListNone;
 
@@ -175,12 +239,12 @@ CKeyValuesBinaryReader::EList CKeyValuesBinaryReader::ReadList( KeyValues &first
 	{
 		if ( m_bSymbols )
 		{
-			pNode->m_iName = m_buf.GetInt();
+			pNode->m_iName = m_bytes.TakeNumber< int32 >();
 		}
 		else
 		{
 			int cchName;
-			const char *pchName = TakeText( cchName );
+			const char *pchName = m_bytes.TakeText( cchName );
 			if ( !pchName )
 				return k_EListDamaged;
 			if ( cchName == 0 && nDepth > k_nMaxDepthOfEmptyName )
@@ -188,18 +252,18 @@ CKeyValuesBinaryReader::EList CKeyValuesBinaryReader::ReadList( KeyValues &first
 			pNode->m_iName = m_pNames->GetSymbolForText( pchName, cchName );
 		}
 
-		if ( !BReadValue( *pNode, ubType, nDepth ) || !m_buf.IsValid() || m_buf.GetBytesRemaining() <= 0 )
+		if ( !BReadValue( *pNode, ubType, nDepth ) || !m_bytes.BMore() )
 			return k_EListDamaged;
-		ubType = m_buf.GetUnsignedChar();
+		ubType = m_bytes.TakeNumber< uint8 >();
 		if ( ubType == KeyValues::TYPE_LISTEND )
 			return k_EListRead;
-		if ( m_buf.GetBytesRemaining() <= 0 )
+		if ( !m_bytes.BMore() )
 			return k_EListDamaged;
 		pNode->m_pNext = new KeyValues( k_hKeySymbolInvalid );
 	}
 }
 
-// The node is new, and all zeroes are the empty value of every kind. Running out of data shows in the buffer.
+// The node is new, and all zeroes are the empty value of every kind. Running out of data shows in m_bytes.
 bool CKeyValuesBinaryReader::BReadValue( KeyValues &node, uint8 ubType, int nDepth )
 {
 	node.m_eType = ubType & k_ubTypeMask;
@@ -213,13 +277,13 @@ bool CKeyValuesBinaryReader::BReadValue( KeyValues &node, uint8 ubType, int nDep
 	case KeyValues::TYPE_INT:
 	case KeyValues::TYPE_FLOAT:
 	case KeyValues::TYPE_COLOR:
-		node.m_value.m_nInt = m_buf.GetInt();
+		node.m_value.m_nInt = m_bytes.TakeNumber< int32 >();
 		return true;
 	case KeyValues::TYPE_PTR:
-		node.m_value.m_pvPtr = reinterpret_cast< void * >( uintptr_t( m_buf.GetUint64() ) );
+		node.m_value.m_pvPtr = reinterpret_cast< void * >( uintptr_t( m_bytes.TakeNumber< uint64 >() ) );
 		return true;
 	case KeyValues::TYPE_UINT64:
-		node.m_value.m_ulUint64 = m_buf.GetUint64();
+		node.m_value.m_ulUint64 = m_bytes.TakeNumber< uint64 >();
 		return true;
 	case KeyValues::TYPE_WSTRING:
 		return BReadWideText( node );
@@ -243,16 +307,16 @@ bool CKeyValuesBinaryReader::BReadChildren( KeyValues &section, int nDepth )
 void CKeyValuesBinaryReader::ReadText( KeyValues &node )
 {
 	int cchText;
-	if ( const char *pchText = TakeText( cchText ) )
+	if ( const char *pchText = m_bytes.TakeText( cchText ) )
 		node.StoreText( KeyValues::TYPE_STRING, pchText, cchText + 1, KeyValues::k_cchInline );
 }
 
 bool CKeyValuesBinaryReader::BReadWideText( KeyValues &node )
 {
-	int cUnits = m_buf.GetInt();
+	int cUnits = m_bytes.TakeNumber< int32 >();
 	if ( cUnits < 1 )
 		return true;
-	const char *pchUnits = TakeBytes( int64( cUnits ) * sizeof( char16_t ) );
+	const char *pchUnits = TakeValueBytes( uint64( cUnits ) * sizeof( char16_t ) );
 	if ( !pchUnits )
 		return false;
 
@@ -267,32 +331,20 @@ bool CKeyValuesBinaryReader::BReadWideText( KeyValues &node )
 
 bool CKeyValuesBinaryReader::BReadBytes( KeyValues &node )
 {
-	uint32 cubData = m_buf.GetUnsignedInt();
+	uint32 cubData = m_bytes.TakeNumber< uint32 >();
 	if ( cubData == 0 )
 		return true;
-	const char *pchData = TakeBytes( cubData );
+	const char *pchData = TakeValueBytes( cubData );
 	if ( !pchData )
 		return false;
 	node.SetBinary( pchData, cubData );
 	return true;
 }
 
-// The next bytes in place; NULL when a value may not have so many, or the data has not.
-const char *CKeyValuesBinaryReader::TakeBytes( int64 cub )
+// NULL when a value may not have so many bytes, or the data has not.
+const char *CKeyValuesBinaryReader::TakeValueBytes( uint64 cub )
 {
-	const void *pvBytes = cub <= k_cubMaxValue ? m_buf.PeekGet( int( cub ), 0 ) : NULL;
-	if ( pvBytes )
-		m_buf.SeekGet( CUtlBuffer::SEEK_CURRENT, int( cub ) );
-	return static_cast< const char * >( pvBytes );
-}
-
-// The next text in place; NULL, with the buffer in error, when the data ends inside it.
-const char *CKeyValuesBinaryReader::TakeText( int &cchText )
-{
-	int nStart = m_buf.TellGet();
-	const char *pchText = m_buf.GetStringFast();
-	cchText = m_buf.TellGet() - nStart - 1;
-	return pchText;
+	return cub <= k_cubMaxValue && m_bytes.BHas( cub ) ? m_bytes.Take( cub ) : NULL;
 }
 
 bool KeyValues::ReadAsBinary( CUtlBuffer &buf, int nDepth, bool bSymbols )

@@ -379,6 +379,19 @@ TEST( KeyValuesBinary, ReadsDamagedDataAsFarAsItMakesSense )
 	}
 }
 
+TEST( KeyValuesBinary, LeavesTheBufferBehindTheTree )
+{
+	const std::string strTree = AsBinary( *Tree( "key value" ) );
+	CInput input( strTree + strTree + strTree.substr( 0, 6 ) );
+	KeyValues tree( "" );
+	EXPECT_TRUE( tree.ReadAsBinary( input ) );
+	EXPECT_EQ( size_t( input.TellGet() ), strTree.size() );
+	EXPECT_TRUE( tree.ReadAsBinary( input ) );
+	EXPECT_TRUE( input.IsValid() );
+	EXPECT_FALSE( tree.ReadAsBinary( input ) );
+	EXPECT_FALSE( input.IsValid() );
+}
+
 TEST( KeyValuesBinary, LimitsValuesAndDepth )
 {
 	KeyValues tree( "" );
