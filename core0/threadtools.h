@@ -76,12 +76,12 @@ inline bool ThreadInterlockedAssignIf64(
 
 namespace TavokThreadTools
 {
-// Its owner may lock it again, and unlocks as often.
+// Its owner may lock it again, and unlocks as often. A static one works before any initialiser has run and
+// after every destructor.
 class CORE0_INTERFACE CThreadMutex
 {
 public:
-	constexpr CThreadMutex() = default;  // a static one is ready before any initialiser runs
-	~CThreadMutex() { pthread_mutex_destroy( &m_mutex ); }
+	constexpr CThreadMutex() = default;
 	CThreadMutex( const CThreadMutex & ) = delete;
 	CThreadMutex &operator=( const CThreadMutex & ) = delete;
 
