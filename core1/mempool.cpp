@@ -71,7 +71,7 @@ CMemoryPool::~CMemoryPool()
 
 void CMemoryPool::Init()
 {
-	m_pBlobs = NULL;
+	m_BlobHead = NULL;
 	m_pHeadOfFreeList = NULL;
 	m_BlocksAllocated = 0;
 	m_PeakAlloc = 0;
@@ -81,8 +81,8 @@ void CMemoryPool::Init()
 
 void CMemoryPool::Clear()
 {
-	while ( m_pBlobs )
-		g_pMemAllocTavok->Free( std::exchange( m_pBlobs, m_pBlobs->m_pNext ) );
+	while ( m_BlobHead )
+		g_pMemAllocTavok->Free( std::exchange( m_BlobHead, m_BlobHead->m_pNext ) );
 	Init();
 }
 
@@ -104,7 +104,7 @@ void CMemoryPool::AddNewBlob()
 	if ( !pBlob )
 		Error( "CMemoryPool::Alloc: ran out of memory\n" );
 
-	pBlob->m_pNext = std::exchange( m_pBlobs, pBlob );
+	pBlob->m_pNext = std::exchange( m_BlobHead, pBlob );
 	m_NumBlobs++;
 	m_TotalBlocks += cBlocks;
 
@@ -157,6 +157,6 @@ void CMemoryPool::PrintStats() const
 void CMemoryPool::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CMemoryPool", this, pchName );
-	for ( Blob_t *pBlob = m_pBlobs; pBlob; pBlob = pBlob->m_pNext )
+	for ( Blob_t *pBlob = m_BlobHead; pBlob; pBlob = pBlob->m_pNext )
 		validator.ClaimMemory( pBlob );
 }

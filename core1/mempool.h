@@ -61,7 +61,7 @@ private:
 	const int m_BlocksPerBlob;
 	const int m_GrowMode;
 
-	Blob_t *m_pBlobs;
+	Blob_t *m_BlobHead;
 	uint8 *m_pHeadOfFreeList;  // a free block begins with the address of the next
 	int m_BlocksAllocated;
 	int m_PeakAlloc;

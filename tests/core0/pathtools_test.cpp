@@ -1,0 +1,56 @@
+#include "core0/pathtools.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+
+TEST( PathTools, MakesPathsAbsolute )
+{
+	const std::string strHere = std::filesystem::current_path();
+	const struct
+	{
+		const char *m_pchPath;
+		const char *m_pchBase;
+		std::string m_strResult;
+	} rgCases[] = {
+		{ "/a/./b//c/../d", "/ignored", "/a/b/d" },
+		{ "b\\c\\", "/a/", "/a/b/c/" },
+		{ "../../../x", "/a", "/x" },
+		{ "..", "/a", "/" },
+		{ "", "/a", "/a" },
+		{ "..b/...", "/a", "/a/..b/..." },
+		{ "x", NULL, strHere + "/x" },
+		{ "x", "sub", strHere + "/sub/x" },
+	};
+	for ( const auto &test : rgCases )
+	{
+		std::vector< char > vecResult( test.m_strResult.size() + 1 );
+		EXPECT_TRUE( Q_MakeAbsolutePath( vecResult.data(), vecResult.size(), test.m_pchPath, test.m_pchBase ) );
+		EXPECT_EQ( vecResult.data(), test.m_strResult );
+
+		// A cut path would name another file.
+		EXPECT_FALSE( Q_MakeAbsolutePath( vecResult.data(), vecResult.size() - 1, test.m_pchPath, test.m_pchBase ) );
+		EXPECT_STREQ( vecResult.data(), "" );
+	}
+}
+
+TEST( PathTools, FixesSlashesAndSplitsOffTheName )
+{
+	char rgchPath[] = "//a\\/b\\c.txt";
+	V_FixDoubleSlashes( rgchPath );
+	EXPECT_STREQ( Q_UnqualifiedFileName( rgchPath ), "c.txt" );
+	Q_FixSlashes( rgchPath );
+	EXPECT_STREQ( rgchPath, "/a/b/c.txt" );
+
+	char rgchFolder[8];
+	EXPECT_TRUE( Q_ExtractFilePath( rgchPath, rgchFolder, sizeof( rgchFolder ) ) );
+	EXPECT_STREQ( rgchFolder, "/a/b/" );
+	EXPECT_FALSE( Q_ExtractFilePath( "c.txt", rgchFolder, sizeof( rgchFolder ) ) );
+	EXPECT_STREQ( rgchFolder, "" );
+}
+
+TEST( PathTools, FindsTheProgramAndNotTheLibrary )
+{
+	char rgchPath[4096];
+	ASSERT_TRUE( PLAT_GetExecutablePath( rgchPath, sizeof( rgchPath ) ) );
+	EXPECT_STREQ( Q_UnqualifiedFileName( rgchPath ), "test_core0" );
+}

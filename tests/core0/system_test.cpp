@@ -1,0 +1,28 @@
+#include <gmock/gmock.h>
+
+#include "core0/system.h"
+
+#include "tests/support/process.h"
+
+#include <set>
+
+TEST( System, AgreesWithTheMachinesOwnTools )
+{
+	const CPUInformation_t &cpu = GetCPUInformation();
+	EXPECT_EQ( cpu.m_cLogicalProcessors, std::stoi( OutputOf( "env -i nproc" ) ) );
+	EXPECT_GE( cpu.m_cPhysicalProcessors, 1 );
+	EXPECT_LE( cpu.m_cPhysicalProcessors, cpu.m_cLogicalProcessors );
+	EXPECT_EQ( Is64BitOS(), OutputOf( "uname -m" ) == "x86_64\n" );
+
+	char rgchName[256];
+	ASSERT_TRUE( GetLocalHostname( rgchName, sizeof( rgchName ) ) );
+	EXPECT_EQ( rgchName + std::string( "\n" ), OutputOf( "uname -n" ) );
+}
+
+TEST( System, RandomNumbersIncludeBothLimits )
+{
+	std::set< int > setDrawn;
+	for ( int i = 0; i < 1000; i++ )
+		setDrawn.insert( WeakRandomInt( -1, 1 ) );
+	EXPECT_THAT( setDrawn, testing::ElementsAre( -1, 0, 1 ) );
+}
