@@ -1,10 +1,10 @@
 #include "common/logger.h"
 
-#include "core0/validator.h"
 #include "core1/zprofscope.h"
 
 constinit std::atomic< bool > CLogger::sm_bShuttingDown = false;
 constinit std::atomic< bool > CLogger::sm_bShutDown = false;
+constinit std::atomic< CLogInstance * > CLogger::sm_pLogInstance = NULL;
 
 namespace
 {
@@ -25,10 +25,19 @@ public:
 private:
 	static inline thread_local int m_cReentrancyCount = 0;
 };
+
+bool BPassesDirectMode( int iLogGroup, int eSpewType, int nConsoleLevel )
+{
+	return eSpewType != k_ESpewMessage || BLogGroupPassesConsole( iLogGroup, nConsoleLevel );
+}
 }  // namespace
 
 void CLogger::Log( int iLogGroup, int eSpewType, int nConsoleLevel, int nLogLevel, const char *pchFmt, ... )
 {
+	// Most calls end here, before anything is built.
+	if ( !BPassesDirectMode( iLogGroup, eSpewType, nConsoleLevel ) && !sm_pLogInstance )
+		return;
+
 	LogContext_t context;
 	context.m_eSpewType = eSpewType;
 
@@ -41,6 +50,9 @@ void CLogger::Log( int iLogGroup, int eSpewType, int nConsoleLevel, int nLogLeve
 void CLogger::LogWithNetAdr(
 	int iLogGroup, int eSpewType, int nConsoleLevel, int nLogLevel, const netadr_t *pAdr, const char *pchFmt, ... )
 {
+	if ( !BPassesDirectMode( iLogGroup, eSpewType, nConsoleLevel ) && !sm_pLogInstance )
+		return;
+
 	LogContext_t context;
 	context.m_eSpewType = eSpewType;
 	if ( pAdr )
@@ -54,16 +66,20 @@ void CLogger::LogWithNetAdr(
 	va_end( args );
 }
 
-void CLogger::EmitEvent( int iLogGroup, int nConsoleLevel, int, const LogContext_t &context, const char *pchFmt, va_list args )
+void CLogger::EmitEvent(
+	int iLogGroup, int nConsoleLevel, int nLogLevel, const LogContext_t &context, const char *pchFmt, va_list args )
 {
 	ZPROF_SCOPE( "Logger", Logger );
-	if ( context.m_eSpewType == k_ESpewAssert || context.m_eSpewType == k_ESpewError )
+	if ( context.BIsFailure() )
 		Test_SetFailed();
-	if ( context.m_eSpewType == k_ESpewMessage && !BLogGroupPassesConsole( iLogGroup, nConsoleLevel ) )
-		return;
 
 	CReentrancyGuard guard;
-	if ( !sm_bShutDown && !guard.BTooDeep() )
+	if ( sm_bShutDown || guard.BTooDeep() )
+		return;
+
+	if ( sm_pLogInstance )
+		EmitEventInternal( iLogGroup, nConsoleLevel, nLogLevel, context, pchFmt, args, guard.BOutermost() );
+	else if ( BPassesDirectMode( iLogGroup, context.m_eSpewType, nConsoleLevel ) )
 		_SpewMessageType( context.m_eSpewType, pchFmt, args );
 }
 
@@ -82,10 +98,7 @@ void CLogger::Shutdown()
 {
 	Assert( !sm_bShuttingDown );
 	sm_bShuttingDown = true;
+	if ( sm_pLogInstance )
+		ShutdownBufferedMode();
 	sm_bShutDown = true;
-}
-
-void CLogger::ValidateStatics( CValidator &validator )
-{
-	CValidateScope scope( validator, "CLogger class statics", NULL, "CLogger" );
 }

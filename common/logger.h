@@ -11,7 +11,13 @@
 #include "core0/dbg.h"
 #include "core1/netadr.h"
 
+#include <span>
+
+class CLogEvent;
+class CLogInstance;
+class CLogWatchParam;
 class CValidator;
+class ILogListener;
 
 // Which fields of a context mean something.
 enum ELogContextField : uint32
@@ -25,6 +31,8 @@ enum ELogContextField : uint32
 // What a message is about.
 struct LogContext_t
 {
+	bool BIsFailure() const { return m_eSpewType == k_ESpewAssert || m_eSpewType == k_ESpewError; }
+
 	uint64 m_ulTavokID = 0;
 	netadr_t m_adr;
 	GID_t m_gidTransaction = k_GIDNil;
@@ -60,7 +68,42 @@ public:
 
 	static void ValidateStatics( CValidator &validator );
 
+	// Buffered mode, which the client library does not use. From Init on a message is only captured and queued;
+	// the main thread formats it and writes it to the primary log, the hooks, the listeners and the watching
+	// logs. Its own messages it writes at once. The types are in logger.event.h and logger.instance.h.
+	static void Init( const char *pchBaseFileName );
+
+	// On the main thread: write what is queued. FlushLog also flushes the primary log's stream, and during a
+	// crash dump does either only when the crash is fatal. FlushLogIfNecessary does so every three seconds.
+	static void FlushEventQueue( bool bFileOnly );
+	static void FlushLog();
+	static void FlushLogIfNecessary();
+
+	// Hooks and listeners are called on the main thread, under the logger's mutex.
+	typedef void ( *ConsoleOutputFunc_t )( int eSpewType, const char *pchText );
+	typedef void ( *FailureOutputFunc_t )( int eSpewType, const char *pchPrefixedText, const char *pchText );
+	static void SetConsoleOutputFunc( ConsoleOutputFunc_t pfnOutput );
+	static void SetFailureOutputFunc( FailureOutputFunc_t pfnOutput );
+	static void AddListener( ILogListener *pListener );
+	static void RemoveListener( ILogListener *pListener );
+
+	// A further log for the events that match all of the filters, or any one, whatever their levels. A persistent
+	// one is kept for 1 to 62 days. True also when just this log runs already.
+	static bool BStartWatchingLog( std::span< const CLogWatchParam > filters, bool bMatchAll, bool bPersistent,
+		int cDaysKeepPersistentLogFiles, const char *pchPrefixPassed );
+
 private:
+	friend class CLogInstance;
+
+	static void EmitEventInternal(
+		int iLogGroup, int nConsoleLevel, int nLogLevel, LogContext_t context, const char *pchFmt, va_list args, bool bFlushNow );
+	static bool BEventMatchesWatchers( const LogContext_t &context );
+	static void PublishLogEvent( const CLogEvent &event, const char *pchText );
+	static void CallConsoleOutput( int eSpewType, const char *pchText );
+	static void CallFailureOutput( int eSpewType, const char *pchPrefixedText, const char *pchText );
+	static void ShutdownBufferedMode();
+
 	static std::atomic< bool > sm_bShuttingDown;
 	static std::atomic< bool > sm_bShutDown;
+	static std::atomic< CLogInstance * > sm_pLogInstance;  // the primary log; NULL in direct mode
 };
