@@ -1,9 +1,8 @@
-#include <gmock/gmock.h>
-
 #include "common/crypto.h"
 #include "common/simplebitstring.h"
 #include "tests/common/crypto_output.h"
 #include "tests/support/files.h"
+#include "tests/support/matchers.h"
 #include "tests/support/process.h"
 #include "tests/support/spewcapture.h"
 

@@ -1,5 +1,3 @@
-#include <gmock/gmock.h>
-
 #include "core1/checksum_adler.h"
 #include "core1/checksum_crc.h"
 #include "core1/checksum_hash.h"
@@ -7,6 +5,7 @@
 #include "core1/checksum_sha1.h"
 #include "tests/support/bytes.h"
 #include "tests/support/files.h"
+#include "tests/support/matchers.h"
 #include "tests/support/process.h"
 #include "tests/support/spewcapture.h"
 

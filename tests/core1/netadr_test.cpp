@@ -1,7 +1,6 @@
-#include <gmock/gmock.h>
-
 #include "core1/netadr.h"
 #include "tests/support/files.h"
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 #include <arpa/inet.h>
