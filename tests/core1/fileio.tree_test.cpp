@@ -1,6 +1,6 @@
 #include "core1/fileio.h"
 
-#include "tests/support/files.h"
+#include "tests/support/workingdir.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -83,16 +83,8 @@ const Tree_t k_treePlain = {
 class FolderTree : public testing::Test
 {
 protected:
-	FolderTree()
-	{
-		fs::current_path( m_dir.Path() );
-		MakeTree( "home", k_treeHome );
-	}
-	~FolderTree() override
-	{
-		EXPECT_EQ( ReadTree( "home" ), k_treeHome );
-		fs::current_path( m_pathBefore );
-	}
+	FolderTree() { MakeTree( "home", k_treeHome ); }
+	~FolderTree() override { EXPECT_EQ( ReadTree( "home" ), k_treeHome ); }
 
 	Tree_t LinkFarm() const
 	{
@@ -108,8 +100,7 @@ protected:
 		return tree;
 	}
 
-	fs::path m_pathBefore = fs::current_path();
-	CTempDir m_dir;
+	CWorkingDir m_dir;
 };
 
 }  // namespace

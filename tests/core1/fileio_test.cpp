@@ -6,9 +6,9 @@
 #include "core1/filewrapper.h"
 #include "core1/utlbuffer.h"
 #include "core1/utlstring.h"
-#include "tests/support/files.h"
 #include "tests/support/process.h"
 #include "tests/support/spewcapture.h"
+#include "tests/support/workingdir.h"
 
 #include <filesystem>
 #include <locale.h>
@@ -26,11 +26,7 @@ namespace
 class FileIO : public testing::Test
 {
 protected:
-	FileIO() { fs::current_path( m_dir.Path() ); }
-	~FileIO() override { fs::current_path( m_pathBefore ); }
-
-	fs::path m_pathBefore = fs::current_path();
-	CTempDir m_dir;
+	CWorkingDir m_dir;
 };
 
 void Fill( CUtlBuffer &buffer, std::string_view data )

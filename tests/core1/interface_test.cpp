@@ -5,8 +5,8 @@
 #include "core0/validator.h"
 #include "core1/fileio.h"
 #include "tests/programs/counter.h"
-#include "tests/support/files.h"
 #include "tests/support/spewcapture.h"
+#include "tests/support/workingdir.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -57,9 +57,7 @@ TEST( Module, StaysUntilEveryLoadAndProbeIsGivenBack )
 
 TEST( Module, IsFoundByEverySpellingOfItsName )
 {
-	CTempDir dir;
-	std::filesystem::path pathBefore = std::filesystem::current_path();
-	std::filesystem::current_path( dir.Path() );
+	CWorkingDir dir;
 	std::filesystem::create_directory( "bin" );
 	std::filesystem::create_symlink( k_strModule, "bin/linked.so" );
 
@@ -80,7 +78,6 @@ TEST( Module, IsFoundByEverySpellingOfItsName )
 	CSpewCapture spew;
 	EXPECT_FALSE( LoadModule( std::string( MAX_UNICODE_PATH_IN_UTF8, 'x' ).c_str() ) );
 	EXPECT_THAT( spew.Take(), HasSubstr( "< MAX_UNICODE_PATH_IN_UTF8" ) );
-	std::filesystem::current_path( pathBefore );
 }
 
 TEST( Module, StaysLoadedOnlyForAnInterfaceThatItHas )

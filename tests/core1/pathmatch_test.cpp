@@ -1,6 +1,6 @@
 #include "core1/pathmatch.h"
 
-#include "tests/support/files.h"
+#include "tests/support/workingdir.h"
 
 #include <algorithm>
 #include <fcntl.h>
@@ -51,15 +51,10 @@ std::string Lowered( std::string strText )
 	return strText;
 }
 
-// Runs in a folder of its own, so that paths can be short and relative.
 class PathMatch : public testing::Test
 {
 protected:
-	PathMatch() { fs::current_path( m_dir.Path() ); }
-	~PathMatch() override { fs::current_path( m_pathBefore ); }
-
-	fs::path m_pathBefore = fs::current_path();
-	CTempDir m_dir;
+	CWorkingDir m_dir;
 };
 
 // A tree with so few different names that many of them differ in case only. It knows all its paths, and
