@@ -6,6 +6,7 @@
 #include "core0/memalloc.h"
 #include "core0/racedetector.h"
 #include "core0/threadtools.h"
+#include "core0/validator.h"
 
 #include <atomic>
 #include <mutex>
@@ -79,6 +80,17 @@ public:
 	}
 
 	int Count() const { return __atomic_load_n( &m_cItems, __ATOMIC_ACQUIRE ); }
+
+	// Claims the ring and shows each item to the function. Meanwhile nobody pushes or pops.
+	template < class TFunc >
+	void Validate( CValidator &validator, const char *pchName, TFunc fnValidateItem )
+	{
+		CValidateScope scope( validator, "CTSQueue", this, pchName );
+		std::lock_guard lock( m_mutex );
+		validator.ClaimMemory( m_pRing );
+		for ( int i = 0; i < m_cItems; i++ )
+			fnValidateItem( m_pRing[( m_iHead + i ) & ( m_cRing - 1 )] );
+	}
 
 private:
 	void Grow()

@@ -1,0 +1,44 @@
+#include "common/workitem.h"
+
+#include "core0/dbg.h"
+
+static_assert( std::atomic< CSTime >::is_always_lock_free );
+
+bool CWorkItem::DispatchCompletedWorkItem( CJobMgr * )
+{
+	AssertMsg( false, "CWorkItem::DispatchCompletedWorkItem: got a work item with no job ID" );
+	return true;
+}
+
+// Whoever gives an item up writes the time-out and then reads m_bRunning; the worker writes m_bRunning and then
+// reads the time-out. All four are sequentially consistent, so at least one of the two sees what the other wrote.
+void CWorkItem::Expire()
+{
+	constexpr CSTime k_stLongAgo( -1 );
+	RaceDetector_Ignore( &m_stTimeout, sizeof( m_stTimeout ) );
+	m_stTimeout = k_stLongAgo;
+}
+
+bool CWorkItem::BIsRunning() const
+{
+	if ( m_bRunning )
+		return true;
+	RaceDetector_HappensAfter( &m_bRunning );
+	return false;
+}
+
+bool CWorkItem::BBeginRun()
+{
+	m_bRunning = true;
+	CSTime stTimeout = m_stTimeout;
+	m_bFailed = stTimeout.LTime() != 0 && stTimeout.GetMicroSecsPassed() > 0;
+	if ( m_bFailed )
+		EndRun();
+	return !m_bFailed;
+}
+
+void CWorkItem::EndRun()
+{
+	RaceDetector_HappensBefore( &m_bRunning );
+	m_bRunning = false;
+}
