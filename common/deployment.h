@@ -1,0 +1,34 @@
+#pragma once
+
+// All that ties the library to one deployment of the service: host names, keys and the like. The defaults
+// are neutral, and their hosts lie on the reserved domain "example", which never resolves. The developer
+// configuration file, "tavok_dev.cfg", sets the real ones at start:
+//
+//	@HostWebAPIPublic  "api.service.test:8080"
+//
+// No address or key stands anywhere else.
+
+#include "core1/convar.h"
+
+// Web hosts: a name, with a port where it is not the usual one. weburls.h says which serves a universe.
+extern ConVar g_HostWebAPIPublic;
+extern ConVar g_HostWebAPIBeta;
+extern ConVar g_HostCommunityPublic;
+extern ConVar g_HostCommunityBeta;
+extern ConVar g_HostCommunityCDN;
+extern ConVar g_HostMedia;
+extern ConVar g_HostCDNTest;
+extern ConVar g_HostStoreGraphics;
+extern ConVar g_DomainInternal;
+
+// The RSA keys under which a session key is sent to a universe's servers: DER in hexadecimal. Empty for none.
+extern ConVar g_PublicKeyUniversePublic;
+extern ConVar g_PublicKeyUniverseBeta;
+extern ConVar g_PublicKeyUniverseInternal;
+extern ConVar g_PublicKeyUniverseDev;
+
+// The PEM file of the authorities whose certificates HTTPS accepts.
+extern ConVar g_TrustStorePath;
+
+// A word that is masked in persona names beside the built-in ones. Empty for none.
+extern ConVar g_ReservedPersonaWord;
