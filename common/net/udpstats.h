@@ -1,0 +1,51 @@
+#pragma once
+
+#include "core0/platform.h"
+
+#include <atomic>
+
+// The counters that the session reports to the service, named as in CMsgClientConnectionStats: those of its
+// Stats_UDP, and those of its Stats_VConn.
+#define UDP_SOCKET_STATS( FIELD )                                                                                                \
+	FIELD( uint64, pkts_sent )                                                                                                   \
+	FIELD( uint64, bytes_sent )                                                                                                  \
+	FIELD( uint64, pkts_recv )                                                                                                   \
+	FIELD( uint64, pkts_processed )                                                                                              \
+	FIELD( uint64, bytes_recv )
+
+#define UDP_CONNECTION_STATS( FIELD )                                                                                            \
+	FIELD( uint32, connections_udp )                                                                                             \
+	FIELD( uint64, pkts_abandoned )                                                                                              \
+	FIELD( uint64, conn_req_received )                                                                                           \
+	FIELD( uint64, pkts_resent )                                                                                                 \
+	FIELD( uint64, msgs_sent )                                                                                                   \
+	FIELD( uint64, msgs_sent_failed )                                                                                            \
+	FIELD( uint64, msgs_recv )                                                                                                   \
+	FIELD( uint64, datagrams_sent )                                                                                              \
+	FIELD( uint64, datagrams_recv )                                                                                              \
+	FIELD( uint64, bad_pkts_recv )                                                                                               \
+	FIELD( uint64, unknown_conn_pkts_recv )                                                                                      \
+	FIELD( uint64, missed_pkts_recv )                                                                                            \
+	FIELD( uint64, dup_pkts_recv )                                                                                               \
+	FIELD( uint64, failed_connect_challenges )                                                                                   \
+	FIELD( uint32, micro_sec_avg_latency )                                                                                       \
+	FIELD( uint32, micro_sec_min_latency )                                                                                       \
+	FIELD( uint32, micro_sec_max_latency )                                                                                       \
+	FIELD( uint32, mem_pool_msg_in_use )
+
+// What has gone over UDP since the process began. The socket's counters are for any thread, the others belong to
+// the main loop.
+struct UDPConnectionStats_t
+{
+#define DECLARE_SHARED_FIELD( type, name ) std::atomic< type > name = 0;
+#define DECLARE_FIELD( type, name ) type name = 0;
+	UDP_SOCKET_STATS( DECLARE_SHARED_FIELD )
+	UDP_CONNECTION_STATS( DECLARE_FIELD )
+#undef DECLARE_FIELD
+#undef DECLARE_SHARED_FIELD
+
+	// Not reported.
+	uint64 m_cHandshakeTimeouts = 0;  // of channel encryption, over either transport
+};
+
+inline constinit UDPConnectionStats_t g_UDPConnectionStats;
