@@ -2,6 +2,28 @@
 
 #include "common/netconnectionbuffer.h"
 #include "public/servertime.h"
+#include "tests/support/files.h"
+#include "tests/support/process.h"
+
+std::vector< std::string > PacketsFromPython( const std::string &strExpression )
+{
+	const std::string strCommand = std::string( k_pchPython ) + " '" + SourcePath( "tests/support/packets.py" ) + "'";
+	const std::string strOutput = OutputOf( strCommand, "(" + strExpression + ")" );
+
+	std::vector< std::string > vecPackets;
+	for ( size_t i = 0; i < strOutput.size(); i += sizeof( uint32 ) + vecPackets.back().size() )
+	{
+		uint32 cubPacket;
+		memcpy( &cubPacket, &strOutput[i], sizeof( cubPacket ) );
+		vecPackets.push_back( strOutput.substr( i + sizeof( cubPacket ), cubPacket ) );
+	}
+	return vecPackets;
+}
+
+std::string PacketFromPython( const std::string &strExpression )
+{
+	return PacketsFromPython( strExpression ).at( 0 );
+}
 
 static CNetPacket *BorrowingPacket( std::string_view bytes, HConnection hConnection )
 {

@@ -18,6 +18,10 @@ using MsgPacketPtr_t = std::unique_ptr< IMsgNetPacket, ReleaseReference_t >;
 
 inline constexpr HConnection k_hConnectionOfTests = 7;
 
+// What an expression over the functions of packets.py yields: "proto( 757, field( 1, 6 ) )", or a list of such.
+std::string PacketFromPython( const std::string &strExpression );
+std::vector< std::string > PacketsFromPython( const std::string &strExpression );
+
 // The bytes as their receiver sees them; NULL when they are too short for their header.
 MsgPacketPtr_t ReceivePacket( std::string_view bytes, bool bClientPacket = true, HConnection hConnection = k_hConnectionOfTests );
 
@@ -27,6 +31,11 @@ void FreeReleasedPackets();
 inline std::string BytesOf( const void *pvData, size_t cubData )
 {
 	return std::string( static_cast< const char * >( pvData ), cubData );
+}
+
+inline std::string BytesOf( const IMsgNetPacket &packet )
+{
+	return BytesOf( packet.PubData(), packet.CubData() );
 }
 
 struct SentPacket_t
