@@ -30,9 +30,6 @@ using Block_t = std::span< const uint8 >;
 // A nested multi-message comes back here by way of the receiver, so only the thread can count the levels.
 constinit thread_local int t_cOpenMultiMsgs = 0;
 
-#define CHECK_MULTI( exp, pchFormat, ... )                                                                                       \
-	AssertMsg( exp, "CNetConnectionBuffer::MultiplexMultiMsg: " pchFormat __VA_OPT__(, ) __VA_ARGS__ )
-
 bool BTakePart( Block_t &block, Block_t *pPart )
 {
 	uint32 cubPart;
@@ -57,20 +54,23 @@ void DeliverParts( Block_t block, HConnection hConnection, IConnectionCallback *
 		pCallback->RecvPkt( pPart );
 		pPart->Release();
 	}
-	CHECK_MULTI( block.empty(), "cubSubPacket claims to be larger than remaining data, discarding message." );
+	AssertMsg( block.empty(),
+		"CNetConnectionBuffer::MultiplexMultiMsg: cubSubPacket claims to be larger than remaining data, discarding message." );
 }
 
 // What is merely unusual is reported and passes.
 bool BCheckClaimedSize( const MultiForm_t &form, uint32 cubZipped, uint32 cubUnzipped )
 {
 	const bool bGrows = cubZipped > 0 && cubUnzipped > cubZipped;
-	CHECK_MULTI( bGrows, "unzipped data isn't larger than zipped data - bad packet." );
+	AssertMsg( bGrows, "CNetConnectionBuffer::MultiplexMultiMsg: unzipped data isn't larger than zipped data - bad packet." );
 	if ( !bGrows )
 		return false;
 
 	const uint64 nRatio = cubUnzipped / cubZipped;
-	CHECK_MULTI( cubUnzipped <= k_cubUnzippedSuspect, "msg.Body().%s very large (%d).", form.m_pchSizeField, cubUnzipped );
-	CHECK_MULTI( nRatio <= form.m_nSuspectRatio, "claimed compression ratio is suspect (%llu:1).", nRatio );
+	AssertMsg( cubUnzipped <= k_cubUnzippedSuspect,
+		"CNetConnectionBuffer::MultiplexMultiMsg: msg.Body().%s very large (%d).", form.m_pchSizeField, cubUnzipped );
+	AssertMsg( nRatio <= form.m_nSuspectRatio,
+		"CNetConnectionBuffer::MultiplexMultiMsg: claimed compression ratio is suspect (%llu:1).", nRatio );
 	return cubUnzipped <= k_cubUnzippedMax;
 }
 
@@ -121,7 +121,8 @@ void CNetConnectionBuffer::MultiplexMultiMsg( IMsgNetPacket *pPacket, IConnectio
 {
 	if ( t_cOpenMultiMsgs >= k_cMaxMultiMsgDepth )
 	{
-		CHECK_MULTI( false, "nested more than %d deep, discarding message.", k_cMaxMultiMsgDepth );
+		AssertMsg( false,
+			"CNetConnectionBuffer::MultiplexMultiMsg: nested more than %d deep, discarding message.", k_cMaxMultiMsgDepth );
 		return;
 	}
 
