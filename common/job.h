@@ -296,6 +296,7 @@ private:
 	static void RunCoroutine( void *pvJob );
 	void CheckNotStarted() const;
 	void ResumeJob();  // the job may be gone afterwards
+	void RefuseResume();
 	void Pause( EJobPauseReason ePauseReason );
 	void EndSlice();
 	uint64 GetMicroSecRunThisSlice() const;
@@ -305,14 +306,15 @@ private:
 	void FailDependentJobs();
 
 	bool BYieldingRunWorkItem( CWorkItem *pItem, CWorkThreadPool *pPool );  // takes over a reference
+	bool BYieldingWaitForDispatch( CWorkItem *pItem );
 	void WaitForThreadFuncWorkItemBlocking();
 
 	bool BWouldDeadlock( const CLock *pLock ) const;
-	void ReportLockNotObtained( const CLock *pLock );
+	bool BYieldingWaitInLine( CLock *pLock );
+	void ReportLockNotObtained( const void *pvLock, const CJob *pHolder );
 	void TakeLock( CLock *pLock );
 	void ClearLockHolder( CLock *pLock );
 	void PassLockToJob( CJob *pNewJob, CLock *pLock );
-	void AddJobToLockWaitQueue( CJob *pJob );
 	void LeaveAllLocks();
 
 	uint32 m_unFlags = 0;  // of EOption

@@ -157,12 +157,14 @@ private:
 
 	void InsertJob( CJob &job );
 	void RemoveJob( CJob &job );
+	void CountCompletedJob( CJob &job );
 	void AccumulateStatsofJob( CJob &job );
 	static JobStatsBucket_t &CountJobInBucket( StatsBuckets_t &mapBuckets, const CJob &job );
 
 	// False when the wait timed out.
 	bool PauseJob( CJob &job, EJobPauseReason ePauseReason );
 	bool BPauseJobForAsyncFile( CJob &job, EJobPauseReason ePauseReason, uint32 *punResult, uint32 *punStatus );
+	bool BPassMsgToTarget( IMsgNetPacket *pNetPacket, const JobMsgInfo_t &jobMsgInfo, int nSenderFilter );
 	bool BResumeJobPausedFor( JobID_t jobID, EJobPauseReason ePauseReason );
 
 	void AddJobToYieldList( YieldList_t &list, CJob &job );
@@ -172,7 +174,7 @@ private:
 	bool BResumeSleepingJobs( const CCycleTimer &budget );
 	bool BResumeYieldingJobs( YieldList_t &list, uint32 unPass, const CCycleTimer &budget );
 	bool BResumeFightingJobQueues( const CCycleTimer &budget );
-	bool BResumeFightingJobs( CJobHeap &queue, const CCycleTimer &budget, int *pcJobsLeft );
+	void ResumeFightingJobs( CJobHeap &queue, const CCycleTimer &budget, int *pcJobsLeft );
 
 	void CheckForJobTimeouts( const CCycleTimer &budget );
 	void CheckJobTimeout( CJob &job );

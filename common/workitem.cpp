@@ -1,11 +1,16 @@
 #include "common/workitem.h"
 
-#include "core0/dbg.h"
+#include "common/jobmgr.h"
 
 static_assert( std::atomic< CSTime >::is_always_lock_free );
 
-bool CWorkItem::DispatchCompletedWorkItem( CJobMgr * )
+bool CWorkItem::DispatchCompletedWorkItem( CJobMgr *pJobMgr )
 {
+	if ( m_bAbandoned )
+		return true;
+	if ( pJobMgr && m_JobID != k_GIDNil )
+		return pJobMgr->BRouteWorkItemCompleted( m_JobID, m_bFailed, false, true );
+
 	AssertMsg( false, "CWorkItem::DispatchCompletedWorkItem: got a work item with no job ID" );
 	return true;
 }

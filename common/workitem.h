@@ -62,6 +62,7 @@ protected:
 	void Resubmit() { m_bResubmit = true; }
 
 private:
+	friend class CJob;
 	friend class CWorkThread;
 	friend class CWorkThreadPool;
 
@@ -74,6 +75,8 @@ private:
 	std::atomic< bool > m_bRunning = false;
 	bool m_bFailed = false;
 	bool m_bHandedOver = false;  // the pool's reference is the only one, and lasts through the dispatch
+	bool m_bDispatched = false;
+	bool m_bAbandoned = false;  // its job has stopped waiting for it, and is not to be told
 	alignas( 8 ) std::atomic< CSTime > m_stTimeout = CSTime( 0 );
 	CSTime m_stCreated;
 	JobID_t m_JobID;

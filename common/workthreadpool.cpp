@@ -302,6 +302,7 @@ bool CWorkThreadPool::BDispatchCompletedWorkItems( const CCycleTimer &budget, CJ
 void CWorkThreadPool::Dispatch( CWorkItem *pWorkItem, CJobMgr *pJobMgr )
 {
 	m_ulLastDispatchedSequenceNumber = pWorkItem->m_ulSequenceNumber;
+	pWorkItem->m_bDispatched = true;
 
 	ZPROF_SCOPE( pWorkItem->GetDispatchCompletedName(), ServerMain );
 	if ( pWorkItem->DispatchCompletedWorkItem( pJobMgr ) )

@@ -117,6 +117,8 @@ public:
 	int GetWorkItemsToProcessCount() const { return m_WorkItemsToProcess.Count(); }
 	int GetCompletedWorkItemCount() const { return m_WorkItemsCompleted.Count(); }
 	int GetThreadCount() const;
+	int GetActiveThreadCount() const { return m_cActiveThreads; }
+	uint64 GetAverageExecutionMicroseconds() const { return m_StatExecutionTime.GetAverage(); }
 
 	// How long the waiting items will take, going by the last 100.
 	uint64 GetBacklogMicroseconds() const;

@@ -19,6 +19,7 @@ inline constexpr const char *k_pchBudgetGroupSleeping = "Sleeping";
 inline constexpr const char *k_pchBudgetGroupP2P = "P2P";
 inline constexpr const char *k_pchBudgetGroupTavokUI = "TavokUI";
 inline constexpr const char *k_pchBudgetGroupThreadWorkItem = "ThreadWorkItem";
+inline constexpr const char *k_pchBudgetGroupJobs = "Jobs/Coroutines";
 
 // One named stretch of code below its caller's.
 class CORE0_INTERFACE CZProfNode

@@ -1,0 +1,350 @@
+// A job's life: its coroutine, the switches to it and back, and the waits that only the manager is needed for.
+
+#include "common/job.h"
+
+#include "common/gid.h"
+#include "common/jobmgr.h"
+#include "common/netpacket.h"
+#include "core1/zprofscope.h"
+#include "public/rtime.h"
+
+constinit CJob *g_pJobCur = NULL;
+
+namespace
+{
+constexpr uint64 k_cMicroSecLongSlice = 50000;
+constexpr uint64 k_cMicroSecWorkItemTimeout = 6ull * 60 * 60 * 1000000;
+constexpr int k_cCallStackFrames = 12;
+
+// By EJobPauseReason.
+constexpr const char *k_rgpchPauseReasons[] = {
+	"active",
+	"not started",
+	"netmsg",
+	"async file read",
+	"async file write",
+	"sleep for time",
+	"waiting for lock",
+	"yielding",
+	"async ops",
+	"work item",
+	"iocp completion",
+	"shared resource high pri",
+	"shared resource",
+	"generic context",
+};
+static_assert( std::size( k_rgpchPauseReasons ) == k_EJobPauseReasonGenericContext + 1 );
+
+// The profiler sees the outermost job only: one that is resumed from inside another counts as part of that.
+[[gnu::noinline]] bool BContinueProfiled( HCoroutine hCoroutine, const char *pchJobName )
+{
+	static bool s_bScopeOpen = false;
+	if ( s_bScopeOpen || !pchJobName || !*pchJobName )
+		return Coroutine_Continue( hCoroutine, pchJobName );
+
+	ZPROF_SCOPE( pchJobName, Jobs );
+	s_bScopeOpen = true;
+	bool bPaused = Coroutine_Continue( hCoroutine, pchJobName );
+	s_bScopeOpen = false;
+	return bPaused;
+}
+}  // namespace
+
+CJob::CJob( CJobMgr &jobMgr, const char *pchJobName )
+	: m_JobID( GenerateGID() ), m_hCoroutine( Coroutine_Create( RunCoroutine, this ) ), m_pJobMgr( &jobMgr ),
+	  m_pchJobName( pchJobName )
+{
+	m_pJobMgr->InsertJob( *this );
+}
+
+CJob::~CJob()
+{
+	FailDependentJobs();
+
+	// A job that has run to its end is destroyed on its own coroutine, which frees itself afterwards.
+	if ( this == g_pJobCur )
+		g_pJobCur = m_pJobPrev;
+	else if ( m_hCoroutine )
+		Coroutine_Cancel( m_hCoroutine );
+
+	m_pJobMgr->RemoveJob( *this );
+	LeaveAllLocks();
+	for ( IMsgNetPacket *pNetPacket : m_ListNetPackets )
+		pNetPacket->Release();
+
+	AssertMsg( m_stackDoNotYieldGuards.IsEmpty(),
+		"Job ending with %d open Do Not Yields. Are we missing a END_DO_NOT_YIELD()? Innermost delared at %s",
+		GetDoNotYieldDepth(), *m_stackDoNotYieldGuards.begin() );
+}
+
+void CJob::DeleteJob( CJob *pJob )
+{
+	// Its frames are in use, by itself or by the job that it has resumed.
+	if ( pJob->m_ePauseReason == k_EJobPauseReasonNone )
+	{
+		AssertMsg( false, "CJob::DeleteJob() called on running job %s", pJob->GetName() );
+		pJob->m_unFlags |= k_EOptionDeleteWhenPaused;
+		return;
+	}
+	pJob->WaitForThreadFuncWorkItemBlocking();
+	delete pJob;
+}
+
+void CJob::RunCoroutine( void *pvJob )
+{
+	CJob *pJob = static_cast< CJob * >( pvJob );
+	bool bSucceeded = false;
+	if ( pJob->m_unFlags & k_EOptionStartedFromMsg )
+	{
+		Assert( pJob->m_ListNetPackets.Head() != pJob->m_ListNetPackets.InvalidIndex() );
+		bSucceeded = !pJob->m_ListNetPackets.IsEmpty() && pJob->BYieldingRunJobFromMsg( *pJob->m_ListNetPackets.begin() );
+	}
+	else
+	{
+		bSucceeded = pJob->BYieldingRunJob( pJob->m_pvStartParam );
+	}
+
+	if ( !bSucceeded )
+		pJob->m_unStatusFlags |= k_EJobStatusFailed;
+	delete pJob;
+}
+
+void CJob::CheckNotStarted() const
+{
+	AssertMsg( m_ePauseReason == k_EJobPauseReasonNotStarted, "CJob::StartJob() called twice on job %s\n", GetName() );
+}
+
+void CJob::SetStartParam( void *pvStartParam )
+{
+	Assert( NULL == m_pvStartParam );
+	m_pvStartParam = pvStartParam;
+}
+
+void CJob::StartJob( void *pvStartParam )
+{
+	CheckNotStarted();
+	SetStartParam( pvStartParam );
+	ResumeJob();
+}
+
+void CJob::StartJobDelayed()
+{
+	CheckNotStarted();
+	SetStartParam( NULL );
+	m_pJobMgr->AddDelayedJobToYieldList( *this );
+}
+
+void CJob::StartJobFromMsg( IMsgNetPacket *pNetPacket, const JobMsgInfo_t &jobMsgInfo )
+{
+	AddPacketToJob( pNetPacket, jobMsgInfo.m_JobIDSource );
+	m_unFlags |= k_EOptionStartedFromMsg;
+	ResumeJob();
+}
+
+void CJob::ResumeJob()
+{
+	if ( m_ePauseReason == k_EJobPauseReasonNone || !m_hCoroutine ) [[unlikely]]
+		return RefuseResume();
+
+	m_pJobPrev = std::exchange( g_pJobCur, this );
+	m_ulCyclesSlice = SampleCycleCounter();
+	m_STimeSwitched.SetToServerTime();
+	m_pJobMgr->m_stats.m_cJobsResumed++;
+	m_ePauseReason = k_EJobPauseReasonNone;
+
+	bool bPaused = g_ZProfProfilesRunningCount == 0 ? Coroutine_Continue( m_hCoroutine, m_pchJobName )
+													: BContinueProfiled( m_hCoroutine, m_pchJobName );
+	if ( bPaused && ( m_unFlags & k_EOptionDeleteWhenPaused ) ) [[unlikely]]
+		DeleteJob( this );
+}
+
+// The job runs already, or the address space had no room for its stack and it fails without having run.
+void CJob::RefuseResume()
+{
+	if ( m_hCoroutine )
+	{
+		Assert( this != g_pJobCur );
+		AssertMsg( this == g_pJobCur, "Job %s resumed by a job that it resumed", GetName() );
+		return;
+	}
+	AssertMsg( false, "No memory for the stack of job %s", GetName() );
+	m_unStatusFlags |= k_EJobStatusFailed;
+	DeleteJob( this );
+}
+
+void CJob::Pause( EJobPauseReason ePauseReason )
+{
+	Assert( this == g_pJobCur );
+	AssertMsg( m_stackDoNotYieldGuards.IsEmpty(), "Yielding while in a BEGIN_DO_NOT_YIELD() block declared at %s",
+		*m_stackDoNotYieldGuards.begin() );
+	AssertMsg( m_STimeSwitched == CSTime(), "m_STimeSwitched.LTime() == CSTime::LServerTimeCur()" );
+
+	g_pJobCur = m_pJobPrev;
+	EndSlice();
+	if ( m_ulCyclesSlice >= ( k_cMicroSecLongSlice + 1 ) * k_cCyclesPerMicroSecond )
+		m_unStatusFlags |= k_EJobStatusLongRunning;
+	m_ePauseReason = ePauseReason;
+	Coroutine_YieldToMain();
+}
+
+void CJob::EndSlice()
+{
+	m_ulCyclesSlice = SampleCycleCounter() - m_ulCyclesSlice;
+	m_ulCyclesTotal += m_ulCyclesSlice;
+}
+
+uint64 CJob::GetMicroSecRunThisSlice() const
+{
+	return ( SampleCycleCounter() - m_ulCyclesSlice ) / k_cCyclesPerMicroSecond;
+}
+
+const char *CJob::GetPauseReasonDescription() const
+{
+	if ( m_ePauseReason == k_EJobPauseReasonWaitingForLock )
+	{
+		static char s_rgchText[255];
+		Q_snprintf( s_rgchText, sizeof( s_rgchText ), "WOL: 0x%p", m_pWaitingOnLock );
+		return s_rgchText;
+	}
+	return size_t( m_ePauseReason ) < std::size( k_rgpchPauseReasons ) ? k_rgpchPauseReasons[m_ePauseReason] : "undefined";
+}
+
+EServerType CJob::GetJobType() const
+{
+	Assert( false );
+	return k_EServerTypeUnset;
+}
+
+bool CJob::BYieldingRunJob( void * )
+{
+	Assert( false );
+	return true;
+}
+
+bool CJob::BYieldingRunJobFromMsg( IMsgNetPacket * )
+{
+	Assert( false );
+	return true;
+}
+
+uint64 CJob::GetPauseTimeoutMicroSec( EJobPauseReason ePauseReason )
+{
+	switch ( ePauseReason )
+	{
+	case k_EJobPauseReasonWorkItem:
+	case k_EJobPauseReasonIOCPCompletion:
+	case k_EJobPauseReasonSharedResourceHighPri:
+	case k_EJobPauseReasonSharedResource:
+		return k_cMicroSecWorkItemTimeout;
+	default:
+		return k_cMicroSecJobPausedTimeout;
+	}
+}
+
+bool CJob::BYieldingSleepForTime( uint32 cMicrosecondsToSleep )
+{
+	return m_pJobMgr->BYieldingPauseJobForSleep( *this, cMicrosecondsToSleep );
+}
+
+bool CJob::BYieldingSleepUnlessExpired( uint32 cMicroSeconds, const CSTime &stStart, int64 cMicroSecondsLimit )
+{
+	return stStart.GetMicroSecsPassed() <= cMicroSecondsLimit && BYieldingSleepForTime( cMicroSeconds );
+}
+
+bool CJob::BYieldingSleepUnlessExpiredSeconds( uint32 cMicroSeconds, const CRTime &rtStart, int cSecondsLimit )
+{
+	return rtStart.CSecsPassed() <= cSecondsLimit && BYieldingSleepForTime( cMicroSeconds );
+}
+
+bool CJob::BYieldingYield()
+{
+	return m_pJobMgr->BYieldingPauseJobForYield( *this );
+}
+
+bool CJob::BYieldingYieldIfTimeSliceUsed( bool *pbYielded )
+{
+	return m_pJobMgr->BYieldingPauseJobIfTimeSliceUsed( *this, pbYielded );
+}
+
+bool CJob::BYieldingWaitForWorkItemCompletion()
+{
+	return m_pJobMgr->BYieldingPauseJobForWorkItem( *this );
+}
+
+bool CJob::BYieldingWaitForAsyncFileRead( uint32 *punResult, uint32 *punStatus )
+{
+	return m_pJobMgr->BYieldingPauseJobForAsyncFileRead( *this, punResult, punStatus );
+}
+
+bool CJob::BYieldingWaitForAsyncFileWrite( uint32 *punResult, uint32 *punStatus )
+{
+	return m_pJobMgr->BYieldingPauseJobForAsyncFileWrite( *this, punResult, punStatus );
+}
+
+bool CJob::BYieldingWaitForAsyncOps()
+{
+	return m_pJobMgr->BYieldingPauseJobForAsyncOps( *this );
+}
+
+bool CJob::BYieldingWaitForIOCompletion()
+{
+	return m_pJobMgr->BYieldingPauseJobForIOCPCompletion( *this );
+}
+
+bool CJob::BYieldingWaitForGenericContext( void *pvContext )
+{
+	return m_pJobMgr->BYieldingPauseJobForGenericContext( *this, pvContext );
+}
+
+bool CJob::BYieldingWaitForSharedResource( bool bHighPriority )
+{
+	return m_pJobMgr->BYieldingPauseJobForSharedResource( *this, bHighPriority );
+}
+
+void CJob::PopDoNotYieldGuard()
+{
+	AssertMsg( !m_stackDoNotYieldGuards.IsEmpty(), "Could not pop a Do Not Yield guard when the job's stack is empty" );
+	if ( !m_stackDoNotYieldGuards.IsEmpty() )
+		m_stackDoNotYieldGuards.PopHead();
+}
+
+void CJob::AssertNotOnJobStack( const void *pObj )
+{
+	AssertMsg( !Coroutine_IsAddressInOurStack( pObj ),
+		"You are about to call a thread func on an object on the current stack - it will move while we yield!" );
+}
+
+void CJob::RunOnJobStack( void ( *pfn )() )
+{
+	if ( !pfn )
+		pfn = PrintJobCallStack;
+
+	// The stack of a job that has resumed this one is in use and cannot be entered.
+	if ( this == g_pJobCur )
+		pfn();
+	else if ( m_ePauseReason != k_EJobPauseReasonNone && m_hCoroutine )
+		Coroutine_DebugBreak( m_hCoroutine, pfn );
+}
+
+void CJob::PrintJobCallStack()
+{
+	void *rgpvReturnAddresses[k_cCallStackFrames];
+	RealPrintCallStack( rgpvReturnAddresses, RealGetCallStack( rgpvReturnAddresses, k_cCallStackFrames, 0 ) );
+}
+
+void CJob::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CJob", this, pchName );
+	ValidateObj( m_mapJobsDependentOnUs );
+	ValidateObj( m_vecLocks );
+	ValidateObj( m_ListNetPackets );
+	ValidateObj( m_stackDoNotYieldGuards );
+	ValidateObj( m_ListOfObjectsToAutoValidate );
+	for ( const ObjectToValidate_t &object : m_ListOfObjectsToAutoValidate )
+		object.m_pfnValidate( object.m_pvObject, validator, object.m_pchName );
+}
+
+void CJob::ValidateStatics( CValidator &validator )
+{
+	CValidateScope scope( validator, "CJob class statics", NULL, "" );
+}
