@@ -1,0 +1,1 @@
+"""What the stand-ins share: the control channel, keys, sockets and the service's wire formats."""
