@@ -15,6 +15,8 @@
 #include "common/emsg.h"
 #include "common/net/nettypes.h"
 #include "core1/netadr.h"
+#include "core1/utlhashmap.h"
+#include "core1/utllinkedlist.h"
 #include "public/servertime.h"
 
 class CFrameFunctionMgr;
@@ -37,8 +39,9 @@ public:
 	// without a word. The transports may be initialised again afterwards.
 	static void Shutdown();
 
-	// Readable whenever a socket has work for the next frame: the main loop's wait includes it.
-	static int GetWaitDescriptor();
+	// Readable whenever a socket has work for the next frame: from Init to Shutdown, the main loop's wait
+	// includes it.
+	static int GetWaitDescriptor() { return sm_hWaitDescriptor; }
 
 	static void ValidateStatics( CValidator &validator );
 
@@ -101,7 +104,7 @@ public:
 	// From now on the owner hears nothing of this connection, and may go away. False when it was not the owner.
 	static bool BRemoveConnectionCallback( HConnection hConnection, IConnectionCallback *pConnectionCallback );
 
-	// The same for the owner's TLS side; waits for a certificate check that is under way.
+	// Withdraws only the owner's TLS side. Both wait for a certificate check that is under way.
 	static bool BRemoveSSLConnectionCallback( HConnection hConnection );
 
 	// Answers the one that was there.
@@ -198,6 +201,12 @@ public:
 	static ENetSizingMode GetSizingMode() { return sm_eSizingMode; }
 
 private:
+	struct NetConnectionWakeUp_t
+	{
+		CSTime m_timeWakeUp;
+		HConnection m_hConnection;
+	};
+
 	static CNetConnection *CreateConnection( EConnectionType eType, IConnectionCallback *pCallback, uint32 uNetFlags,
 		INetFilterKeyCallback *pKeyCallback, IStreamParser *pStreamParser, INetSSLConnectionCallback *pSSLCallback );
 	static HConnection StartConnect(
@@ -211,7 +220,11 @@ private:
 	static bool BFrameFuncRunHosts( const CCycleTimer &budget );
 
 	static void DrainPools();
+
+	// The first takes over the reference, and the second releases it. A job that is deleted while it waits never
+	// gets that far: its item stays in the list until the shutdown.
 	static bool BYieldingRunOnResolver( CWorkItem *pWorkItem );
+	static void EndLookup( CWorkItem *pWorkItem );
 
 	static bool sm_bInitialized;
 	static ENetSizingMode sm_eSizingMode;
@@ -220,4 +233,9 @@ private:
 	static CWorkThreadPool *sm_pWorkThreadPool;
 	static CWorkThreadPool *sm_pResolverThreadPool;
 	static CJobMgr *sm_pResolverJobMgr;  // of the jobs that wait for names
+	static CUtlLinkedList< CWorkItem * > sm_ListLookups;
+	static int sm_hWaitDescriptor;
+	static CUtlLinkedList< HConnection > sm_ListHConnectionToPoll;
+	static CUtlLinkedList< NetConnectionWakeUp_t > sm_ListHConnectionToWakeUp;
+	static CUtlHashMap< HConnection, ISocketOwnerCallback * > sm_THashSocketOwnerCallback;
 };

@@ -51,3 +51,6 @@ const char *IPToHostNameOrString( uint32 unIP );
 // Both block while a name is looked up, and answer 0 for one without an address.
 uint32 ResolveHostNameToIP( const char *pszHost );
 uint32 IPFromStringOrHostName( const char *psz );
+
+// "10.0.0.1:27015", in a temporary text buffer.
+const char *NetAdrToString( const netadr_t &adr );

@@ -47,8 +47,10 @@ public:
 	CNetConnection( const CNetConnection & ) = delete;
 	CNetConnection &operator=( const CNetConnection & ) = delete;
 
-	// Takes the connection out of its transport's table and deletes it.
+	// Takes the connection out of its transport's table and deletes it. Go through CNet::DestroyNetConnection,
+	// which first calls DetachSSLSession: no pool thread may call an object that is being taken apart.
 	virtual void Destroy() = 0;
+	void DetachSSLSession();
 
 	virtual EConnectionType GetConnectionType() const = 0;
 
@@ -178,6 +180,7 @@ private:
 
 	void InitSSL( INetSSLConnectionCallback *pSSLCallback );
 	ISSLConnection *GetSSLSession() const;
+	bool BWithdrawFromSSL( bool bOwnerToo );
 	bool BAsyncSendThroughSSL( const void *pubData, uint32 cubData, bool bDatagram );
 	bool BDeferDisconnectForSSL();
 	bool BSSLHasPendingWork() const;

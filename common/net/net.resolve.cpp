@@ -1,0 +1,98 @@
+// Names and addresses for jobs, looked up on the resolver pool.
+
+#include "common/net/net.h"
+
+#include "common/job.h"
+#include "common/workthreadpool.h"
+#include "core0/strtools.h"
+#include "core1/utlstring.h"
+
+#include <netdb.h>
+#include <netinet/in.h>
+
+namespace
+{
+constexpr int64 k_cMicroSecResolveTimeout = 20'000'000;
+
+// Both items hold question and answer themselves: they may outlive the job that asked.
+class CHostStringToNetAdrWorkItem final : public CNamedWorkItem< "CHostStringToNetAdrWorkItem" >
+{
+public:
+	explicit CHostStringToNetAdrWorkItem( const char *pszHost ) : m_strHost( pszHost ) {}
+
+	bool ThreadProcess( CWorkThread * ) override { return m_adr.ResolveAndSetFromString( m_strHost.Get() ); }
+	void Validate( CValidator &validator, const char * ) override { ValidateObj( m_strHost ); }
+
+	const netadr_t &GetAddress() const { return m_adr; }
+
+private:
+	CUtlString m_strHost;
+	netadr_t m_adr;
+};
+
+class CIPAddrToHostNameWorkItem final : public CNamedWorkItem< "CIPAddrToHostNameWorkItem" >
+{
+public:
+	explicit CIPAddrToHostNameWorkItem( uint32 unIP ) { netadr_t( unIP, 0 ).ToSockadr( &m_adr ); }
+
+	bool ThreadProcess( CWorkThread * ) override
+	{
+		if ( getnameinfo( reinterpret_cast< sockaddr * >( &m_adr ), sizeof( m_adr ), m_rgchHost, NI_MAXHOST, NULL, 0, 0 ) != 0 )
+			m_rgchHost[0] = '\0';
+		return true;
+	}
+
+	const char *GetHostName() const { return m_rgchHost; }
+
+private:
+	sockaddr_in m_adr;
+	char m_rgchHost[NI_MAXHOST] = "";
+};
+}  // namespace
+
+void CNet::YieldingHostStringToNetAdr( const char *pszHost, netadr_t *pAdr )
+{
+	if ( !pszHost || !*pszHost || pAdr->SetFromString( pszHost ) )
+		return;
+
+	auto *pWorkItem = new CHostStringToNetAdrWorkItem( pszHost );
+	*pAdr = BYieldingRunOnResolver( pWorkItem ) ? pWorkItem->GetAddress() : netadr_t();
+	EndLookup( pWorkItem );
+}
+
+void CNet::YieldingIPAddrToHostName( uint32 unIP, char *pchHost, int cchHost )
+{
+	auto *pWorkItem = new CIPAddrToHostNameWorkItem( unIP );
+	if ( BYieldingRunOnResolver( pWorkItem ) )
+	{
+		// A name that is cut short would be another host's.
+		bool bFits = int( strlen( pWorkItem->GetHostName() ) ) < cchHost;
+		Q_strncpy( pchHost, bFits ? pWorkItem->GetHostName() : "", cchHost );
+	}
+	EndLookup( pWorkItem );
+}
+
+void CNet::EndLookup( CWorkItem *pWorkItem )
+{
+	if ( sm_ListLookups.FindAndRemove( pWorkItem ) )
+		pWorkItem->Release();
+}
+
+bool CNet::BYieldingRunOnResolver( CWorkItem *pWorkItem )
+{
+	sm_ListLookups.AddToTail( pWorkItem );
+	Assert( g_pJobCur != NULL );
+	AssertMsg( sm_bInitialized, "CNet class was not initialized" );
+	if ( !g_pJobCur || !sm_bInitialized )
+		return false;
+
+	static bool s_bReported = false;
+	if ( !sm_pResolverJobMgr )
+		sm_pResolverJobMgr = g_pJobCur->GetJobMgr();
+	AssertMsg( sm_pResolverJobMgr == g_pJobCur->GetJobMgr() || std::exchange( s_bReported, true ), "The Job Manager changed, that seems bad." );
+
+	pWorkItem->SetTimeout( k_cMicroSecResolveTimeout );
+	bool bCompleted = g_pJobCur->BYieldingQueueAndWaitForWorkItem( pWorkItem, sm_pResolverThreadPool );
+	AssertMsg( bCompleted, "Timeout waiting for DNS resolution" );
+	return bCompleted && sm_bInitialized;
+}
