@@ -3,8 +3,6 @@
 #include "core1/utlstring.h"
 #include "core1/utlvector.h"
 
-#include <string_view>
-
 class CValidator;
 
 // The cookies that web servers have set, for as long as this object lives: none is written to disk, and none
@@ -43,6 +41,10 @@ private:
 	};
 
 	class CHeaderReader;
+
+	int FindCookie( const CCookieInfo &cookie ) const;
+	void StoreCookie( const CCookieInfo &cookie );
+	void RemoveCookie( const CCookieInfo &cookie );
 
 	CUtlVector< CCookieInfo > m_vecCookies;
 	bool m_bEnabled;
