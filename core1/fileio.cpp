@@ -18,6 +18,7 @@
 #include <span>
 #include <stdlib.h>
 #include <sys/statvfs.h>
+#include <tuple>
 
 using FilePtr_t = std::unique_ptr< FILE, int ( * )( FILE * ) >;
 
@@ -170,6 +171,51 @@ bool BWriteBufferToFile( const CUtlBuffer &buffer, const char *pchPath, bool bFl
 bool BWriteBuffersToFile( const CUtlVector< CUtlBuffer * > &vecBuffers, const char *pchPath, bool bFlush )
 {
 	return BWriteFile( pchPath, "w+e", { vecBuffers.begin(), vecBuffers.end() }, bFlush );
+}
+
+static bool BWriteAndClose( CFileDescriptor &file, const CUtlBuffer &buffer )
+{
+	return file.BIsOpen() && BWriteWholeToDescriptor( file.Get(), buffer.Base(), buffer.TellPut() ) && file.BClose();
+}
+
+// Gives a file the owner and permissions of the one that it will replace, if there is one. Only root may give
+// a file away, and some file systems keep neither: what is refused is done without.
+static void InheritAccess( int fdNew, const char *pchOldPath )
+{
+	struct stat old;
+	if ( stat( pchOldPath, &old ) != 0 )
+		return;
+	std::ignore = fchown( fdNew, old.st_uid, old.st_gid );
+	fchmod( fdNew, old.st_mode & ACCESSPERMS );
+}
+
+bool BReplaceFile( const CUtlBuffer &buffer, const char *pchPath )
+{
+	constexpr int k_nOpenFlags = O_WRONLY | O_CREAT | O_CLOEXEC;
+	constexpr mode_t k_modePrivate = S_IRUSR | S_IWUSR;
+
+	CPathString path( pchPath );
+	CMatchedPath matched( path.GetFullPath(), true );
+	char rgchResolved[PATH_MAX];
+	const char *pchTarget = realpath( matched, rgchResolved ) ? rgchResolved : matched.Get();
+
+	// The name is this process's own, so a file that bears it was left by one that is dead.
+	CUtlStringBuilder strBeside( "%s.%d.tmp", pchTarget, getpid() );
+	unlink( strBeside );
+	CFileDescriptor beside( open( strBeside, k_nOpenFlags | O_EXCL, k_modePrivate ) );
+	if ( !beside.BIsOpen() )
+	{
+		if ( errno != EACCES && errno != EPERM && errno != EROFS )
+			return false;
+		CFileDescriptor inPlace( open( pchTarget, k_nOpenFlags | O_TRUNC, k_modePrivate ) );
+		return BWriteAndClose( inPlace, buffer );
+	}
+
+	InheritAccess( beside.Get(), pchTarget );
+	if ( BWriteAndClose( beside, buffer ) && rename( strBeside, pchTarget ) == 0 )
+		return true;
+	unlink( strBeside );
+	return false;
 }
 
 bool BCreateFileIfMissing( const char *pchPath )

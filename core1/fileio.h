@@ -57,6 +57,12 @@ bool BWriteWholeToDescriptor( int fd, const void *pvData, uint32 cubData );
 bool BWriteBufferToFile( const CUtlBuffer &buffer, const char *pchPath, bool bFlush = false );
 bool BWriteBuffersToFile( const CUtlVector< CUtlBuffer * > &vecBuffers, const char *pchPath, bool bFlush = false );
 
+// For state files: whoever reads the file meanwhile, or after this process was killed, finds it whole, old or
+// new, and a failure leaves the old one. Only in a folder that this user cannot write is it changed in place.
+// A link stays a link and the file keeps its permissions; a new one is for this user alone. Its folder must
+// exist. One thread at a time for each file.
+bool BReplaceFile( const CUtlBuffer &buffer, const char *pchPath );
+
 // Questions. All follow links, and answer false or 0 for what is not there.
 bool BFileExists( const char *pchPath );  // of any kind, a folder too
 bool BDirectoryExists( const char *pchPath );
