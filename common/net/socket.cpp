@@ -1,0 +1,242 @@
+#include "common/net/socket.h"
+
+#include "common/net/socketthread.h"
+#include "core0/strtools.h"
+
+#include <fcntl.h>
+#include <mutex>
+#include <netinet/in.h>
+#include <unistd.h>
+
+namespace
+{
+// A host that has closed its standard input makes 0 the next descriptor, and others may still read or close that.
+int CreateSocket()
+{
+	int hSocket = socket( AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_UDP );
+	if ( hSocket != STDIN_FILENO )
+		return hSocket;
+
+	int hMoved = fcntl( hSocket, F_DUPFD_CLOEXEC, STDERR_FILENO + 1 );
+	close( hSocket );
+	return hMoved;
+}
+
+bool BAllowBroadcasts( int hSocket )
+{
+	int nOn = 1;
+	return setsockopt( hSocket, SOL_SOCKET, SO_BROADCAST, &nOn, sizeof( nOn ) ) == 0;
+}
+
+bool BBind( int hSocket, uint16 usPort )
+{
+	sockaddr_in adrAny;
+	netadr_t( INADDR_ANY, usPort ).ToSockadr( &adrAny );
+	return bind( hSocket, reinterpret_cast< sockaddr * >( &adrAny ), sizeof( adrAny ) ) == 0;
+}
+
+int OpenSocket( int nPort )
+{
+	int hSocket = CreateSocket();
+	if ( hSocket == INVALID_SOCKET )
+		return INVALID_SOCKET;
+	if ( BAllowBroadcasts( hSocket ) && ( nPort == -1 || nPort == 0 || BBind( hSocket, nPort ) ) )
+		return hSocket;
+
+	close( hSocket );
+	return INVALID_SOCKET;
+}
+}  // namespace
+
+CMsgHandler::CMsgHandler( int nMatchType, const void *pKey ) : m_nMatchType( nMatchType )
+{
+	if ( nMatchType == k_EMsgMatchByte )
+		m_ubKey = *static_cast< const uint8 * >( pKey );
+	else if ( nMatchType == k_EMsgMatchString )
+		m_strKey = static_cast< const char * >( pKey );
+}
+
+bool CMsgHandler::BHandleMessage( const netadr_t &adrFrom, CMsgBuffer *pMsg )
+{
+	pMsg->PushReadPosition();
+	bool bMatches = BMatches( pMsg );
+	pMsg->PopReadPosition();
+	return bMatches && Process( adrFrom, pMsg );
+}
+
+bool CMsgHandler::BMatches( CMsgBuffer *pMsg ) const
+{
+	if ( m_nMatchType == k_EMsgMatchByte )
+		return pMsg->ReadByte() == m_ubKey;
+	if ( m_nMatchType != k_EMsgMatchString )
+		return true;
+
+	const char *pchLeading = pMsg->ReadString();
+	return pchLeading[0] && Q_stricmp( pchLeading, m_strKey.Get() ) == 0;
+}
+
+void CMsgHandler::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CMsgHandler", this, pchName );
+	ValidateObj( m_strKey );
+}
+
+CSocket::CSocket( const char *pszName, int nPort )
+	: m_pszName( pszName ), m_hSocket( OpenSocket( nPort ) ), m_SendBuffer( pszName )
+{}
+
+CSocket::~CSocket()
+{
+	if ( m_bRegistered )
+		CSocketThread::Instance().RemoveSocket( this );
+	if ( BValid() )
+	{
+		shutdown( m_hSocket, SHUT_RDWR );
+		close( m_hSocket );
+	}
+	while ( m_pMsgHandlers )
+		delete std::exchange( m_pMsgHandlers, m_pMsgHandlers->GetNext() );
+}
+
+const netadr_t &CSocket::GetLocalAddress()
+{
+	if ( !m_adrLocal )
+		m_adrLocal.emplace().SetFromSocket( m_hSocket );
+	return *m_adrLocal;
+}
+
+void CSocket::RegisterWithSocketThread()
+{
+	if ( !m_bRegistered && BValid() )
+		m_bRegistered = CSocketThread::Instance().AddSocket( this );
+}
+
+int CSocket::SendMessage( const netadr_t &adrTo, CMsgBuffer *pMsg )
+{
+	RegisterWithSocketThread();
+	if ( !BValid() )
+		return 0;
+
+	sockaddr_in sockAdrTo;
+	adrTo.ToSockadr( &sockAdrTo );
+	const CMsgBuffer &msg = pMsg ? *pMsg : m_SendBuffer;
+	ssize_t cubSent = sendto( m_hSocket, msg.GetData(), msg.GetCurSize(), MSG_NOSIGNAL,
+		reinterpret_cast< sockaddr * >( &sockAdrTo ), sizeof( sockAdrTo ) );
+	return cubSent == msg.GetCurSize() ? cubSent : 0;
+}
+
+int CSocket::SendBroadcast( uint16 nPort, CMsgBuffer *pMsg )
+{
+	return SendMessage( netadr_t( INADDR_BROADCAST, nPort ), pMsg );
+}
+
+bool CSocket::BReceive( double flTime )
+{
+	// One byte more than is accepted tells a datagram that was cut.
+	uint8 rgubDatagram[k_cubMaxDatagram + 1];
+	sockaddr sockAdrFrom;
+	socklen_t cubAdr = sizeof( sockAdrFrom );
+	ssize_t cubDatagram = recvfrom( m_hSocket, rgubDatagram, sizeof( rgubDatagram ), 0, &sockAdrFrom, &cubAdr );
+	if ( cubDatagram < 0 )
+		return false;
+
+	netadr_t adrFrom;
+	CMsgBuffer message;
+	if ( !adrFrom.SetFromSockadr( &sockAdrFrom ) || !BReadMessage( { rgubDatagram, size_t( cubDatagram ) }, adrFrom, &message ) )
+		return true;
+
+	message.SetTime( flTime );
+	message.SetNetAddress( adrFrom );
+	std::lock_guard lock( m_mutex );
+	m_MsgBuffers.AddToTail( message );
+	return true;
+}
+
+// False when the datagram is no message, or not yet.
+bool CSocket::BReadMessage( std::span< const uint8 > datagram, const netadr_t &adrFrom, CMsgBuffer *pMessage )
+{
+	int32 nMarker;
+	if ( datagram.size() < sizeof( nMarker ) || datagram.size() > k_cubMaxDatagram )
+		return false;
+
+	memcpy( &nMarker, datagram.data(), sizeof( nMarker ) );
+	if ( nMarker != k_nMarkerSingle )
+		return nMarker == k_nMarkerSplit && m_joiner.BAddPart( datagram, adrFrom, pMessage );
+
+	pMessage->WriteBuf( datagram.size() - sizeof( nMarker ), datagram.data() + sizeof( nMarker ) );
+	return true;
+}
+
+void CSocket::AddMsgHandler( CMsgHandler *pHandler )
+{
+	pHandler->SetNext( std::exchange( m_pMsgHandlers, pHandler ) );
+	pHandler->SetSocket( this );
+}
+
+void CSocket::RemoveMsgHandler( CMsgHandler *pHandler )
+{
+	if ( !pHandler )
+		return;
+	if ( pHandler == m_pMsgHandlers )
+	{
+		m_pMsgHandlers = pHandler->GetNext();
+		return;
+	}
+
+	for ( CMsgHandler *pBefore = m_pMsgHandlers; pBefore; pBefore = pBefore->GetNext() )
+	{
+		if ( pBefore->GetNext() == pHandler )
+		{
+			pBefore->SetNext( pHandler->GetNext() );
+			pHandler->SetNext( NULL );
+			return;
+		}
+	}
+}
+
+void CSocket::DispatchMessages()
+{
+	CUtlVector< CMsgBuffer > vecMessages;
+	{
+		std::lock_guard lock( m_mutex );
+		vecMessages.Swap( m_MsgBuffers );
+	}
+
+	for ( const CMsgBuffer &message : vecMessages )
+	{
+		for ( CMsgHandler *pHandler = m_pMsgHandlers; pHandler; pHandler = pHandler->GetNext() )
+		{
+			// A handler may read a message and still decline it.
+			CMsgBuffer unread = message;
+			if ( pHandler->BHandleMessage( message.GetNetAddress(), &unread ) )
+				break;
+		}
+	}
+}
+
+double CSocket::GetSocketThreadTime()
+{
+	return CSocketThread::Instance().GetLoopStartTime();
+}
+
+void CSocket::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CSocket", this, pchName );
+	for ( CMsgHandler *pHandler = m_pMsgHandlers; pHandler; pHandler = pHandler->GetNext() )
+	{
+		validator.ClaimMemory( pHandler );
+		pHandler->Validate( validator, "handler" );
+	}
+
+	std::lock_guard lockThread( CSocketThread::Instance().GetMutex() );
+	std::lock_guard lock( m_mutex );
+	ValidateObj( m_MsgBuffers );
+	m_joiner.Validate( validator, m_pszName );
+}
+
+void CSocket::ValidateStatics( CValidator &validator )
+{
+	CSocketThread &thread = CSocketThread::Instance();
+	validator.ClaimMemory( &thread );
+	thread.Validate( validator, "CSocket Globals" );
+}

@@ -1,0 +1,121 @@
+// The wait is epoll's. A thread inside poll keeps every socket of its set open, and so would keep the port of one
+// that was just destroyed from its successor.
+
+#include "common/net/socketthread.h"
+
+#include "common/net/socket.h"
+#include "core0/plattime.h"
+#include "core0/racedetector.h"
+
+#include <mutex>
+#include <sys/epoll.h>
+
+namespace
+{
+constexpr int k_cMillisecondsWait = 1;
+constexpr uint32 k_cMillisecondsWithoutSockets = 10;
+constexpr uint32 k_cMillisecondsToStop = 20;
+constexpr int k_cMaxReadyPerPass = 64;
+
+// What is left ends the next wait at once. A flood must not keep the lock from the sockets' owners.
+constexpr int k_cMaxDatagramsPerPass = 64;
+}  // namespace
+
+CSocketThread &CSocketThread::Instance()
+{
+	static struct Keeper_t
+	{
+		~Keeper_t() { m_pInstance->Stop(); }
+		CSocketThread *m_pInstance;
+	} s_keeper = { new CSocketThread };
+
+	static CSocketThread &s_instance = *s_keeper.m_pInstance;
+	return s_instance;
+}
+
+CSocketThread::CSocketThread() : m_flLoopStartTime( Plat_FloatTime() )
+{
+	RaceDetector_Ignore( &m_flLoopStartTime, sizeof( m_flLoopStartTime ) );
+	m_ThreadClient.SetName( "SocketThread" );
+}
+
+bool CSocketThread::BStart()
+{
+	if ( m_hWaitDescriptor == INVALID_SOCKET )
+		m_hWaitDescriptor = epoll_create1( EPOLL_CLOEXEC );
+	if ( !m_bStarted && m_hWaitDescriptor != INVALID_SOCKET )
+		m_bStarted = m_ThreadClient.Start();
+	return m_bStarted;
+}
+
+void CSocketThread::Stop()
+{
+	m_eventStop.Set();
+	if ( !m_ThreadClient.Join( k_cMillisecondsToStop ) )
+		m_ThreadClient.Terminate();
+}
+
+bool CSocketThread::AddSocket( CSocket *pSocket )
+{
+	std::lock_guard lock( m_mutex );
+	epoll_event event = { .events = EPOLLIN, .data = { .fd = pSocket->GetSocket() } };
+	if ( !BStart() || epoll_ctl( m_hWaitDescriptor, EPOLL_CTL_ADD, pSocket->GetSocket(), &event ) != 0 )
+		return false;
+
+	m_mapSockets.InsertOrOverwrite( pSocket->GetSocket(), pSocket );
+	return true;
+}
+
+void CSocketThread::RemoveSocket( CSocket *pSocket )
+{
+	std::lock_guard lock( m_mutex );
+	if ( m_mapSockets.Remove( pSocket->GetSocket() ) )
+		epoll_ctl( m_hWaitDescriptor, EPOLL_CTL_DEL, pSocket->GetSocket(), NULL );
+}
+
+int CSocketThread::CSocketRunThread::Run()
+{
+	m_pParentSocket->Loop();
+	return 0;
+}
+
+void CSocketThread::Loop()
+{
+	for ( bool bHasSockets = true; !m_eventStop.Wait( bHasSockets ? 0 : k_cMillisecondsWithoutSockets ); )
+	{
+		m_flLoopStartTime = Plat_FloatTime();
+		bHasSockets = BHasSockets();
+		if ( bHasSockets )
+			WaitAndReceive();
+	}
+}
+
+bool CSocketThread::BHasSockets()
+{
+	std::lock_guard lock( m_mutex );
+	return m_mapSockets.Count() > 0;
+}
+
+void CSocketThread::WaitAndReceive()
+{
+	epoll_event rgEvents[k_cMaxReadyPerPass];
+	int cReady = epoll_wait( m_hWaitDescriptor, rgEvents, std::size( rgEvents ), k_cMillisecondsWait );
+	for ( int iReady = 0; iReady < cReady; iReady++ )
+	{
+		// The socket may have gone since the wait. One that has inherited its descriptor finds nothing to read.
+		std::lock_guard lock( m_mutex );
+		CSocket *pSocket = m_mapSockets.FindOrDefault( int( rgEvents[iReady].data.fd ) );
+		for ( int cDatagrams = 0; pSocket && cDatagrams < k_cMaxDatagramsPerPass; cDatagrams++ )
+		{
+			if ( !pSocket->BReceive( m_flLoopStartTime ) )
+				break;
+		}
+	}
+}
+
+void CSocketThread::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CSocketThread", this, pchName );
+	std::lock_guard lock( m_mutex );
+	ValidateObj( m_mapSockets );
+}

@@ -1,0 +1,183 @@
+#include "common/net/splitmessage.h"
+
+#include "core1/checksum_crc.h"
+
+#include <bzlib.h>
+
+namespace
+{
+using Bytes_t = CSplitMessageJoiner::Bytes_t;
+
+constexpr uint32 k_unCompressedFlag = 0x80000000;
+constexpr int k_cMaxMismatches = 2;
+constexpr size_t k_cubMarker = sizeof( k_nMarkerSingle );
+
+#pragma pack( push, 1 )
+
+struct SPLITPACKET
+{
+	int32 m_nMarker;
+	uint32 m_unID;
+	uint8 m_ubNumberAndCount;
+};
+static_assert( sizeof( SPLITPACKET ) == 9 );
+
+struct TenByteHeader_t
+{
+	int32 m_nMarker;
+	uint32 m_unID;
+	int8 m_cParts;
+	int8 m_nNumber;
+};
+static_assert( sizeof( TenByteHeader_t ) == 10 );
+
+struct CompressedHeader_t
+{
+	uint32 m_cubUncompressed;
+	CRC32_t m_unCRC;
+};
+static_assert( sizeof( CompressedHeader_t ) == 8 );
+
+#pragma pack( pop )
+
+// Takes a T off the front, when there is one.
+template < class T >
+std::optional< T > Take( Bytes_t &bytes )
+{
+	if ( bytes.size() < sizeof( T ) )
+		return std::nullopt;
+
+	T value;
+	memcpy( &value, bytes.data(), sizeof( T ) );
+	bytes = bytes.subspan( sizeof( T ) );
+	return value;
+}
+
+// The message comes without its marker.
+bool BDecompress( Bytes_t joined, CMsgBuffer *pMessage )
+{
+	constexpr int k_nSmallMemory = 1;
+	constexpr int k_nQuiet = 0;
+
+	std::optional header = Take< CompressedHeader_t >( joined );
+	if ( !header )
+		return false;
+
+	char rgchDatagram[CMsgBuffer::k_cubMaxSize];
+	unsigned cubDatagram = sizeof( rgchDatagram );
+	char *pchStream = const_cast< char * >( reinterpret_cast< const char * >( joined.data() ) );
+	if ( BZ2_bzBuffToBuffDecompress( rgchDatagram, &cubDatagram, pchStream, joined.size(), k_nSmallMemory, k_nQuiet ) != BZ_OK )
+		return false;
+	if ( cubDatagram != header->m_cubUncompressed || cubDatagram < k_cubMarker ||
+		CRC32_ProcessSingleBuffer( rgchDatagram, cubDatagram ) != header->m_unCRC )
+		return false;
+
+	pMessage->WriteBuf( cubDatagram - k_cubMarker, rgchDatagram + k_cubMarker );
+	return true;
+}
+}  // namespace
+
+bool CSplitMessageJoiner::BAddPart( Bytes_t datagram, const netadr_t &adrFrom, CMsgBuffer *pMessage )
+{
+	Bytes_t rest = datagram;
+	std::optional header = Take< SPLITPACKET >( rest );
+	if ( !header )
+		return false;
+
+	// One socket queries many servers, and each of them numbers its messages as it likes.
+	const uint32 unID = header->m_unID & ~k_unCompressedFlag;
+	if ( m_split && ( m_split->m_unID != unID || m_split->m_adrFrom != adrFrom ) )
+	{
+		if ( ++m_split->m_cMismatches > k_cMaxMismatches )
+			m_split.reset();
+		return false;
+	}
+
+	const bool bCompressed = m_split ? m_split->m_bCompressed : header->m_unID & k_unCompressedFlag;
+	std::optional part = ReadPart( datagram, bCompressed );
+	if ( !part )
+		return false;
+	if ( !m_split )
+		m_split = Split_t{ unID, adrFrom, bCompressed, part->m_cParts };
+	if ( part->m_nNumber >= m_split->m_cPartsExpected || m_split->m_received[part->m_nNumber] )
+		return false;
+
+	KeepPart( *part );
+	return int( m_split->m_received.count() ) == m_split->m_cPartsExpected && BFinish( pMessage );
+}
+
+// Nothing in a header says which form it has. But read as nine bytes, one of ten gives itself away: it has no
+// parts at all, or it is the first part and no marker follows.
+std::optional< CSplitMessageJoiner::Part_t > CSplitMessageJoiner::ReadPart( Bytes_t datagram, bool bCompressed )
+{
+	if ( !m_bTenByteForm && !bCompressed )
+	{
+		Bytes_t rest = datagram;
+		const uint8 ubNumberAndCount = Take< SPLITPACKET >( rest )->m_ubNumberAndCount;
+		const int nNumber = ubNumberAndCount >> 4;
+		const int cParts = ubNumberAndCount & 0xF;
+		if ( cParts > 0 && ( nNumber > 0 || Take< int32 >( rest ) == k_nMarkerSingle ) )
+			return nNumber < cParts ? std::optional( Part_t{ nNumber, cParts, rest } ) : std::nullopt;
+	}
+
+	std::optional header = Take< TenByteHeader_t >( datagram );
+	if ( !header || header->m_nNumber < 0 || header->m_nNumber >= header->m_cParts )
+		return std::nullopt;
+
+	if ( header->m_nNumber == 0 && !bCompressed )
+	{
+		std::optional nMarker = Take< int32 >( datagram );
+		if ( !nMarker )
+			return std::nullopt;
+		AssertMsg( nMarker == k_nMarkerSingle, "*(int *)(buffer +sizeof(SPLITPACKET) + 1) == -1" );
+	}
+	m_bTenByteForm = true;
+	return Part_t{ header->m_nNumber, header->m_cParts, datagram };
+}
+
+void CSplitMessageJoiner::KeepPart( const Part_t &part )
+{
+	m_split->m_received.set( part.m_nNumber );
+	if ( part.m_nNumber >= k_cMaxPartsKept )
+		return;
+
+	m_SplitBuffers.SetCount( std::max( m_SplitBuffers.Count(), part.m_nNumber + 1 ) );
+	m_SplitBuffers[part.m_nNumber].Clear();
+	m_SplitBuffers[part.m_nNumber].WriteBuf( part.m_bytes.size(), part.m_bytes.data() );
+}
+
+// A part that does not fit ends the message: a shorter one behind it would leave a hole.
+void CSplitMessageJoiner::Join( CMsgBuffer *pJoined ) const
+{
+	for ( int iPart = 0; iPart < std::min( m_split->m_cPartsExpected, k_cMaxPartsKept ); iPart++ )
+	{
+		const CMsgBuffer &part = m_SplitBuffers[iPart];
+		if ( pJoined->GetCurSize() + part.GetCurSize() > CMsgBuffer::k_cubMaxSize )
+			return;
+		pJoined->WriteBuf( part.GetCurSize(), part.GetData() );
+	}
+}
+
+// A message that does not decompress stays unfinished, until other parts push it out.
+bool CSplitMessageJoiner::BFinish( CMsgBuffer *pMessage )
+{
+	if ( m_split->m_bCompressed )
+	{
+		CMsgBuffer joined;
+		Join( &joined );
+		if ( !BDecompress( Bytes_t( joined.GetData(), joined.GetCurSize() ), pMessage ) )
+			return false;
+	}
+	else
+	{
+		Join( pMessage );
+	}
+	m_split.reset();
+	return true;
+}
+
+void CSplitMessageJoiner::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CSplitMessageJoiner", this, pchName );
+	ValidateObj( m_SplitBuffers );
+}
