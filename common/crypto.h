@@ -77,6 +77,9 @@ public:
 	// the public key takes 160 bytes, the private one less than 700.
 	static bool RSAGenerateKeys( uint8 *pubPublicKey, uint32 *pcubPublicKey, uint8 *pubPrivateKey, uint32 *pcubPrivateKey );
 
+	// Whether the bytes read as one. Nothing is computed.
+	static bool BIsRSAPublicKey( const uint8 *pubPublicKey, uint32 cubPublicKey );
+
 	// OAEP with SHA-1, in as many blocks as it takes: under 1024 bits, up to 86 bytes become 128. Decryption
 	// wants room for 86 bytes a block, whatever they hold. Input and output must lie apart.
 	static bool RSAEncrypt( const uint8 *pubPlaintextData, uint32 cubPlaintextData, uint8 *pubEncryptedData,

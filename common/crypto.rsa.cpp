@@ -60,6 +60,11 @@ bool CCrypto::RSAGenerateKeys( uint8 *pubPublicKey, uint32 *pcubPublicKey, uint8
 	} );
 }
 
+bool CCrypto::BIsRSAPublicKey( const uint8 *pubPublicKey, uint32 cubPublicKey )
+{
+	return BWithoutThrowing( [&] { return LoadKey< RSA::PublicKey >( pubPublicKey, cubPublicKey ).GetModulus().IsPositive(); } );
+}
+
 bool CCrypto::RSAEncrypt( const uint8 *pubPlaintextData, uint32 cubPlaintextData, uint8 *pubEncryptedData,
 	uint32 *pcubEncryptedData, const uint8 *pubPublicKey, uint32 cubPublicKey )
 {

@@ -3,7 +3,7 @@
 #include "common/logger.h"
 #include "common/net/connectionworkitem.h"
 #include "common/net/net_misc.h"
-#include "common/net/netfilter.h"
+#include "common/net/netfilter.encryption.h"
 #include "common/net/opensslconnection.h"
 #include "common/netpacket.h"
 #include "core0/memalloc.h"
@@ -105,6 +105,8 @@ void CNetConnection::Init( const ConnectionSetup_t &setup )
 	if ( m_uNetFlags & k_uNetFlagSSL )
 		InitSSL( setup.m_pSSLCallback );
 	OnPriorityChanged( m_nPriority, 0 );
+	if ( m_uNetFlags & k_uNetFlagEncrypt )
+		AddNetFilter( new CNetFilterEncryption );
 }
 
 void CNetConnection::InitSSL( INetSSLConnectionCallback *pSSLCallback )

@@ -1,0 +1,173 @@
+// The messages of an encrypted channel, once its handshake is complete.
+
+#include "common/net/netfilter.encryption.h"
+
+#include "common/logger.h"
+#include "common/net/net_misc.h"
+#include "common/net/netfilter.workitem.h"
+#include "common/netpacket.h"
+#include "core0/memalloc.h"
+
+// The plaintext is copied to where its ciphertext will be, so one block serves both and the encryption wipes it.
+class CNetFilterEncryption::CWorkItemNetFilterEncrypt final
+	: public CNamedWorkItem< "CWorkItemNetFilterEncrypt", CNetFilterWorkItem< CNetFilterEncryption > >
+{
+public:
+	CWorkItemNetFilterEncrypt( CNetFilterEncryption *pFilter, const void *pubData, uint32 cubData, bool bDatagram )
+		: CNamedWorkItem( pFilter->m_pNetConnection, pFilter ), m_sessionKey( pFilter->m_sessionKey ), m_cubPlaintext( cubData ),
+		  m_cubEnvelope( CCrypto::GetSymmetricEncryptedSize( cubData ) ),
+		  m_pubEnvelope( static_cast< uint8 * >( g_pMemAllocTavok->Alloc( m_cubEnvelope ) ) ), m_bDatagram( bDatagram )
+	{
+		std::copy_n( static_cast< const uint8 * >( pubData ), cubData, PubPlaintext() );
+	}
+
+	~CWorkItemNetFilterEncrypt() override
+	{
+		if ( !m_bSuccess )
+			explicit_bzero( PubPlaintext(), m_cubPlaintext );
+		g_pMemAllocTavok->Free( m_pubEnvelope );
+	}
+
+	bool BSendOn( CNetConnection *pConnection ) const
+	{
+		return pConnection->BInternalAsyncSend( m_pubEnvelope, m_cubEnvelope, m_bDatagram );
+	}
+
+	void Validate( CValidator &validator, const char * ) override { validator.ClaimMemory( m_pubEnvelope ); }
+
+private:
+	uint8 *PubPlaintext() const { return m_pubEnvelope + k_nSymmetricBlockSize; }
+
+	bool ThreadProcess( CWorkThread * ) override
+	{
+		m_bSuccess = CCrypto::SymmetricEncrypt(
+			PubPlaintext(), m_cubPlaintext, m_pubEnvelope, &m_cubEnvelope, m_sessionKey.m_rgubSessionKey, k_nSymmetricKeyLen );
+		AssertMsg( m_bSuccess, "Failed to encrypt outgoing data" );
+		return m_bSuccess;
+	}
+
+	void OnCompleted( CNetFilterEncryption &filter ) override
+	{
+		if ( m_bSuccess )
+			filter.SendOrHoldBack( this );
+	}
+
+	const SessionKey_t m_sessionKey;
+	const uint32 m_cubPlaintext;
+	uint32 m_cubEnvelope;
+	uint8 *const m_pubEnvelope;
+	const bool m_bDatagram;
+	bool m_bSuccess = false;
+};
+
+// Decrypts in place. The worker touches the packet's bytes only; the packet itself stays with the main loop.
+class CNetFilterEncryption::CWorkItemNetFilterDecrypt final
+	: public CNamedWorkItem< "CWorkItemNetFilterDecrypt", CNetFilterWorkItem< CNetFilterEncryption > >
+{
+public:
+	CWorkItemNetFilterDecrypt( CNetFilterEncryption *pFilter, CNetPacket *pPacket )
+		: CNamedWorkItem( pFilter->m_pNetConnection, pFilter ), m_pNetPacket( pPacket ), m_sessionKey( pFilter->m_sessionKey )
+	{
+		m_pNetPacket->AddRef();  // may move the bytes
+		m_pubData = m_pNetPacket->PubData();
+		m_cubData = m_pNetPacket->CubData();
+	}
+
+	~CWorkItemNetFilterDecrypt() override { m_pNetPacket->Release(); }
+
+private:
+	bool ThreadProcess( CWorkThread * ) override
+	{
+		m_bSuccess = CCrypto::SymmetricDecrypt(
+			m_pubData, m_cubData, m_pubData, &m_cubData, m_sessionKey.m_rgubSessionKey, k_nSymmetricKeyLen );
+		return m_bSuccess;
+	}
+
+	void OnCompleted( CNetFilterEncryption &filter ) override
+	{
+		if ( !m_bSuccess )
+		{
+			const netadr_t &adrRemote = filter.m_pNetConnection->GetRemoteAddress();
+			CLogger::LogWithNetAdr( k_ELogGroupCrypto, k_ESpewMessage, 4, 3, &adrRemote,
+				"CNetFilterEncryption: failed to decrypt incoming data from %s\n", NetAdrToString( adrRemote ) );
+			return;
+		}
+
+		const uint32 cubDecryptedData = m_cubData;
+		Assert( cubDecryptedData <= (uint) m_pNetPacket->CubData() );
+		m_pNetPacket->Truncate( cubDecryptedData );
+		filter.m_pConnectionCallbackOrig->RecvPkt( m_pNetPacket );
+	}
+
+	CNetPacket *const m_pNetPacket;
+	const SessionKey_t m_sessionKey;
+	uint8 *m_pubData;
+	uint32 m_cubData;
+	bool m_bSuccess = false;
+};
+
+CNetFilterEncryption::~CNetFilterEncryption()
+{
+	if ( BHasQueuedSends() )
+		m_pNetConnection->RemoveFromPolling();
+	while ( BHasQueuedSends() )
+		m_queueBlockedSends.PopHead()->Release();
+}
+
+void CNetFilterEncryption::RecvPkt( CNetPacket *pPacket )
+{
+	if ( m_EHandshakeState == k_EHandshakeStateComplete )
+		CNet::BQueueWorkItem( new CWorkItemNetFilterDecrypt( this, pPacket ) );
+	else if ( m_EHandshakeState == k_EHandshakeStateInProgress )
+		RecvHandshakePkt( pPacket );
+	else if ( m_EHandshakeState != k_EHandshakeStateFailed )
+		Assert( false );
+}
+
+bool CNetFilterEncryption::BAsyncSend( const void *pubData, uint32 cubData, bool bDatagram )
+{
+	Assert( m_pNetConnection );
+	Assert( k_EHandshakeStateComplete == m_EHandshakeState );
+	return BIsHandshakeComplete() && CNet::BQueueWorkItem( new CWorkItemNetFilterEncrypt( this, pubData, cubData, bDatagram ) );
+}
+
+void CNetFilterEncryption::SendOrHoldBack( CWorkItemNetFilterEncrypt *pItem )
+{
+	if ( !BHasQueuedSends() )
+	{
+		if ( !m_pNetConnection->BIsSendBlocked() )
+		{
+			Send( *pItem );
+			return;
+		}
+		m_pNetConnection->AddToPolling();
+	}
+	pItem->AddRef();
+	m_queueBlockedSends.AddToTail( pItem );
+}
+
+bool CNetFilterEncryption::BFlushSends()
+{
+	bool bSentAny = false;
+	while ( BHasQueuedSends() && !m_pNetConnection->BIsSendBlocked() )
+	{
+		CWorkItemNetFilterEncrypt *pItem = m_queueBlockedSends.PopHead();
+		Send( *pItem );
+		pItem->Release();
+		bSentAny = true;
+	}
+
+	if ( bSentAny && !BHasQueuedSends() )
+	{
+		m_queueBlockedSends = {};
+		m_pNetConnection->RemoveFromPolling();
+	}
+	return bSentAny;
+}
+
+// The owner was told that the message is on its way, so the channel cannot go on without it.
+void CNetFilterEncryption::Send( const CWorkItemNetFilterEncrypt &item )
+{
+	if ( !item.BSendOn( m_pNetConnection ) && m_pNetConnection->BIsConnected() )
+		m_pNetConnection->NotifyDisconnect( k_EResultInvalidState );
+}
