@@ -5,6 +5,7 @@
 #include "common/framefunction.h"
 #include "common/net/net_misc.h"
 #include "common/net/tcpconnection.h"
+#include "common/net/udpconnection.h"
 #include "common/netpacket.h"
 #include "common/packetsender.h"
 #include "common/workthreadpool.h"
@@ -55,6 +56,7 @@ constexpr Transport_t TransportOf( EConnectionType eType )
 
 constexpr Transport_t k_rgTransports[] = {
 	TransportOf< CTCPConnection >( k_EConnectionTypeTCP ),
+	TransportOf< CUDPConnection >( k_EConnectionTypeUDP ),
 };
 
 const Transport_t *FindTransport( EConnectionType eType )

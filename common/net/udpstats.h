@@ -45,7 +45,14 @@ struct UDPConnectionStats_t
 #undef DECLARE_SHARED_FIELD
 
 	// Not reported.
-	uint64 m_cHandshakeTimeouts = 0;  // of channel encryption, over either transport
+	uint64 m_cHandshakeTimeouts = 0;   // of channel encryption, over either transport
+	uint64 m_cConnectionlessPkts = 0;  // began with 0xFFFFFFFF
+	uint64 m_cForeignPkts = 0;         // began with "ZQKW"
+	uint64 m_cAcceptsReceived = 0;
+	uint64 m_cGracefulDisconnects = 0;
+	uint64 m_cEstablishedFailures = 0;
+	uint64 m_cPrioritiesAdopted = 0;
+	uint64 m_rgcAcceptedByPriority[3] = {};  // live connections, from low to high
 };
 
 inline constinit UDPConnectionStats_t g_UDPConnectionStats;

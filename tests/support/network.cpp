@@ -1,11 +1,13 @@
 #include "tests/support/network.h"
 
 #include "common/net/tcpconnection.h"
+#include "common/net/udpconnection.h"
 #include "common/netpacket.h"
 
 CNetFixture::CNetFixture()
 {
 	CTCPConnection::GlobalInit( k_ENetSizingClient, GetFrameFunctionMgr() );
+	CUDPConnection::GlobalInit( k_ENetSizingClient, GetFrameFunctionMgr() );
 	WatchDescriptor( CNet::GetWaitDescriptor() );
 }
 
