@@ -54,6 +54,7 @@ CRegistryFile::CRegistryFile() : m_timeLastSave( Plat_time() )
 	if ( TavokRealPath( m_szFileName, rgchResolved, sizeof( rgchResolved ) ) )
 		Q_strncpy( m_szFileName, rgchResolved, sizeof( m_szFileName ) );
 
+	RemoveAbandonedReplacements( m_szFileName );
 	MigrateOlderFile( strHome );
 }
 

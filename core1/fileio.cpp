@@ -15,6 +15,7 @@
 #include <fcntl.h>
 #include <limits.h>
 #include <memory>
+#include <signal.h>
 #include <span>
 #include <stdlib.h>
 #include <sys/statvfs.h>
@@ -189,6 +190,11 @@ static void InheritAccess( int fdNew, const char *pchOldPath )
 	fchmod( fdNew, old.st_mode & ACCESSPERMS );
 }
 
+static CUtlStringBuilder ReplacementPath( const char *pchPath, pid_t pid )
+{
+	return CUtlStringBuilder( "%s.%d.tmp", pchPath, pid );
+}
+
 bool BReplaceFile( const CUtlBuffer &buffer, const char *pchPath )
 {
 	constexpr int k_nOpenFlags = O_WRONLY | O_CREAT | O_CLOEXEC;
@@ -200,7 +206,7 @@ bool BReplaceFile( const CUtlBuffer &buffer, const char *pchPath )
 	const char *pchTarget = realpath( matched, rgchResolved ) ? rgchResolved : matched.Get();
 
 	// The name is this process's own, so a file that bears it was left by one that is dead.
-	CUtlStringBuilder strBeside( "%s.%d.tmp", pchTarget, getpid() );
+	CUtlStringBuilder strBeside = ReplacementPath( pchTarget, getpid() );
 	unlink( strBeside );
 	CFileDescriptor beside( open( strBeside, k_nOpenFlags | O_EXCL, k_modePrivate ) );
 	if ( !beside.BIsOpen() )
@@ -216,6 +222,17 @@ bool BReplaceFile( const CUtlBuffer &buffer, const char *pchPath )
 		return true;
 	unlink( strBeside );
 	return false;
+}
+
+void RemoveAbandonedReplacements( const char *pchPath )
+{
+	int cchBeforePid = Q_strlen( Q_UnqualifiedFileName( pchPath ) ) + 1;
+	for ( CDirIterator it( CUtlStringBuilder( "%s.*.tmp", pchPath ) ); it.BNextFile(); )
+	{
+		pid_t pid = Q_atoi( it.CurrentFileName() + cchBeforePid );
+		if ( pid > 0 && kill( pid, 0 ) != 0 && errno == ESRCH )
+			BUnlinkFile( ReplacementPath( pchPath, pid ) );
+	}
 }
 
 bool BCreateFileIfMissing( const char *pchPath )

@@ -63,6 +63,9 @@ bool BWriteBuffersToFile( const CUtlVector< CUtlBuffer * > &vecBuffers, const ch
 // exist. One thread at a time for each file.
 bool BReplaceFile( const CUtlBuffer &buffer, const char *pchPath );
 
+// Removes what processes have left beside the file that were killed while they replaced it. The path is not that of a link.
+void RemoveAbandonedReplacements( const char *pchPath );
+
 // Questions. All follow links, and answer false or 0 for what is not there.
 bool BFileExists( const char *pchPath );  // of any kind, a folder too
 bool BDirectoryExists( const char *pchPath );
