@@ -18,6 +18,11 @@ def u32(number):
     return struct.pack('<I', number)
 
 
+def pack(layout, *values):
+    """Little-endian, without padding."""
+    return struct.pack('<' + layout, *values)
+
+
 def varint(number):
     number &= 2**64 - 1
     return bytes([number]) if number < 0x80 else bytes([number & 0x7F | 0x80]) + varint(number >> 7)
@@ -44,6 +49,30 @@ def client(emsg, body=b'', target=NO_JOB, source=NO_JOB, account=0, session=0):
 
 def proto(emsg, body=b'', header=b''):
     return u32(emsg | PROTOBUF_FLAG) + u32(len(header)) + header + body
+
+
+def logon(minor):
+    """How every logon request in struct form begins: version, two addresses, account."""
+    return pack('HHIIQ', minor, 1, 70002, 70003, 5000000000)
+
+
+def credentials(minor, secret):
+    """The fixed body of such a request by the account 'ann', which announces a ticket of two bytes."""
+    return logon(minor) + pack('I64s20sI', 2, b'ann', secret, 70009)
+
+
+def keyvalues(name, value):
+    """One node of binary KeyValues; a number beyond 32 bits takes 64. A whole tree ends with one more byte 8."""
+    key = name.encode() + b'\0'
+    if isinstance(value, dict):
+        return b'\0' + key + b''.join(keyvalues(*child) for child in value.items()) + b'\x08'
+    if isinstance(value, str):
+        return b'\1' + key + value.encode() + b'\0'
+    return b'\2' + key + pack('i', value) if value < 2**31 else b'\7' + key + pack('Q', value)
+
+
+def record(**keys):
+    return keyvalues('MessageObject', keys) + b'\x08'
 
 
 def parts(*packets):
