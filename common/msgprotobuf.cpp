@@ -1,5 +1,6 @@
 #include "common/msgprotobuf.h"
 
+#include "common/netconnectionbuffer.h"
 #include "common/packetsender.h"
 
 #include "tavokmessages_base.pb.h"
@@ -14,6 +15,17 @@ bool CProtoBufHConnectionSendHandler::BAsyncSend( EMsg eMsg, const uint8 *pubDat
 bool CProtoBufHConnectionSendHandler::BAsyncSendDatagram( EMsg, const uint8 *pubData, uint32 cubData )
 {
 	return PacketSender().BAsyncSendDatagram( m_hConnection, pubData, cubData );
+}
+
+bool CProtoBufNetBufferSender::BAsyncSend( EMsg eMsg, const uint8 *pubData, uint32 cubData )
+{
+	return m_buffer.SendBufferedClientPacket( eMsg, m_hConnection, pubData, cubData, true, true );
+}
+
+bool CProtoBufNetBufferSender::BAsyncSendDatagram( EMsg, const uint8 *, uint32 )
+{
+	AssertMsg( false, "CProtoBufNetBufferSender::BAsyncSendDatagram should not be called" );
+	return false;
 }
 
 namespace __MsgProtoBufInternal
@@ -203,6 +215,12 @@ bool CProtoBufMsgBase::BAsyncSendInternal( IProtoBufSendHandler &handler ) const
 bool CProtoBufMsgBase::BAsyncSendDatagramInternal( IProtoBufSendHandler &handler ) const
 {
 	return BSerializeAndSend( handler, &IProtoBufSendHandler::BAsyncSendDatagram );
+}
+
+bool CProtoBufMsgBase::BAsyncSendBuffered( CNetConnectionBuffer &buffer, HConnection hConnection ) const
+{
+	CProtoBufNetBufferSender handler( buffer, hConnection );
+	return BAsyncSendInternal( handler );
 }
 
 bool CProtoBufMsgBase::BAsyncSend( HConnection hConnection ) const

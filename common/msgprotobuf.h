@@ -18,6 +18,8 @@
 
 #include <string>
 
+class CNetConnectionBuffer;
+
 namespace google::protobuf
 {
 class Message;
@@ -42,6 +44,7 @@ public:
 	virtual ~IProtoBufMsg() = default;
 
 	// Each answers what the network layer or the handler does. The message may be changed and sent again.
+	virtual bool BAsyncSendBuffered( CNetConnectionBuffer &buffer, HConnection hConnection ) const = 0;
 	virtual bool BAsyncSend( HConnection hConnection ) const = 0;
 	virtual bool BAsyncSendDatagram( HConnection hConnection ) const = 0;
 	virtual bool BAsyncSendInternal( IProtoBufSendHandler &handler ) const = 0;
@@ -114,6 +117,22 @@ private:
 	HConnection m_hConnection;
 };
 
+// Adds to the connection's next multi-message. Datagrams are never batched: one is reported and refused.
+class CProtoBufNetBufferSender final : public IProtoBufMsg::IProtoBufSendHandler
+{
+public:
+	CProtoBufNetBufferSender( CNetConnectionBuffer &buffer, HConnection hConnection )
+		: m_hConnection( hConnection ), m_buffer( buffer )
+	{}
+
+	bool BAsyncSend( EMsg eMsg, const uint8 *pubData, uint32 cubData ) override;
+	bool BAsyncSendDatagram( EMsg eMsg, const uint8 *pubData, uint32 cubData ) override;
+
+private:
+	HConnection m_hConnection;
+	CNetConnectionBuffer &m_buffer;
+};
+
 namespace __MsgProtoBufInternal
 {
 // All that does not depend on the type of the body.
@@ -127,6 +146,7 @@ public:
 	CMsgProtoBufHeader &Hdr() { return *m_pProtoBufHdr; }
 	const CMsgProtoBufHeader &Hdr() const { return *m_pProtoBufHdr; }
 
+	bool BAsyncSendBuffered( CNetConnectionBuffer &buffer, HConnection hConnection ) const final;
 	bool BAsyncSend( HConnection hConnection ) const final;
 	bool BAsyncSendDatagram( HConnection hConnection ) const final;
 	bool BAsyncSendInternal( IProtoBufSendHandler &handler ) const final;
@@ -139,6 +159,7 @@ public:
 	void InitFromPacket( IMsgNetPacket *pPacket ) final;
 	bool BIsValid() const final { return !m_bInvalid; }
 	HConnection GetHConnection() const final { return m_hConnection; }
+	void SetHConnection( HConnection hConnection ) { m_hConnection = hConnection; }
 	google::protobuf::Message *GetGenericBody() const final { return m_pBody; }
 
 	EMsg GetEMsg() const final { return m_eMsg; }

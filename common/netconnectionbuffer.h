@@ -5,6 +5,9 @@
 
 #include "common/connectioncallback.h"
 #include "common/netpacket.h"
+#include "public/stat.h"
+
+class CBufferBase;
 
 #pragma pack( push, 1 )
 
@@ -19,6 +22,8 @@ static_assert( sizeof( MsgMulti_t ) == 4 );
 
 #pragma pack( pop )
 
+// Unpacks the multi-messages that arrive. An object of it collects outgoing packets, a batch for each connection,
+// until the batch is full or its owner flushes; it belongs to one thread.
 class CNetConnectionBuffer
 {
 public:
@@ -31,4 +36,42 @@ public:
 	// outlive the call even if it closes its connection meanwhile. Damage is reported, and costs the parts from
 	// there on.
 	static void MultiplexMultiMsg( IMsgNetPacket *pPacket, IConnectionCallback *pCallback );
+
+	CNetConnectionBuffer();
+	~CNetConnectionBuffer();  // what was not flushed is lost
+
+	// Takes a whole packet; false for one above k_cubMaxExpectedMsgDataSize. The packet that begins a batch decides
+	// its form, the last whether a CWorkItemBufferedPacket may compress it. While "@NetConnectionBufferMsgLimit" is
+	// below 2 the packet is sent at once, and the answer is the network layer's.
+	bool SendBufferedClientPacket(
+		EMsg eMsg, HConnection hConnection, const uint8 *pubData, uint32 cubData, bool bCompress, bool bProtoBuf );
+
+	// They send without compressing. A batch that the network layer refuses is lost.
+	void Flush();
+	void FlushConnection( HConnection hConnection );
+
+	// Over the last 200 batches, and 1 before the first: bytes sent for each byte buffered, and, of those that
+	// went through a work item, batches for each packet.
+	float GetCompressionRatio() const;
+	float GetBatchingRatio() const;
+
+	void Validate( CValidator &validator, const char *pchName );
+
+private:
+	friend class CWorkItemBufferedPacket;
+
+	using BufferPtr_t = std::unique_ptr< CBufferBase >;
+
+	static constexpr int k_cStatSamples = 200;
+
+	void SendAndDeleteBuffer( BufferPtr_t pBuffer, HConnection hConnection );
+	void SendBuffer( CBufferBase &buffer, HConnection hConnection );
+	void SendAndRemoveAt( int iBuffer );
+
+	CUtlHashMap< HConnection, BufferPtr_t > m_mapBuffers;
+	CStatT< CThreadMutex > m_statBytesSent{ k_cStatSamples };
+	CStatT< CThreadMutex > m_statBytesUncompressedSent{ k_cStatSamples };
+	CStatT< CThreadMutex > m_statPacketsSent{ k_cStatSamples };
+	CStatT< CThreadMutex > m_statPacketsPosted{ k_cStatSamples };
+	bool m_bInFlush = false;
 };
