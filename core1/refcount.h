@@ -9,6 +9,8 @@
 #include "core0/racedetector.h"
 #include "core0/threadtools.h"
 
+#include <utility>
+
 // Counting for objects that threads share.
 struct CRefMT
 {
@@ -36,10 +38,7 @@ public:
 	int GetRefCount() const { return __atomic_load_n( &m_iRefs, __ATOMIC_RELAXED ); }
 
 protected:
-	explicit CRefCountServiceBase( int cRefs = 1 )
-		: m_iRefs( cRefs )
-	{
-	}
+	explicit CRefCountServiceBase( int cRefs = 1 ) : m_iRefs( cRefs ) {}
 	virtual ~CRefCountServiceBase() = default;
 
 	// The last reference is gone. A class that recycles its objects answers false, and the object stays.
@@ -91,4 +90,52 @@ void ReleaseRefCounted( T *const *ppObject )
 {
 	if ( *ppObject )
 		( *ppObject )->Release();
+}
+
+// Holds one reference for as long as it lives, and passes for the pointer. Given a pointer, it takes a reference
+// of its own; AdoptRef takes over the caller's.
+//
+//	CRefPtr< CPacket > pKept = pPacket;
+//	CRefPtr< CPacket > pMade = AdoptRef( new CPacket );
+template < class T >
+class CRefPtr
+{
+public:
+	CRefPtr() = default;
+	CRefPtr( T *pObject ) : m_pObject( pObject )
+	{
+		if ( m_pObject )
+			m_pObject->AddRef();
+	}
+	CRefPtr( const CRefPtr &other ) : CRefPtr( other.m_pObject ) {}
+	CRefPtr( CRefPtr &&other ) noexcept : m_pObject( other.Detach() ) {}
+	~CRefPtr() { ReleaseRefCounted( &m_pObject ); }
+
+	// The old object is released last: its destructor finds this pointer changed already.
+	CRefPtr &operator=( CRefPtr other )
+	{
+		std::swap( m_pObject, other.m_pObject );
+		return *this;
+	}
+
+	T *Get() const { return m_pObject; }
+	operator T *() const { return m_pObject; }
+	T *operator->() const { return m_pObject; }
+
+	// The reference becomes the caller's.
+	T *Detach() { return std::exchange( m_pObject, nullptr ); }
+
+private:
+	template < class U >
+	friend CRefPtr< U > AdoptRef( U *pObject );
+
+	T *m_pObject = NULL;
+};
+
+template < class T >
+CRefPtr< T > AdoptRef( T *pObject )
+{
+	CRefPtr< T > pHolder;
+	pHolder.m_pObject = pObject;
+	return pHolder;
 }
