@@ -153,6 +153,7 @@ protected:
 
 private:
 	bool BPopulatePostParamNameHashes();
+	void KeepIndexInStep();
 	void IndexNewPostParams();
 	int FindPostParam( const char *pchName, bool bMatchCase );
 	int FindPostParamByHash( const char *pchName, bool bMatchCase ) const;
@@ -183,8 +184,8 @@ public:
 	CHTTPClientRequest( EHTTPMethod eMethod, const char *pchAbsoluteURL );
 
 	// The request that follows a redirect: the source's method, timeout, certificate and handlers, but neither its
-	// parameters nor its body. Of the headers it leaves out "Cookie", "Host" and the cache's conditions, and
-	// "Authorization" on the way to another host or from HTTPS to HTTP.
+	// parameters nor its body. Of the headers it leaves out "Cookie", "Host", "Content-Length" and the cache's
+	// conditions, and "Authorization" on the way to another host or from HTTPS to HTTP.
 	CHTTPClientRequest( const CHTTPClientRequest *pSrcRequest, const char *pchAbsoluteURL );
 
 	// Takes "scheme://host[:port][/path][?query]" apart, and appends the query to the GET parameters. Any scheme but

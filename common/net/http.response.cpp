@@ -1,0 +1,125 @@
+// A response's headers, and its body with the content coding undone.
+
+#include "common/net/http.h"
+
+#include "common/zip_helpers.h"
+#include "core0/plattime.h"
+#include "core0/validator.h"
+
+#include <algorithm>
+#include <limits>
+#include <locale.h>
+
+namespace
+{
+constexpr uint32 k_cubMaxInflatedBody = 512 * 1024 * 1024;
+
+void SetDateHeader( CHTTPResponse &response, const char *pchName, time_t rawtime )
+{
+	// Days and months have their English names, whatever locale the host has set.
+	static const locale_t s_localeC = newlocale( LC_ALL_MASK, "C", NULL );
+
+	char rgchDate[128];
+	tm tmStruct;
+	bool bFormatted = Plat_gmtime( &rawtime, &tmStruct ) &&
+		strftime_l( rgchDate, sizeof( rgchDate ), k_pchHTTPDateGMTFormat, &tmStruct, s_localeC ) > 0;
+	AssertMsg( bFormatted, "%s", "strftime( rgchDate, 128, k_pchHTTPDateGMTFormat, Plat_gmtime( &rawtime, &tmStruct ) )" );
+	if ( bFormatted )
+		response.SetResponseHeaderValue( pchName, rgchDate );
+}
+}  // namespace
+
+void CHTTPResponse::Reset()
+{
+	m_nStatusCode = k_EHTTPStatusCode500InternalServerError;
+	m_bufBody.Clear();
+	m_pkvResponseHeaders.Assign( new KeyValues( "ResponseHeaders" ) );
+}
+
+const char *CHTTPResponse::GetResponseHeaderValue( const char *pchName, const char *pchDefault ) const
+{
+	return CHTTPUtil::GetHeaderValue( m_pkvResponseHeaders, pchName, pchDefault );
+}
+
+void CHTTPResponse::SetResponseHeaderValue( const char *pchName, const char *pchValue )
+{
+	CHTTPUtil::SetReceivedHeaderValue( m_pkvResponseHeaders, pchName, pchValue );
+}
+
+void CHTTPResponse::SetDateAndExpiresHeaders( int nSecondsFromNow )
+{
+	time_t timeNow = Plat_time();
+	SetDateHeader( *this, "date", timeNow );
+	SetDateHeader(
+		*this, "expires", std::min< int64 >( int64( timeNow ) + nSecondsFromNow, std::numeric_limits< time_t >::max() ) );
+}
+
+void CHTTPResponse::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CHTTPResponse", this, pchName );
+	ValidateObj( m_bufBody );
+	validator.ClaimMemory( m_pkvResponseHeaders.Get() );
+	m_pkvResponseHeaders->Validate( validator, "m_pkvResponseHeaders" );
+}
+
+void CHTTPClientResponse::Reset()
+{
+	CHTTPResponse::Reset();
+	m_cubBodyReceived = 0;
+	m_cubContentLength = 0;
+	m_bHTTPS = false;
+	m_bCertificateHostMatched = false;
+}
+
+bool CHTTPClientResponse::BHasContentCoding() const
+{
+	const char *pchCoding = GetResponseHeaderValue( "content-encoding", "" );
+	return *pchCoding && Q_stricmp( pchCoding, "none" ) != 0 && Q_stricmp( pchCoding, "identity" ) != 0;
+}
+
+bool CHTTPClientResponse::BSetBodyData( CUtlBuffer &bufData )
+{
+	if ( BHasContentCoding() )
+		return BSetBodyData( bufData.Base(), bufData.TellPut() );
+	AccessBody().Swap( bufData );
+	return true;
+}
+
+bool CHTTPClientResponse::BSetBodyData( const void *pvData, uint32 cubData )
+{
+	if ( !BHasContentCoding() )
+		return BSetDecodedBodyData( pvData, cubData );
+
+	const char *pchCoding = GetResponseHeaderValue( "content-encoding" );
+	bool bGzip = Q_stricmp( pchCoding, "gzip" ) == 0 || Q_stricmp( pchCoding, "x-gzip" ) == 0;
+	AssertMsg( bGzip, "Unknown content encoding in CHTTPResponse::BSetBodyData()" );
+	if ( !bGzip )
+		return false;
+
+	AccessBody().Clear();
+	if ( EGunzipToBuffer( pvData, cubData, &AccessBody(), k_cubMaxInflatedBody ) == k_EResultOK )
+		return true;
+	AccessBody().Purge();
+	return false;
+}
+
+bool CHTTPClientResponse::BSetDecodedBodyData( const void *pvData, uint32 cubData )
+{
+	AccessBody().CopyBuffer( pvData, cubData );
+	return uint32( GetBody().TellPut() ) == cubData;
+}
+
+void CHTTPClientResponse::SetOrigin( const CHTTPClientRequest &request )
+{
+	m_strRequestHost = request.GetHostname();
+	m_strRequestURL = request.GetURL();
+	m_bHTTPS = request.BIsHTTPS();
+}
+
+void CHTTPClientResponse::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CHTTPClientResponse", this, pchName );
+	CHTTPResponse::Validate( validator, pchName );
+	ValidateObj( m_strRequestURL );
+	ValidateObj( m_strRequestHost );
+}
