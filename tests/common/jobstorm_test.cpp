@@ -293,4 +293,7 @@ TEST( JobStorm, EveryJobGetsItsOwnReplyAndEverySenderItsAnswer )
 
 	FreeReleasedPackets();
 	EXPECT_EQ( CNetPacket::GetLivePacketCount(), 0 );
+
+	// Or the leak checker takes minutes to search the empty stacks.
+	Coroutine_ReleaseThreadMemory();
 }
