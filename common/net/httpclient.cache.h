@@ -7,11 +7,12 @@
 // which that was asked for. httpclient.cachefile.h has their form, httpclient.cacherules.h what may be kept
 // and for how long.
 
+#include "common/net/http.h"
 #include "common/net/httpclient.h"
 
-class CHTTPCacheInitializeThread;
 class CSHA1;
 class CWorkItemThreadedGetCachedResponse;
+struct HTTPCacheTimes_t;
 
 class CHTTPRequestCache final : public IHTTPRequestHandler
 {
@@ -25,8 +26,8 @@ public:
 	CHTTPRequestCache( const CHTTPRequestCache & ) = delete;
 	CHTTPRequestCache &operator=( const CHTTPRequestCache & ) = delete;
 
-	// In a later frame the request is answered from a file, with or without asking the server whether that is
-	// still good; or sent to the network; or, if it forbids that, answered with a 504.
+	// Once its file has been looked for, the request is answered from that, with or without asking the server
+	// whether it is still good; or sent to the network; or, if it forbids that, answered with a 504.
 	void SubmitRequest( CHTTPRequestHandle *pRequestHandle );
 
 	// True when work remains.
@@ -95,7 +96,7 @@ private:
 	bool BIsReady() const { return BIsInitialized() && !BIsFileIOBacklogged(); }
 	bool BTakeWaitingRequests( const CCycleTimer &budget );
 	static bool BReadCachedResponseFromDisk( CWorkItemThreadedGetCachedResponse *pWorkItem, CHTTPRequestHandle *pRequestHandle,
-		CHTTPClientResponse *pCachedResponse, int64 *pnFreshnessLifetime, uint32 *prtResponseTime );  // on the file thread
+		CHTTPClientResponse *pCachedResponse, HTTPCacheTimes_t *pTimes );  // on the file thread
 	void Revalidate( CHTTPRequestHandle *pRequestHandle, CHTTPClientResponse *pCachedResponse );
 	void OnRequestCompleted( CHTTPRequestHandle *pConditionalHandle ) override;
 	void CompleteWithGatewayTimeout( CHTTPRequestHandle *pRequestHandle );
@@ -105,7 +106,7 @@ private:
 
 	CWorkThreadPool m_FileIOThreadPool{ "CHTTPCacheFileThreadPool" };
 	CUtlMap< CRefPtr< CHTTPRequestHandle >, RequestWaitingValidationData_t > m_mapOutstandingConditionalRequests;
-	const CUtlString m_strCacheDirectory;  // absolute
+	CUtlString m_strCacheDirectory;  // absolute, and never changed
 	const uint32 m_cMaxCacheSizeMB;
 	CHTTPClient *const m_pHTTPClient;
 	std::atomic< bool > m_bInitialized = false;
