@@ -107,7 +107,7 @@ CHTTPClient::CHTTPClient( CFrameFunctionMgr *pFrameFunctionMgr, uint32 nKeepAliv
 	m_ThreadPool.SetEnsureOutputOrder( true );
 	m_ThreadPool.SetThreadCount( k_cWorkThreads, this, k_EPoolGrowthWhenQueueLong );
 	m_pFrameFunctionMgr->Register( &m_FrameFunction );
-	if ( pchCacheDirectory )
+	if ( pchCacheDirectory && *pchCacheDirectory )
 		m_pRequestCache = std::make_unique< CHTTPRequestCache >( pchCacheDirectory, cMaxCacheSizeMB, this );
 	if ( !m_pSSLContext )
 		m_pSSLContext = CreateSSLContext( NULL, NULL );

@@ -137,7 +137,7 @@ CHTTPResponseParser::EStep CHTTPResponseParser::ParseStatusCode()
 		return k_EStepWait;
 
 	int nStatus = Q_atoi( CUtlString( word.substr( 0, k_cchWordMax ) ) );
-	if ( !BIsValidEHTTPStatusCode( nStatus ) )
+	if ( !BIsValidEHTTPStatusCode( EHTTPStatusCode( nStatus ) ) )
 		return Fail( k_badStatusCode );
 	m_pHandle->AccessResponse()->SetStatusCode( nStatus );
 	return GoTo( k_EHTTPClientConnectionState_WAITING_RESPONSELINE_STATUSSTRING );
