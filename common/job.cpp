@@ -1,18 +1,16 @@
-// A job's life: its coroutine, the switches to it and back, and the waits that only the manager is needed for.
+// A job's life, from its construction to its end.
 
 #include "common/job.h"
 
 #include "common/gid.h"
-#include "common/jobmgr.h"
+#include "common/job.switch.h"
 #include "common/netpacket.h"
 #include "core1/zprofscope.h"
-#include "public/rtime.h"
 
 constinit CJob *g_pJobCur = NULL;
 
 namespace
 {
-constexpr uint64 k_cMicroSecLongSlice = 50000;
 constexpr uint64 k_cMicroSecWorkItemTimeout = 6ull * 60 * 60 * 1000000;
 constexpr int k_cCallStackFrames = 12;
 
@@ -34,20 +32,6 @@ constexpr const char *k_rgpchPauseReasons[] = {
 	"generic context",
 };
 static_assert( std::size( k_rgpchPauseReasons ) == k_EJobPauseReasonGenericContext + 1 );
-
-// The profiler sees the outermost job only: one that is resumed from inside another counts as part of that.
-[[gnu::noinline]] bool BContinueProfiled( HCoroutine hCoroutine, const char *pchJobName )
-{
-	static bool s_bScopeOpen = false;
-	if ( s_bScopeOpen || !pchJobName || !*pchJobName )
-		return Coroutine_Continue( hCoroutine, pchJobName );
-
-	ZPROF_SCOPE( pchJobName, Jobs );
-	s_bScopeOpen = true;
-	bool bPaused = Coroutine_Continue( hCoroutine, pchJobName );
-	s_bScopeOpen = false;
-	return bPaused;
-}
 }  // namespace
 
 CJob::CJob( CJobMgr &jobMgr, const char *pchJobName )
@@ -141,21 +125,18 @@ void CJob::StartJobFromMsg( IMsgNetPacket *pNetPacket, const JobMsgInfo_t &jobMs
 	ResumeJob();
 }
 
-void CJob::ResumeJob()
+// The profiler sees the outermost job only: one that is resumed from inside another counts as part of that.
+bool CJob::BContinueProfiled()
 {
-	if ( m_ePauseReason == k_EJobPauseReasonNone || !m_hCoroutine ) [[unlikely]]
-		return RefuseResume();
+	static bool s_bScopeOpen = false;
+	if ( s_bScopeOpen || !m_pchJobName || !*m_pchJobName )
+		return Coroutine_Continue( m_hCoroutine, m_pchJobName );
 
-	m_pJobPrev = std::exchange( g_pJobCur, this );
-	m_ulCyclesSlice = SampleCycleCounter();
-	m_STimeSwitched.SetToServerTime();
-	m_pJobMgr->m_stats.m_cJobsResumed++;
-	m_ePauseReason = k_EJobPauseReasonNone;
-
-	bool bPaused = g_ZProfProfilesRunningCount == 0 ? Coroutine_Continue( m_hCoroutine, m_pchJobName )
-													: BContinueProfiled( m_hCoroutine, m_pchJobName );
-	if ( bPaused && ( m_unFlags & k_EOptionDeleteWhenPaused ) ) [[unlikely]]
-		DeleteJob( this );
+	ZPROF_SCOPE( m_pchJobName, Jobs );
+	s_bScopeOpen = true;
+	bool bPaused = Coroutine_Continue( m_hCoroutine, m_pchJobName );
+	s_bScopeOpen = false;
+	return bPaused;
 }
 
 // The job runs already, or the address space had no room for its stack and it fails without having run.
@@ -172,30 +153,12 @@ void CJob::RefuseResume()
 	DeleteJob( this );
 }
 
-void CJob::Pause( EJobPauseReason ePauseReason )
+void CJob::ReportBadPause() const
 {
 	Assert( this == g_pJobCur );
 	AssertMsg( m_stackDoNotYieldGuards.IsEmpty(), "Yielding while in a BEGIN_DO_NOT_YIELD() block declared at %s",
 		*m_stackDoNotYieldGuards.begin() );
 	AssertMsg( m_STimeSwitched == CSTime(), "m_STimeSwitched.LTime() == CSTime::LServerTimeCur()" );
-
-	g_pJobCur = m_pJobPrev;
-	EndSlice();
-	if ( m_ulCyclesSlice >= ( k_cMicroSecLongSlice + 1 ) * k_cCyclesPerMicroSecond )
-		m_unStatusFlags |= k_EJobStatusLongRunning;
-	m_ePauseReason = ePauseReason;
-	Coroutine_YieldToMain();
-}
-
-void CJob::EndSlice()
-{
-	m_ulCyclesSlice = SampleCycleCounter() - m_ulCyclesSlice;
-	m_ulCyclesTotal += m_ulCyclesSlice;
-}
-
-uint64 CJob::GetMicroSecRunThisSlice() const
-{
-	return ( SampleCycleCounter() - m_ulCyclesSlice ) / k_cCyclesPerMicroSecond;
 }
 
 const char *CJob::GetPauseReasonDescription() const
@@ -239,66 +202,6 @@ uint64 CJob::GetPauseTimeoutMicroSec( EJobPauseReason ePauseReason )
 	default:
 		return k_cMicroSecJobPausedTimeout;
 	}
-}
-
-bool CJob::BYieldingSleepForTime( uint32 cMicrosecondsToSleep )
-{
-	return m_pJobMgr->BYieldingPauseJobForSleep( *this, cMicrosecondsToSleep );
-}
-
-bool CJob::BYieldingSleepUnlessExpired( uint32 cMicroSeconds, const CSTime &stStart, int64 cMicroSecondsLimit )
-{
-	return stStart.GetMicroSecsPassed() <= cMicroSecondsLimit && BYieldingSleepForTime( cMicroSeconds );
-}
-
-bool CJob::BYieldingSleepUnlessExpiredSeconds( uint32 cMicroSeconds, const CRTime &rtStart, int cSecondsLimit )
-{
-	return rtStart.CSecsPassed() <= cSecondsLimit && BYieldingSleepForTime( cMicroSeconds );
-}
-
-bool CJob::BYieldingYield()
-{
-	return m_pJobMgr->BYieldingPauseJobForYield( *this );
-}
-
-bool CJob::BYieldingYieldIfTimeSliceUsed( bool *pbYielded )
-{
-	return m_pJobMgr->BYieldingPauseJobIfTimeSliceUsed( *this, pbYielded );
-}
-
-bool CJob::BYieldingWaitForWorkItemCompletion()
-{
-	return m_pJobMgr->BYieldingPauseJobForWorkItem( *this );
-}
-
-bool CJob::BYieldingWaitForAsyncFileRead( uint32 *punResult, uint32 *punStatus )
-{
-	return m_pJobMgr->BYieldingPauseJobForAsyncFileRead( *this, punResult, punStatus );
-}
-
-bool CJob::BYieldingWaitForAsyncFileWrite( uint32 *punResult, uint32 *punStatus )
-{
-	return m_pJobMgr->BYieldingPauseJobForAsyncFileWrite( *this, punResult, punStatus );
-}
-
-bool CJob::BYieldingWaitForAsyncOps()
-{
-	return m_pJobMgr->BYieldingPauseJobForAsyncOps( *this );
-}
-
-bool CJob::BYieldingWaitForIOCompletion()
-{
-	return m_pJobMgr->BYieldingPauseJobForIOCPCompletion( *this );
-}
-
-bool CJob::BYieldingWaitForGenericContext( void *pvContext )
-{
-	return m_pJobMgr->BYieldingPauseJobForGenericContext( *this, pvContext );
-}
-
-bool CJob::BYieldingWaitForSharedResource( bool bHighPriority )
-{
-	return m_pJobMgr->BYieldingPauseJobForSharedResource( *this, bHighPriority );
 }
 
 void CJob::PopDoNotYieldGuard()

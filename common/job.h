@@ -297,12 +297,13 @@ private:
 	void CheckNotStarted() const;
 	void ResumeJob();  // the job may be gone afterwards
 	void RefuseResume();
+	bool BContinueProfiled();
 	void Pause( EJobPauseReason ePauseReason );
 	void EndSlice();
-	uint64 GetMicroSecRunThisSlice() const;
+	void ReportBadPause() const;
 
 	template < class THeader >
-	bool BYieldingWaitForStructMsg( CMsgBase_t< THeader > *pMsg, EMsg eMsg, const char *pchKind );
+	bool BYieldingWaitForStructMsg( CMsgBase_t< THeader > *pMsg, EMsg eMsg, const char *pchMismatchFormat );
 	void FailDependentJobs();
 
 	bool BYieldingRunWorkItem( CWorkItem *pItem, CWorkThreadPool *pPool );  // takes over a reference

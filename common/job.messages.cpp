@@ -11,6 +11,9 @@
 
 namespace
 {
+constexpr char k_rgchWrongMsg[] = "CJob::BYieldingWaitForMsg expected msg %u but received %u";
+constexpr char k_rgchWrongClientMsg[] = "CJob::BYieldingWaitForMsg expected client msg %u but received %u";
+
 struct MsgGenericReply_t
 {};
 }  // namespace
@@ -36,7 +39,7 @@ bool CJob::BYieldingWaitForMsg( IProtoBufMsg *pMsg, EMsg eMsg )
 
 	pMsg->InitFromPacket( pNetPacket );
 	EMsg eMsgReceived = pNetPacket->GetEMsg();
-	AssertMsg( eMsgReceived == eMsg, "CJob::BYieldingWaitForMsg expected msg %u but received %u", eMsg, eMsgReceived );
+	AssertMsg( eMsgReceived == eMsg, k_rgchWrongMsg, eMsg, eMsgReceived );
 	return eMsgReceived == eMsg && pMsg->BIsValid();
 }
 
@@ -58,7 +61,7 @@ bool CJob::BYieldingWaitForMsg( IProtoBufMsg *pMsg, EMsg eMsg, const char *pchSe
 }
 
 template < class THeader >
-bool CJob::BYieldingWaitForStructMsg( CMsgBase_t< THeader > *pMsg, EMsg eMsg, const char *pchKind )
+bool CJob::BYieldingWaitForStructMsg( CMsgBase_t< THeader > *pMsg, EMsg eMsg, const char *pchMismatchFormat )
 {
 	IMsgNetPacket *pNetPacket = NULL;
 	if ( !BYieldingWaitForMsg( &pNetPacket ) )
@@ -66,18 +69,18 @@ bool CJob::BYieldingWaitForStructMsg( CMsgBase_t< THeader > *pMsg, EMsg eMsg, co
 
 	pMsg->SetFromPacket( pNetPacket );
 	EMsg eMsgReceived = pMsg->GetEMsg();
-	AssertMsg( eMsgReceived == eMsg, "CJob::BYieldingWaitForMsg expected %s %u but received %u", pchKind, eMsg, eMsgReceived );
+	AssertMsg( eMsgReceived == eMsg, pchMismatchFormat, eMsg, eMsgReceived );
 	return eMsgReceived == eMsg;
 }
 
 bool CJob::BYieldingWaitForMsg( CMsgBase_t< ExtendedClientMsgHdr_t > *pMsg, EMsg eMsg )
 {
-	return BYieldingWaitForStructMsg( pMsg, eMsg, "client msg" );
+	return BYieldingWaitForStructMsg( pMsg, eMsg, k_rgchWrongClientMsg );
 }
 
 bool CJob::BYieldingWaitForMsg( CMsgBase_t< MsgHdr_t > *pMsg, EMsg eMsg )
 {
-	return BYieldingWaitForStructMsg( pMsg, eMsg, "msg" );
+	return BYieldingWaitForStructMsg( pMsg, eMsg, k_rgchWrongMsg );
 }
 
 bool CJob::BYieldingWaitForMsgs( uint32 *pcReceived, int cPackets, IMsgNetPacket **rgpNetPackets )

@@ -3,7 +3,7 @@
 
 #include "common/job.h"
 
-#include "common/jobmgr.h"
+#include "common/job.switch.h"
 
 namespace
 {

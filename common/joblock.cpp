@@ -1,6 +1,6 @@
 #include "common/joblock.h"
 
-#include "common/jobmgr.h"
+#include "common/job.switch.h"
 #include "common/logger.h"
 
 CLock::~CLock()

@@ -2,31 +2,18 @@
 
 #include "common/jobmgr.h"
 
+#include "common/job.switch.h"
 #include "core1/zprofscope.h"
 
 #include <algorithm>
 
 namespace
 {
-constexpr uint64 k_cMicroSecTimeSlice = 10000;
-constexpr uint64 k_cMicroSecTimeoutCheckInterval = 10000000;
 constexpr uint32 k_cMilliSecMaxPoolBacklog = 100;
 
 // The turns of one frame. The reserved ones go to jobs of high priority, or to nobody.
 constexpr int k_cFightingTurns = 10;
 constexpr int k_cFightingTurnsReserved = 5;
-
-constexpr bool BCanTimeOut( EJobPauseReason ePauseReason )
-{
-	return ePauseReason != k_EJobPauseReasonSleepForTime && ePauseReason != k_EJobPauseReasonWaitingForLock &&
-		ePauseReason != k_EJobPauseReasonYield;
-}
-
-// The first moment at which a wait with so much time left has lasted too long; or sooner, to ask for the limit again.
-CSTime NextTimeoutCheck( uint64 cMicroSecLeft )
-{
-	return CSTime( CSTime::LServerTimeCur() + std::min( cMicroSecLeft, k_cMicroSecTimeoutCheckInterval - 1 ) + 1 );
-}
 }  // namespace
 
 CJobMgr::CJobMgr()
@@ -82,119 +69,6 @@ void CJobMgr::RemoveJob( CJob &job )
 	m_MapJob.Remove( job.GetJobID() );
 	RemoveJobTimeout( job );
 	CountCompletedJob( job );
-}
-
-CJob *CJobMgr::GetJobPausedFor( JobID_t jobID, EJobPauseReason ePauseReason, bool bShouldExist ) const
-{
-	if ( jobID == k_GIDNil )
-		return NULL;
-
-	int iJob = m_MapJob.Find( jobID );
-	Assert( m_MapJob.InvalidIndex() != iJob || !bShouldExist );
-	if ( iJob == m_MapJob.InvalidIndex() || m_MapJob.Element( iJob )->GetPauseReason() != ePauseReason )
-		return NULL;
-	return m_MapJob.Element( iJob );
-}
-
-bool CJobMgr::PauseJob( CJob &job, EJobPauseReason ePauseReason )
-{
-	if ( BCanTimeOut( ePauseReason ) )
-		CheckJobTimeoutBy( job, NextTimeoutCheck( job.GetPauseTimeoutMicroSec( ePauseReason ) ) );
-	job.Pause( ePauseReason );
-
-	// Cleared here, or a job that this one resumes would take its own wait for timed out.
-	return !std::exchange( m_bJobTimedOut, false );
-}
-
-bool CJobMgr::BYieldingPauseJobForMsg( CJob &job, IMsgNetPacket **ppNetPacket, const JobMsgInfo_t **ppJobMsgInfo )
-{
-	*ppNetPacket = NULL;
-	if ( !PauseJob( job, k_EJobPauseReasonNetworkMsg ) )
-		return false;
-
-	Assert( m_pNetPacket );
-	*ppNetPacket = std::exchange( m_pNetPacket, nullptr );
-	*ppJobMsgInfo = &m_JobMsgInfo;
-	return *ppNetPacket != NULL;
-}
-
-bool CJobMgr::BYieldingPauseJobForSleep( CJob &job, uint32 cMicrosecondsToSleep )
-{
-	Assert( cMicrosecondsToSleep < k_cMicroSecJobPausedTimeout );
-	Assert( 0 != cMicrosecondsToSleep );
-	m_QueueJobSleeping.Push( job.GetJobID(), CSTime( CSTime::LServerTimeCur() + cMicrosecondsToSleep ) );
-	return PauseJob( job, k_EJobPauseReasonSleepForTime );
-}
-
-bool CJobMgr::BYieldingPauseJobForYield( CJob &job )
-{
-	AddJobToYieldList( m_ListJobsYieldingRegPri, job );
-	return PauseJob( job, k_EJobPauseReasonYield );
-}
-
-bool CJobMgr::BYieldingPauseJobForYieldLowPri( CJob &job )
-{
-	AddJobToYieldList( m_ListJobsYieldingLowPri, job );
-	return PauseJob( job, k_EJobPauseReasonYield );
-}
-
-bool CJobMgr::BYieldingPauseJobIfTimeSliceUsed( CJob &job, bool *pbYielded )
-{
-	Assert( &job == g_pJobCur );
-	bool bUsed = job.GetMicroSecRunThisSlice() > k_cMicroSecTimeSlice;
-	if ( pbYielded )
-		*pbYielded = bUsed;
-	return !bUsed || BYieldingPauseJobForYieldLowPri( job );
-}
-
-bool CJobMgr::BYieldingPauseJobForSharedResource( CJob &job, bool bHighPriority )
-{
-	( bHighPriority ? m_QueueJobFightingHighPri : m_QueueJobFighting ).Push( job.GetJobID(), job.m_STimeCreated );
-	EJobPauseReason ePauseReason = bHighPriority ? k_EJobPauseReasonSharedResourceHighPri : k_EJobPauseReasonSharedResource;
-	return PauseJob( job, ePauseReason ) && !( job.m_unFlags & CJob::k_EOptionWorkItemFailed );
-}
-
-bool CJobMgr::BYieldingPauseJobForWorkItem( CJob &job )
-{
-	return PauseJob( job, k_EJobPauseReasonWorkItem ) && !( job.m_unFlags & CJob::k_EOptionWorkItemFailed );
-}
-
-bool CJobMgr::BYieldingPauseJobForGenericContext( CJob &job, void *pvContext )
-{
-	job.m_pvGenericContext = pvContext;
-	bool bRouted = PauseJob( job, k_EJobPauseReasonGenericContext );
-	job.m_pvGenericContext = NULL;
-	return bRouted;
-}
-
-bool CJobMgr::BYieldingPauseJobForAsyncOps( CJob &job )
-{
-	return PauseJob( job, k_EJobPauseReasonAsyncOps );
-}
-
-bool CJobMgr::BYieldingPauseJobForIOCPCompletion( CJob &job )
-{
-	return PauseJob( job, k_EJobPauseReasonIOCPCompletion );
-}
-
-bool CJobMgr::BYieldingPauseJobForAsyncFileRead( CJob &job, uint32 *punResult, uint32 *punStatus )
-{
-	return BPauseJobForAsyncFile( job, k_EJobPauseReasonAsyncFileRead, punResult, punStatus );
-}
-
-bool CJobMgr::BYieldingPauseJobForAsyncFileWrite( CJob &job, uint32 *punResult, uint32 *punStatus )
-{
-	return BPauseJobForAsyncFile( job, k_EJobPauseReasonAsyncFileWrite, punResult, punStatus );
-}
-
-bool CJobMgr::BPauseJobForAsyncFile( CJob &job, EJobPauseReason ePauseReason, uint32 *punResult, uint32 *punStatus )
-{
-	*punStatus = 0;
-	if ( !PauseJob( job, ePauseReason ) )
-		return false;
-	*punResult = m_unAsyncFileResult;
-	*punStatus = m_unAsyncFileStatus;
-	return true;
 }
 
 void CJobMgr::AddJobToYieldList( YieldList_t &list, CJob &job )
@@ -379,12 +253,10 @@ void CJobMgr::CheckJobTimeout( CJob &job )
 	job.ResumeJob();
 }
 
-void CJobMgr::CheckJobTimeoutBy( CJob &job, CSTime stLatest )
+void CJobMgr::MoveJobTimeout( CJob &job, CSTime stNextCheck )
 {
-	if ( job.m_iTimeout != m_MapJobTimeouts.InvalidIndex() && m_MapJobTimeouts.Key( job.m_iTimeout ) <= stLatest )
-		return;
 	RemoveJobTimeout( job );
-	job.m_iTimeout = m_MapJobTimeouts.Insert( stLatest, &job );
+	job.m_iTimeout = m_MapJobTimeouts.Insert( stNextCheck, &job );
 }
 
 void CJobMgr::RemoveJobTimeout( CJob &job )

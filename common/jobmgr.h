@@ -179,6 +179,7 @@ private:
 	void CheckForJobTimeouts( const CCycleTimer &budget );
 	void CheckJobTimeout( CJob &job );
 	void CheckJobTimeoutBy( CJob &job, CSTime stLatest );
+	void MoveJobTimeout( CJob &job, CSTime stNextCheck );
 	void RemoveJobTimeout( CJob &job );
 
 	CFrameFunction< CJobMgr > m_FrameFuncSleepingJobs;
@@ -199,7 +200,7 @@ private:
 	// stays where it is while the job goes from one wait to the next.
 	CUtlMap< CSTime, CJob * > m_MapJobTimeouts;
 
-	// What a resume hands to the wait that it ends.
+	// What a resume hands to the wait that it ends. That takes it before anything else can run.
 	bool m_bJobTimedOut = false;
 	IMsgNetPacket *m_pNetPacket = NULL;
 	JobMsgInfo_t m_JobMsgInfo;

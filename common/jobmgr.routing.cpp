@@ -2,6 +2,7 @@
 
 #include "common/jobmgr.h"
 
+#include "common/job.switch.h"
 #include "common/jobtype.h"
 #include "common/netpacket.h"
 #include "core1/zprofscope.h"
@@ -78,7 +79,19 @@ bool CJobMgr::BLaunchJobFromNetworkMsg( void *pvContext, const JobMsgInfo_t &job
 	return true;
 }
 
-bool CJobMgr::BRouteWorkItemCompleted( JobID_t jobID, bool bFailed, bool bShouldExist, bool bResumeNow )
+CJob *CJobMgr::GetJobPausedFor( JobID_t jobID, EJobPauseReason ePauseReason, bool bShouldExist ) const
+{
+	if ( jobID == k_GIDNil )
+		return NULL;
+
+	int iJob = m_MapJob.Find( jobID );
+	Assert( m_MapJob.InvalidIndex() != iJob || !bShouldExist );
+	if ( iJob == m_MapJob.InvalidIndex() || m_MapJob.Element( iJob )->GetPauseReason() != ePauseReason )
+		return NULL;
+	return m_MapJob.Element( iJob );
+}
+
+[[gnu::flatten]] bool CJobMgr::BRouteWorkItemCompleted( JobID_t jobID, bool bFailed, bool bShouldExist, bool bResumeNow )
 {
 	CJob *pJob = GetJobPausedFor( jobID, k_EJobPauseReasonWorkItem, bShouldExist );
 	if ( !pJob )

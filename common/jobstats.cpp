@@ -2,6 +2,7 @@
 
 #include "common/jobmgr.h"
 
+#include "common/job.switch.h"
 #include "common/logger.h"
 
 #include <algorithm>

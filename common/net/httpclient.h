@@ -218,6 +218,9 @@ public:
 	void AddClientConnectionBackToPool( CHTTPClientConnection *pConnection );
 	void RemoveClientConnection( CHTTPClientConnection *pConnection );
 
+	// A connection that has left its pool may wait for its TLS session yet. This is its last word.
+	void ReleaseClientConnection( CHTTPClientConnection *pConnection );
+
 	// The one that shows this certificate to servers, or with neither file the default one.
 	CRefPtr< COpenSSLContext > GetSSLContext( const char *pchCertPEMFile, const char *pchPrivKeyPEMFile );
 
@@ -256,8 +259,9 @@ private:
 	bool BAssignDelayedRequests( const CCycleTimer &budget );
 	bool BIsCacheBusy() const;
 	HostLookup_t GetPoolKey( const CHTTPClientRequest &request );
+	CHTTPClientConnection *TakeConnection( const HostLookup_t &key, AddrConnectionInfo_t &info );
 	void SendFirstQueuedRequest( AddrConnectionInfo_t &info );
-	void DestroyPools();
+	RequestList_t *FindQueueHolding( CHTTPRequestHandle *pHandle );
 
 	std::atomic< bool > m_bIsShutdown = false;
 	const uint32 m_unMaxInFlightRequestsPerHost;
@@ -265,6 +269,7 @@ private:
 	CWorkThreadPool m_ThreadPool{ "CHTTPClientThreadPool" };
 	std::unique_ptr< CHTTPRequestCache > m_pRequestCache;
 	CUtlMap< HostLookup_t, AddrConnectionInfo_t > m_MapHostsToPersistentConnections;
+	CUtlVector< CRefPtr< CHTTPClientConnection > > m_vecConnections;  // those of the pools, and those that are closing
 	RequestList_t m_listHandlesDelayedForCache;
 
 	CThreadMutex m_MutexProxySettings;  // guards this group, which the work threads read
