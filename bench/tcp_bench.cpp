@@ -79,6 +79,11 @@ void ReceiveWithBlockingReads( benchmark::State &state )
 {
 	CStandIn server( "cm_tcp", { "framed=0" } );
 	CFileDescriptor client( socket( AF_INET, SOCK_STREAM, 0 ) );
+
+	// The size that the library asks for. It keeps the system from growing the window, which costs both sides alike.
+	int cubSocketBuffer = 256 * 1024;
+	setsockopt( client.Get(), SOL_SOCKET, SO_RCVBUF, &cubSocketBuffer, sizeof( cubSocketBuffer ) );
+
 	sockaddr_in adr;
 	AddressOf( server ).ToSockadr( &adr );
 	if ( connect( client.Get(), reinterpret_cast< sockaddr * >( &adr ), sizeof( adr ) ) != 0 )
