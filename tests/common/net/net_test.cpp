@@ -325,9 +325,6 @@ TEST( NetShutdown, LeavesNothingBehindAtAnyMoment )
 #ifndef __SANITIZE_ADDRESS__
 TEST( NetShutdown, HasNoRace )
 {
-	CommandResult_t result = RunCommand( "valgrind -q --tool=helgrind --fair-sched=yes --error-exitcode=9 " +
-		BuiltPath( "test_common_net" ) + " --gtest_filter=NetShutdown.Leaves*:Net.Ends*:Net.OwnerMay*:Net.Job*" );
-	EXPECT_EQ( result.m_nExitCode, 0 ) << result.m_strOutput;
-	EXPECT_THAT( result.m_strOutput, HasSubstr( "[  PASSED  ] 6 tests" ) );
+	EXPECT_EQ( CountPassedUnderHelgrind( "NetShutdown.Leaves*:Net.Ends*:Net.OwnerMay*:Net.Job*" ), 6 );
 }
 #endif

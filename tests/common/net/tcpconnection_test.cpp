@@ -1,8 +1,10 @@
 #include "common/net/tcpconnection.h"
 
 #include "common/logger.h"
+#include "common/net/clientkeymgr.h"
 #include "common/net/net_misc.h"
 #include "common/netpacket.h"
+#include "core1/convar.h"
 #include "tests/support/bytes.h"
 #include "tests/support/matchers.h"
 #include "tests/support/network.h"
@@ -299,6 +301,27 @@ TEST_F( TCP, OrderlyDisconnectFlushesWhatAStalledPeerHadNotTaken )
 	EXPECT_EQ( m_owner.AwaitEvents( m_net ), "disconnected 38" );
 	EXPECT_EQ( m_server.Ask( "stream-digest" ), SHA256Of( Joined( vecSent ) ) );
 	EXPECT_EQ( CTCPSendQueue::GetOutstandingBytesOfAll(), 0 );
+}
+
+TEST_F( TCP, OrderlyDisconnectAlsoFlushesWhatTheFilterHoldsBack )
+{
+	CStandIn server( "cm_tcp", { "encrypted=1", "mode=record", "window=16384" } );
+	ExecConVarConfigFile( server.Path( "tavok_dev.cfg" ).c_str() );
+	CClientKeyMgr keyMgr;
+	m_owner.Connect( k_EConnectionTypeTCP, AddressOf( server ), k_uNetFlagEncrypt, &keyMgr );
+	ASSERT_EQ( m_owner.AwaitEvents( m_net ), "connected" );
+
+	server.Set( "reading=0" );
+	ASSERT_EQ( SendUntilRefused( m_owner, 6 ), 6u );
+	ASSERT_TRUE( m_owner.BSend( "last" ) );
+	CNet::AsyncDisconnect( m_owner.m_hConnection );
+	ASSERT_TRUE( m_net.BRunUntil( [&] { return !CNet::BIsConnected( m_owner.m_hConnection ); } ) );
+	EXPECT_LT( CTCPSendQueue::GetOutstandingBytesOfAll(), int64( 2 * k_cubMiB ) );
+
+	server.Set( "reading=1" );
+	EXPECT_EQ( m_owner.AwaitEvents( m_net ), "disconnected 38" );
+	EXPECT_EQ( server.Get( "messages" ), 7 );
+	EXPECT_EQ( server.AskBytes( "message -1" ), "last" );
 }
 
 TEST_F( TCP, BacklogCostsOnlyThoseFarOrLongBehind )
