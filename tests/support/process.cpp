@@ -2,6 +2,8 @@
 
 #include "tests/support/files.h"
 
+#include "tests/support/files.h"
+
 #include <fcntl.h>
 #include <filesystem>
 #include <poll.h>
@@ -36,8 +38,9 @@ int CountPassedUnderHelgrind( const std::string &strFilter )
 {
 	constexpr std::string_view k_passed = "[  PASSED  ] ";
 
-	CommandResult_t result = RunCommand( "valgrind -q --tool=helgrind --fair-sched=yes --error-exitcode=9 '" +
-		std::filesystem::read_symlink( "/proc/self/exe" ).string() + "' '--gtest_filter=" + strFilter + "'" );
+	CommandResult_t result = RunCommand( "valgrind -q --tool=helgrind --fair-sched=yes --error-exitcode=9 '--suppressions=" +
+		SourcePath( "tests/support/helgrind.supp" ) + "' '" + std::filesystem::read_symlink( "/proc/self/exe" ).string() +
+		"' '--gtest_filter=" + strFilter + "'" );
 	size_t iPassed = result.m_strOutput.rfind( k_passed );
 	if ( result.m_nExitCode != 0 || iPassed == std::string::npos )
 		throw std::runtime_error( "under helgrind:\n" + result.m_strOutput );

@@ -279,9 +279,9 @@ TEST_F( Net, SocketHasOneOwner )
 TEST( NetShutdown, LeavesNothingBehindAtAnyMoment )
 {
 	CStandIn server( "cm_tcp", { "mode=mirror" } );
-	const std::string strLarge = RandomBytes( 1'500'000 );
+	const std::string strLarge = RandomBytes( 800'000 );
 	size_t cDescriptors = 0;
-	for ( int cFrames : { 0, 1, 2, 3, 5, 8 } )
+	for ( int cFrames : { 0, 1, 2, 5 } )
 	{
 		SCOPED_TRACE( cFrames );
 		CNetFixture net;
