@@ -98,8 +98,9 @@ void CTCPConnection::Destroy()
 {
 	if ( m_uNetFlags & k_uNetFlagNoIOCP )
 		RemoveFromPolling();
-	bool bRemoved = sm_THashPTCPConnection.Remove( m_hConnection );
-	Assert( bRemoved );
+	CTCPConnection *pvRemove = Find( m_hConnection );
+	Assert( pvRemove );
+	sm_THashPTCPConnection.Remove( m_hConnection );
 	delete this;
 }
 

@@ -397,10 +397,7 @@ TEST_F( WorkThreadPool, OrderedPoolKeepsOrderAmongManyProducersAndWorkers )
 #ifndef __SANITIZE_ADDRESS__
 TEST( WorkThreadPoolUnderHelgrind, HasNoRace )
 {
-	CommandResult_t result = RunCommand( "valgrind -q --tool=helgrind --fair-sched=yes --error-exitcode=9 " +
-		BuiltPath( "test_common" ) + " --gtest_filter='WorkThreadPool.Ordered*:WorkThreadPool.Expired*:WorkThreadPool.Shut*'" );
-	EXPECT_EQ( result.m_nExitCode, 0 ) << result.m_strOutput;
-	EXPECT_THAT( result.m_strOutput, HasSubstr( "[  PASSED  ] 4 tests" ) );
+	EXPECT_EQ( CountPassedUnderHelgrind( "WorkThreadPool.Ordered*:WorkThreadPool.Expired*:WorkThreadPool.Shut*" ), 4 );
 }
 #endif
 

@@ -2,7 +2,10 @@
 
 #include "tests/support/files.h"
 
+#include "tests/support/files.h"
+
 #include <fcntl.h>
+#include <filesystem>
 #include <poll.h>
 #include <signal.h>
 #include <stdexcept>
@@ -29,6 +32,19 @@ std::string OutputOf( const std::string &strCommand, std::string_view input )
 		throw std::runtime_error(
 			strCommand + ": exit code " + std::to_string( result.m_nExitCode ) + '\n' + result.m_strOutput );
 	return result.m_strOutput;
+}
+
+int CountPassedUnderHelgrind( const std::string &strFilter )
+{
+	constexpr std::string_view k_passed = "[  PASSED  ] ";
+
+	CommandResult_t result = RunCommand( "valgrind -q --tool=helgrind --fair-sched=yes --error-exitcode=9 '--suppressions=" +
+		SourcePath( "tests/support/helgrind.supp" ) + "' '" + std::filesystem::read_symlink( "/proc/self/exe" ).string() +
+		"' '--gtest_filter=" + strFilter + "'" );
+	size_t iPassed = result.m_strOutput.rfind( k_passed );
+	if ( result.m_nExitCode != 0 || iPassed == std::string::npos )
+		throw std::runtime_error( "under helgrind:\n" + result.m_strOutput );
+	return std::stoi( result.m_strOutput.substr( iPassed + k_passed.size() ) );
 }
 
 CChildProcess::CChildProcess( const std::vector< std::string > &vecArguments )

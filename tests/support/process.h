@@ -23,6 +23,9 @@ CommandResult_t RunCommand( const std::string &strCommand, std::string_view inpu
 // The output of a command that has to succeed.
 std::string OutputOf( const std::string &strCommand, std::string_view input = {} );
 
+// Runs tests of this very program, chosen as by --gtest_filter, under the race detector. A race or a failure throws.
+int CountPassedUnderHelgrind( const std::string &strFilter );
+
 // A program that runs beside the test, with pipes as its input and output. It is killed with this object,
 // and with the thread that started it.
 class CChildProcess
