@@ -34,7 +34,7 @@ protected:
 		}
 	}
 
-	void UseNewThread() { m_pThread = std::make_unique< CHTTPClientWorkThread >( &m_pool, &m_client ); }
+	void UseNewThread() { m_pThread = std::make_unique< CHTTPClientWorkThread >( &m_pool ); }
 
 	// The proxy's address, or k_pchDirect. Targets differ by their port.
 	std::string RouteTo( const char *pchHost, uint16 usTargetPort = 80 )
@@ -48,7 +48,7 @@ protected:
 	CFrameFunctionMgr m_frameFunctionMgr;
 	CHTTPClient m_client{ &m_frameFunctionMgr, 30, NULL, 0, 3 };
 	CWorkThreadPool m_pool{ "HTTPProxy" };
-	std::unique_ptr< CHTTPClientWorkThread > m_pThread = std::make_unique< CHTTPClientWorkThread >( &m_pool, &m_client );
+	std::unique_ptr< CHTTPClientWorkThread > m_pThread = std::make_unique< CHTTPClientWorkThread >( &m_pool );
 };
 }  // namespace
 
