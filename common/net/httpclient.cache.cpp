@@ -5,7 +5,7 @@
 #include "common/logger.h"
 #include "common/net/httpclient.cachefile.h"
 #include "common/net/httpclient.cacherules.h"
-#include "core0/validator.h"
+#include "common/net/httpclient.internal.h"
 #include "core1/checksum_sha1.h"
 #include "core1/fileio.h"
 #include "core1/pathmatch.h"
@@ -114,7 +114,10 @@ void CHTTPCacheInitializeThread::ScanFolder( const char *pchPath, const char *pc
 		if ( it.BCurrentIsDir() )
 		{
 			CUtlStringBuilder strNested( "%s/%s", pchPath, pchName );
-			BIsFolderItself( strNested ) ? BRemoveDirectoryRecursive( strNested ) : BDeleteFile( strNested );
+			if ( BIsFolderItself( strNested ) )
+				BRemoveDirectoryRecursive( strNested );
+			else
+				BDeleteFile( strNested );
 		}
 		else if ( Q_strlen( pchFolderName ) == k_cchFolderName && Q_strncmp( pchName, pchFolderName, k_cchFolderName ) == 0 )
 		{
@@ -147,6 +150,7 @@ public:
 
 	bool DispatchCompletedWorkItem( CJobMgr * ) override
 	{
+		m_pHTTPRequestCache->m_listFilesBeingWritten.PopHead();
 		m_pHTTPRequestCache->RemoveFromIndex( m_strCacheFilename );
 		if ( m_bWritten )
 			m_pHTTPRequestCache->AddToIndex( m_strCacheFilename, m_pBuffer->TellPut() );
@@ -168,7 +172,10 @@ private:
 class CWorkItemThreadedDeleteCacheFile final : public CNamedWorkItem< "CWorkItemThreadedDeleteCacheFile" >
 {
 public:
-	explicit CWorkItemThreadedDeleteCacheFile( CUtlString strPath ) : m_strPath( std::move( strPath ) ) {}
+	CWorkItemThreadedDeleteCacheFile( CHTTPRequestCache *pHTTPRequestCache, const char *pszFilename )
+		: m_strPath( pHTTPRequestCache->GetPath( pszFilename ) ), m_strCacheFilename( pszFilename ),
+		  m_pHTTPRequestCache( pHTTPRequestCache )
+	{}
 
 	bool ThreadProcess( CWorkThread * ) override
 	{
@@ -177,10 +184,17 @@ public:
 		return bDeleted;
 	}
 
-	bool DispatchCompletedWorkItem( CJobMgr * ) override { return true; }
+	// A write that was ahead in the queue has put the name back.
+	bool DispatchCompletedWorkItem( CJobMgr * ) override
+	{
+		m_pHTTPRequestCache->RemoveFromIndex( m_strCacheFilename );
+		return true;
+	}
 
 private:
 	const CUtlString m_strPath;
+	const CUtlString m_strCacheFilename;
+	CHTTPRequestCache *const m_pHTTPRequestCache;
 };
 
 CHTTPRequestCache::CHTTPRequestCache( const char *pszCacheDirectory, uint32 cMaxCacheSizeMB, CHTTPClient *pClient )
@@ -320,7 +334,7 @@ void CHTTPRequestCache::UnlinkCacheFile( const char *pszFilename )
 
 	BInitializeIfNeeded();
 	LogHTTP( "Unlinking HTTP cache file %s\n", pszFilename );
-	m_FileIOThreadPool.BHandOverWorkItem( new CWorkItemThreadedDeleteCacheFile( GetPath( pszFilename ) ) );
+	m_FileIOThreadPool.BHandOverWorkItem( new CWorkItemThreadedDeleteCacheFile( this, pszFilename ) );
 	RemoveFromIndex( pszFilename );  // last, since the name may be the index's own
 }
 
@@ -337,11 +351,14 @@ void CHTTPRequestCache::DeleteCachedResponsesMatchingURL( CHTTPRequestHandle *pR
 	CSHA1 hashURL, hashParams;
 	ComputeRequestHashes( &hashURL, &hashParams, pRequestHandle );
 	CUtlStringBuilder strPrefix( "%s_", DigestToHex( hashURL ).Get() );
+	auto UnlinkIfOfURL = [&]( const char *pszFilename ) {
+		if ( Q_strnicmp( pszFilename, strPrefix, strPrefix.Length() ) == 0 )
+			UnlinkCacheFile( pszFilename );
+	};
 	for ( int iMap : m_mapCacheFiles.Slots() )
-	{
-		if ( Q_strnicmp( m_mapCacheFiles.Key( iMap ), strPrefix, strPrefix.Length() ) == 0 )
-			UnlinkCacheFile( m_mapCacheFiles.Key( iMap ) );
-	}
+		UnlinkIfOfURL( m_mapCacheFiles.Key( iMap ) );
+	for ( const CUtlString &strFilename : m_listFilesBeingWritten )
+		UnlinkIfOfURL( strFilename );
 }
 
 bool CHTTPRequestCache::BStoreRequestResponseToCache( CHTTPRequestHandle *pRequestHandle )
@@ -385,8 +402,12 @@ bool CHTTPRequestCache::BWriteResponseToDiskCache( CHTTPRequestHandle *pRequestH
 
 	auto pBuffer = std::make_unique< CUtlBuffer >( k_cubFileBufferStep, k_cubFileBufferStep );
 	WriteHTTPCacheFile( *pBuffer, request, response, { nLifetime, rtNow } );
-	return m_FileIOThreadPool.BHandOverWorkItem(
-		new CWorkItemThreadedWriteResponseToDisk( this, GetFilename( pRequestHandle ), std::move( pBuffer ) ) );
+	CUtlString strFilename = GetFilename( pRequestHandle );
+	if ( !m_FileIOThreadPool.BHandOverWorkItem(
+			 new CWorkItemThreadedWriteResponseToDisk( this, strFilename, std::move( pBuffer ) ) ) )
+		return false;
+	m_listFilesBeingWritten.AddToTail( std::move( strFilename ) );
+	return true;
 }
 
 void CHTTPRequestCache::Validate( CValidator &validator, const char *pchName )
@@ -400,6 +421,15 @@ void CHTTPRequestCache::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_strCacheDirectory );
 	ValidateObj( m_vecRequestsWaitingForCache );
 	ValidateObj( m_listRequestsBeingLookedUp );
+	ValidateObj( m_listFilesBeingWritten );
 	ValidateObj( m_mapCacheFiles );
 	ValidateObj( m_listCacheFileLRU );
+	for ( auto &[pConditionalHandle, waiting] : m_mapOutstandingConditionalRequests )
+	{
+		ValidateShared( validator, pConditionalHandle.Get() );
+		ValidateShared( validator, waiting.m_pCachedResponseData.Get() );
+		ValidateShared( validator, waiting.m_pOriginatingRequestHandle.Get() );
+	}
+	for ( CHTTPRequestHandle *pRequestHandle : m_vecRequestsWaitingForCache )
+		ValidateShared( validator, pRequestHandle );
 }

@@ -61,6 +61,7 @@ public:
 
 private:
 	friend class CHTTPCacheInitializeThread;
+	friend class CWorkItemThreadedDeleteCacheFile;
 	friend class CWorkItemThreadedGetCachedResponse;
 	friend class CWorkItemThreadedWriteResponseToDisk;
 
@@ -111,7 +112,10 @@ private:
 	CHTTPClient *const m_pHTTPClient;
 	std::atomic< bool > m_bInitialized = false;
 	CUtlVector< CRefPtr< CHTTPRequestHandle > > m_vecRequestsWaitingForCache;
-	CUtlLinkedList< CRefPtr< CHTTPRequestHandle > > m_listRequestsBeingLookedUp;  // in the file thread's order
+
+	// What the file thread has been given and has not handed back, oldest first.
+	CUtlLinkedList< CRefPtr< CHTTPRequestHandle > > m_listRequestsBeingLookedUp;
+	CUtlLinkedList< CUtlString > m_listFilesBeingWritten;
 
 	// The index. It is the start-up thread's until that has set m_bInitialized.
 	int64 m_cubCacheTotal = 0;

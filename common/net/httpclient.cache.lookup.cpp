@@ -98,7 +98,6 @@ bool CHTTPRequestCache::BReadCachedResponseFromDisk( CWorkItemThreadedGetCachedR
 		return false;
 	BSetFileTime( strPath, Plat_time() );
 
-	pCachedResponse->SetOrigin( request );
 	EHTTPCacheFile eFile = ReadHTTPCacheFile( bufCachedData, request, pCachedResponse, pTimes );
 	if ( eFile == k_EHTTPCacheFileCorrupt )
 		pWorkItem->m_strFilenameToUnlink = std::move( strFilename );
