@@ -51,9 +51,12 @@ int CHTTPCacheInitializeThread::Run()
 	CCycleTimer timer;
 	timer.MarkStart();
 
+	CUtlString &strDirectory = m_pHTTPRequestCache->m_strCacheDirectory;
+	MakeFolders( strDirectory );
+	strDirectory = CMatchedPath( strDirectory ).Get();
+
 	CUtlVector< FoundFile_t > vecFiles( 0, 1024 );
-	MakeFolders( m_pHTTPRequestCache->m_strCacheDirectory );
-	ScanDirectory( m_pHTTPRequestCache->m_strCacheDirectory, vecFiles );
+	ScanDirectory( strDirectory, vecFiles );
 
 	// Reading a file sets its time, so this is the order of use.
 	std::ranges::sort( vecFiles, {}, &FoundFile_t::m_timeModified );

@@ -107,7 +107,7 @@ private:
 
 	CWorkThreadPool m_FileIOThreadPool{ "CHTTPCacheFileThreadPool" };
 	CUtlMap< CRefPtr< CHTTPRequestHandle >, RequestWaitingValidationData_t > m_mapOutstandingConditionalRequests;
-	CUtlString m_strCacheDirectory;  // absolute, and never changed
+	CUtlString m_strCacheDirectory;  // absolute; from the end of the scan on, in the letters that it has on disk
 	const uint32 m_cMaxCacheSizeMB;
 	CHTTPClient *const m_pHTTPClient;
 	std::atomic< bool > m_bInitialized = false;

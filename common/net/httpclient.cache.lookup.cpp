@@ -10,6 +10,8 @@
 #include "core1/zprofscope.h"
 #include "public/rtime.h"
 
+#include <unistd.h>
+
 static constexpr int k_cMaxWaitingRequestsPerFrame = 4;
 
 // Reads a request's file, and back on the main loop decides what becomes of the request.
@@ -93,8 +95,10 @@ bool CHTTPRequestCache::BReadCachedResponseFromDisk( CWorkItemThreadedGetCachedR
 
 	CUtlString strFilename = GetFilename( pRequestHandle );
 	CUtlString strPath = pWorkItem->m_pHTTPRequestCache->GetPath( strFilename );
+
+	// Asked exactly at first: for a file that is not there, the loader would search folders for other spellings.
 	CUtlBuffer bufCachedData;
-	if ( !BLoadFileIntoBuffer( strPath, bufCachedData, false ) )
+	if ( access( strPath, F_OK ) != 0 || !BLoadFileIntoBuffer( strPath, bufCachedData, false ) )
 		return false;
 	BSetFileTime( strPath, Plat_time() );
 

@@ -139,6 +139,13 @@ TEST_F( HTTPCache, ServesAFreshResponseAfterARestart )
 	EXPECT_THAT( Files(), IsEmpty() );
 }
 
+TEST_F( HTTPCache, FindsItsFolderUnderOtherLetters )
+{
+	Store( "/a", k_strForAMinute );
+	m_http.RestartClient( { .m_strCacheDirectory = m_folder.Path( "AppCache\\HTTPCache/" ) } );
+	EXPECT_EQ( Outcome( Get( "/a", "only-if-cached" ) ), "200 old" );
+}
+
 TEST_F( HTTPCache, NotModifiedRenewsTheStoredResponse )
 {
 	Store( "/a", k_strWithValidators + "X-Kept: 1\r\n" );
