@@ -23,10 +23,11 @@ const char *SkipSpacesAndTabs( const char *pch )
 // that no message is ever framed, decoded or cached wrongly for want of room there.
 [[gnu::constructor]] void ReserveProtocolHeaderNames()
 {
-	for ( const char *pchName : { "Accept", "Accept-Charset", "Accept-Encoding", "Age", "Authorization", "Cache-Control",
-			  "Connection", "Content-Encoding", "Content-Length", "Content-Range", "Content-Type", "Cookie", "Date", "ETag",
-			  "Expires", "Host", "If-Modified-Since", "If-None-Match", "Last-Modified", "Location", "Pragma", "Proxy-Connection",
-			  "Range", "Set-Cookie", "Transfer-Encoding", "User-Agent", "Vary" } )
+	for ( const char *pchName :
+		{ "Accept", "Accept-Charset", "Accept-Encoding", "Age", "Authorization", "Cache-Control", "Connection",
+			"Content-Encoding", "Content-Length", "Content-Range", "Content-Type", "Cookie", "Date", "ETag", "Expires", "Host",
+			"If-Modified-Since", "If-None-Match", "Last-Modified", "Location", "Pragma", "Proxy-Authenticate", "Proxy-Connection",
+			"Range", "Set-Cookie", "Transfer-Encoding", "User-Agent", "Vary", "Warning" } )
 		KeyValuesSystemTavok()->GetSymbolForString( pchName );
 }
 

@@ -140,7 +140,7 @@ void CHTTPClient::Shutdown()
 CWorkThread *CHTTPClient::CreateWorkerThread( CWorkThreadPool *pThreadPool )
 {
 	Assert( !m_bIsShutdown );
-	return new CHTTPClientWorkThread( pThreadPool, this );
+	return new CHTTPClientWorkThread( pThreadPool );
 }
 
 bool CHTTPClient::BFrameFuncHandleCompletedWorkItems( const CCycleTimer &budget )

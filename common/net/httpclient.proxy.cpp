@@ -88,8 +88,6 @@ bool BChooseProxy( const netadr_t &adrProxy, const CUtlVector< CUtlString > &vec
 }
 }  // namespace
 
-CHTTPClientWorkThread::CHTTPClientWorkThread( CWorkThreadPool *pThreadPool, CHTTPClient * ) : CWorkThread( pThreadPool ) {}
-
 bool CHTTPClientWorkThread::BIsHostExcludedFromProxy(
 	const CHTTPClientRequest *pRequest, const CUtlVector< CUtlString > &vecExclusions )
 {

@@ -21,7 +21,7 @@ class CHTTPClientRequest;
 class CHTTPClientWorkThread final : public CWorkThread
 {
 public:
-	CHTTPClientWorkThread( CWorkThreadPool *pThreadPool, CHTTPClient *pClient );
+	explicit CHTTPClientWorkThread( CWorkThreadPool *pThreadPool ) : CWorkThread( pThreadPool ) {}
 
 	static bool BIsHostExcludedFromProxy( const CHTTPClientRequest *pRequest, const CUtlVector< CUtlString > &vecExclusions );
 

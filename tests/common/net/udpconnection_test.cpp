@@ -1,6 +1,7 @@
 // The protocol's rules, one packet at a time. The clocks stand still and the test plays the server, so every
 // packet that the client sends, and every one that it does not, is known.
 
+#include "common/logger.h"
 #include "common/net/udpconnection.h"
 #include "common/net/udpstats.h"
 #include "core0/validator.h"
@@ -342,6 +343,7 @@ TEST_F( UDPRules, BacklogEndsTheConnectionEvenFromInsideADelivery )
 	ASSERT_TRUE( owner.BSend( std::string( ( 1801 + 8 ) * 1164, 'x' ) ) );
 
 	CSpewCapture spew;
+	CLogger::ActivateLogGroup( k_ELogGroupNetwork, 2, 2 );
 	for ( uint32 nSeq : { 5, 4, 3 } )
 		Data( nSeq );
 	EXPECT_THAT( owner.m_vecSent, ElementsAre( true, false ) );
@@ -350,7 +352,7 @@ TEST_F( UDPRules, BacklogEndsTheConnectionEvenFromInsideADelivery )
 
 	Pass( 30000 );
 	EXPECT_EQ( owner.TakeEvents(), "" );
-	EXPECT_THAT( spew.Take(), testing::Not( HasSubstr( "Assertion" ) ) );
+	EXPECT_EQ( spew.Take(), "Connection is behind sending UDP packets (1901 pending), closing\n" );
 }
 
 TEST_F( UDPRules, BlackHoleNeitherSendsNorHears )
