@@ -90,7 +90,7 @@ bool COpenSSLConnection::BThreadedRunPass()
 		return true;
 
 	AssertMsg( SSL_want_read( m_pSSL ) && m_bufThreadCiphertext.GetBytesRemaining() == 0,
-		"COpenSSLConnection(%c%p) made no progress: %s (%d in %d out)", GetRoleLetter(), this, SSL_state_string_long( m_pSSL ),
+		"COpenSSLConnection(%c%p) made no progress: %s (%u in %d out)", GetRoleLetter(), this, SSL_state_string_long( m_pSSL ),
 		m_bufThreadCiphertext.GetBytesRemaining(), m_bufEncryptedSendBuffer.TellPut() );
 	return false;
 }
