@@ -1,8 +1,83 @@
 #include "core0/memalloc.h"
 
 #include "core0/dbg.h"
+#include "core0/threadtools.h"
 
+#include <algorithm>
+#include <malloc.h>
+#include <mutex>
 #include <stdlib.h>
+#include <utility>
+
+namespace
+{
+// At 32 bits the C library maps every block of half a mebibyte or more anew, and touching fresh pages costs more than
+// encrypting them. Streams of large messages ask for the same sizes over and over, so a few such blocks are kept.
+// Nobody waits here: who finds the lock taken goes to the C library.
+class CLargeBlockCache
+{
+public:
+	// NULL when none fits.
+	void *Take( size_t cub )
+	{
+		if ( !BIsCachedSize( cub ) )
+			return NULL;
+		std::unique_lock lock( m_mutex, std::try_to_lock );
+		if ( !lock )
+			return NULL;
+
+		for ( Block_t &block : m_rgBlocks )
+		{
+			if ( block.m_cub >= cub && block.m_cub / 2 < cub )
+				return std::exchange( block, {} ).m_pv;
+		}
+		return NULL;
+	}
+
+	// Answers what is to be freed in its place: nothing, an older block, or this very one.
+	void *Keep( void *pv )
+	{
+		const size_t cub = malloc_usable_size( pv );
+		if ( !BIsCachedSize( cub ) )
+			return pv;
+		std::unique_lock lock( m_mutex, std::try_to_lock );
+		if ( !lock )
+			return pv;
+
+		Block_t *pSlot = std::ranges::find( m_rgBlocks, nullptr, &Block_t::m_pv );
+		if ( pSlot == std::end( m_rgBlocks ) )
+			pSlot = &m_rgBlocks[m_cEvictions++ % k_cBlocks];
+		return std::exchange( *pSlot, { pv, cub } ).m_pv;
+	}
+
+private:
+	struct Block_t
+	{
+		void *m_pv = NULL;
+		size_t m_cub = 0;
+	};
+
+	static constexpr size_t k_cBlocks = 16;
+
+#ifdef __SANITIZE_ADDRESS__
+	static bool BIsCachedSize( size_t )
+	{
+		return false;
+	}  // it has to see every block end
+#else
+	static bool BIsCachedSize( size_t cub )
+	{
+		return cub >= 512 * 1024 && cub <= 1536 * 1024;
+	}
+#endif
+
+	CThreadMutex m_mutex;
+	Block_t m_rgBlocks[k_cBlocks];
+	size_t m_cEvictions = 0;
+};
+
+constinit CLargeBlockCache s_largeBlocks;
+}  // namespace
 
 static constinit CMemAlloc s_memAlloc;
 CMemAlloc *const g_pMemAllocTavok = &s_memAlloc;
@@ -17,7 +92,8 @@ static void *OrEnd( void *pv, size_t cub )
 // The C library may answer NULL for no bytes, which is no failure.
 void *CMemAlloc::TryAlloc( size_t cub )
 {
-	return malloc( cub ? cub : 1 );
+	void *pvCached = s_largeBlocks.Take( cub );
+	return pvCached ? pvCached : malloc( cub ? cub : 1 );
 }
 
 void *CMemAlloc::TryRealloc( void *pv, size_t cub )
@@ -37,7 +113,7 @@ void *CMemAlloc::Realloc( void *pv, size_t cub )
 
 void CMemAlloc::Free( void *pv )
 {
-	free( pv );
+	free( s_largeBlocks.Keep( pv ) );
 }
 
 void *CMemAlloc::Alloc( size_t cub, const char *, int )

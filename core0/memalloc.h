@@ -1,7 +1,7 @@
 #pragma once
 
 // The process's allocator. Its blocks are the C library's: free() takes them, and Free() takes what
-// malloc, strdup or vasprintf made.
+// malloc, strdup or vasprintf made. Up to 16 freed blocks of about a mebibyte are kept for the next who asks.
 
 #include "core0/platform.h"
 

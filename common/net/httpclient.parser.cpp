@@ -59,6 +59,7 @@ void CHTTPResponseParser::BeginResponse( CHTTPRequestHandle *pHandle, bool bTunn
 	m_pHandle = pHandle;
 	m_bTunnelReply = bTunnelReply;
 	m_bStreaming = false;
+	m_BodyDataBuffer.Clear();
 	m_cubBodyBytes = 0;
 }
 

@@ -135,7 +135,8 @@ void CNetFilterEncryption::SendOrHoldBack( CWorkItemNetFilterEncrypt *pItem )
 {
 	if ( !BHasQueuedSends() )
 	{
-		if ( !m_pNetConnection->BIsSendBlocked() )
+		// The second question costs a system call, and a connection that has nothing queued can always take one more.
+		if ( !m_pNetConnection->BHasQueuedSends() || !m_pNetConnection->BIsSendBlocked() )
 		{
 			Send( *pItem );
 			return;

@@ -53,11 +53,34 @@ long CommonControl( BIO *pBIO, int nCommand, long nArgument, void * )
 	}
 }
 
+CUtlBuffer &BufferOf( BIO *pBIO )
+{
+	return *static_cast< CUtlBuffer * >( BIO_get_data( pBIO ) );
+}
+
+long SourceControl( BIO *pBIO, int nCommand, long nArgument, void *pvArgument )
+{
+	if ( nCommand == BIO_CTRL_PENDING )
+		return BufferOf( pBIO ).GetBytesRemaining();
+	return CommonControl( pBIO, nCommand, nArgument, pvArgument );
+}
+
+int SourceRead( BIO *pBIO, char *pchOut, int cubWanted )
+{
+	BIO_clear_retry_flags( pBIO );
+	if ( cubWanted <= 0 )
+		return cubWanted < 0 ? -1 : 0;
+	if ( int cubRead = BufferOf( pBIO ).GetUpTo( pchOut, cubWanted ) )
+		return cubRead;
+
+	BIO_set_retry_read( pBIO );
+	return -1;
+}
+
 int SinkWrite( BIO *pBIO, const char *pchData, int cubData )
 {
-	CUtlBuffer *pBuf = static_cast< CUtlBuffer * >( BIO_get_data( pBIO ) );
-	pBuf->Put( pchData, cubData );
-	return pBuf->IsValid() ? cubData : -1;
+	BufferOf( pBIO ).Put( pchData, cubData );
+	return BufferOf( pBIO ).IsValid() ? cubData : -1;
 }
 }  // namespace
 
@@ -65,32 +88,11 @@ BIO *COpenSSLConnection::CreateSourceBIO()
 {
 	static const BIO_METHOD *s_pMethod =
 		NewMethod( k_nBIOTypeSource, "OpenSSLConnection source", SourceRead, NULL, SourceControl );
-	return NewBIO( s_pMethod, this );
+	return NewBIO( s_pMethod, &m_bufThreadCiphertext );
 }
 
 BIO *COpenSSLConnection::CreateSinkBIO()
 {
 	static const BIO_METHOD *s_pMethod = NewMethod( k_nBIOTypeSink, "CUtlBuffer sink", NULL, SinkWrite, CommonControl );
 	return NewBIO( s_pMethod, &m_bufEncryptedSendBuffer );
-}
-
-int COpenSSLConnection::SourceRead( BIO *pBIO, char *pchOut, int cubWanted )
-{
-	BIO_clear_retry_flags( pBIO );
-	if ( cubWanted <= 0 )
-		return cubWanted < 0 ? -1 : 0;
-
-	COpenSSLConnection *pOwner = static_cast< COpenSSLConnection * >( BIO_get_data( pBIO ) );
-	if ( uint32 cubTaken = pOwner->ThreadedTakeCiphertext( pchOut, cubWanted ) )
-		return cubTaken;
-
-	BIO_set_retry_read( pBIO );
-	return -1;
-}
-
-long COpenSSLConnection::SourceControl( BIO *pBIO, int nCommand, long nArgument, void *pvArgument )
-{
-	if ( nCommand == BIO_CTRL_PENDING )
-		return static_cast< COpenSSLConnection * >( BIO_get_data( pBIO ) )->m_unThreadBytesToRead;
-	return CommonControl( pBIO, nCommand, nArgument, pvArgument );
 }

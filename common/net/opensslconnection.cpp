@@ -13,15 +13,10 @@
 
 namespace
 {
-// An output buffer that has grown beyond this is given back.
-constexpr int k_cubOutputBufferKept = 32768;
-
-void ReleaseAll( CTSQueue< CNetPacket * > &queue )
-{
-	CNetPacket *pPacket;
-	while ( queue.PopItem( &pPacket ) )
-		pPacket->Release();
-}
+// A buffer that has grown beyond this size is given back, but only after a while: fresh pages for every
+// run of a download would cost as much as decrypting it.
+constexpr int k_cubBufferKept = 32768;
+constexpr int64 k_cMicroSecLargeBufferKept = 150000;
 
 void ValidateSend( CValidator &validator, CUtlBuffer *pBuf )
 {
@@ -103,11 +98,6 @@ COpenSSLConnection::~COpenSSLConnection()
 	SSL_free( m_pSSL );
 	m_pSSLContext->Release();
 
-	ReleaseAll( m_queuePendingPackets );
-	ReleaseAll( m_queueConsumedPackets );
-	for ( CNetPacket *pPacket : m_listThreadPacketsToRead )
-		pPacket->Release();
-
 	for ( CUtlBuffer *pBuf; m_queuePendingWrites.PopItem( &pBuf ); )
 		delete pBuf;
 	for ( CUtlBuffer *pBuf : m_listThreadBufDataToWrite )
@@ -149,8 +139,11 @@ void COpenSSLConnection::RecvPkt( CNetPacket *pNetPacket )
 		return;
 
 	Assert( pNetPacket->CubData() > 0 );
-	pNetPacket->AddRef();
-	m_queuePendingPackets.PushItem( pNetPacket );
+	if ( !BHasFailed() )
+	{
+		std::lock_guard lock( m_mutexPendingCiphertext );
+		m_bufPendingCiphertext.Put( pNetPacket->PubData(), pNetPacket->CubData() );
+	}
 	QueueRunSSL();
 }
 
@@ -233,11 +226,12 @@ void COpenSSLConnection::QueueRunSSL()
 void COpenSSLConnection::OnThreadedWorkItemCompleted( uint64 ulWorkItemID )
 {
 	ZPROF_SCOPE( "COpenSSLConnection::OnThreadedWorkItemCompleted", Network );
-	ReleaseAll( m_queueConsumedPackets );
 	DeliverPlaintext();
 	DeliverCiphertext();
 	ReportStateChanges();
 	m_ulRunCompleted = ulWorkItemID;
+	if ( !m_ScheduledFreeLargeBuffers.BIsScheduled() )
+		m_ScheduledFreeLargeBuffers.Schedule( k_cMicroSecLargeBufferKept );
 
 	bool bWaitIsOver = m_nWritesPending == 0 || BHasFailed() || m_bShutdownSeen;
 	if ( !BHasFailed() && m_nRunRequests > 0 )
@@ -251,11 +245,7 @@ void COpenSSLConnection::DeliverPlaintext()
 	CUtlBuffer &buf = m_bufDecryptedRecvBuffer;
 	if ( buf.TellPut() > 0 && m_pConnectionCallback )
 		m_pConnectionCallback->RecvPlaintext( buf.Base(), buf.TellPut() );
-
-	if ( buf.NumAllocated() > k_cubOutputBufferKept )
-		buf.Purge();
-	else
-		buf.Clear();
+	buf.Clear();
 }
 
 void COpenSSLConnection::DeliverCiphertext()
@@ -269,11 +259,21 @@ void COpenSSLConnection::DeliverCiphertext()
 		rest.remove_prefix( piece.size() );
 	}
 
-	if ( buf.TellPut() > k_cubOutputBufferKept )
-		buf.Purge();
-	else
-		buf.Clear();
+	buf.Clear();
 	m_nWritesPending -= std::exchange( m_nWritesPendingInEncryptedBuffer, 0 );
+}
+
+// A run in flight has the buffers, and its completion schedules this again.
+void COpenSSLConnection::FreeLargeBuffers()
+{
+	if ( BRunInFlight() )
+		return;
+	for ( CUtlBuffer *pBuf :
+		{ &m_bufPendingCiphertext, &m_bufThreadCiphertext, &m_bufDecryptedRecvBuffer, &m_bufEncryptedSendBuffer } )
+	{
+		if ( pBuf->NumAllocated() > k_cubBufferKept && pBuf->GetBytesRemaining() == 0 )
+			pBuf->Purge();
+	}
 }
 
 // The owner may detach in any of the calls, so the callback is looked at anew for each.
@@ -309,15 +309,13 @@ void COpenSSLConnection::Validate( CValidator &validator, const char *pchName )
 		ValidateObj( *m_pSSLContext );
 	}
 
-	// Packets are their pool's to claim.
 	m_queuePendingWrites.Validate(
 		validator, "m_queuePendingWrites", [&]( CUtlBuffer *pBuf ) { ValidateSend( validator, pBuf ); } );
-	m_queuePendingPackets.Validate( validator, "m_queuePendingPackets", []( CNetPacket * ) {} );
-	m_queueConsumedPackets.Validate( validator, "m_queueConsumedPackets", []( CNetPacket * ) {} );
 	if ( BRunInFlight() )
 		return;
 
-	ValidateObj( m_listThreadPacketsToRead );
+	ValidateObj( m_bufPendingCiphertext );
+	ValidateObj( m_bufThreadCiphertext );
 	ValidateObj( m_listThreadBufDataToWrite );
 	for ( CUtlBuffer *pBuf : m_listThreadBufDataToWrite )
 		ValidateSend( validator, pBuf );

@@ -75,6 +75,7 @@ private:
 	void OnThreadedWorkItemCompleted( uint64 ulWorkItemID );
 	void DeliverPlaintext();
 	void DeliverCiphertext();
+	void FreeLargeBuffers();
 	void ReportStateChanges();
 	void WakeJobsWaitingOnSends();
 
@@ -82,19 +83,19 @@ private:
 	void ThreadedRunSSL();
 	bool BThreadedRunPass();
 	bool BThreadedOutputIsFull() const;
-	void ThreadedTransferPendingWork( bool bTakeWrites );
+	void ThreadedTransferPendingWork();
+	void ThreadedTakeCiphertext();
+	void ThreadedTakeWrites();
 	void ThreadedPerformInitialHandshake();
 	void ThreadedPerformRead();
 	void ThreadedPerformWrite();
 	void ThreadedPerformShutdown();
 	void ThreadedHandleSSLError( int nRet );
-	uint32 ThreadedTakeCiphertext( char *pchOut, uint32 cubWanted );
+	bool BThreadedCiphertextIsPending();
 
-	// OpenSSL reads from the queued packets through the one, and writes to the send buffer through the other.
+	// OpenSSL reads m_bufThreadCiphertext through the one, and writes m_bufEncryptedSendBuffer through the other.
 	BIO *CreateSourceBIO();
 	BIO *CreateSinkBIO();
-	static int SourceRead( BIO *pBIO, char *pchOut, int cubWanted );
-	static long SourceControl( BIO *pBIO, int nCommand, long nArgument, void *pvArgument );
 
 	COpenSSLContext *const m_pSSLContext;
 	CWorkThreadPool *const m_pWorkThreadPool;
@@ -111,14 +112,18 @@ private:
 	bool m_bShutdownNotified = false;
 	CUtlVector< JobWakeData_t > m_listJobsToWakeOnSendsComplete;
 	CScheduledFunction< COpenSSLConnection > m_SendsTimeout{ this, &COpenSSLConnection::WakeJobsWaitingOnSends };
+	CScheduledFunction< COpenSSLConnection > m_ScheduledFreeLargeBuffers{ this, &COpenSSLConnection::FreeLargeBuffers };
+
+	// Ciphertext gathers here until the run exchanges the buffer for the one that it has read. So a download keeps
+	// to the same two blocks, where a reference to each packet would mean a new block for each.
+	CUtlBuffer m_bufPendingCiphertext;
+	CThreadMutex m_mutexPendingCiphertext;
 
 	// Between the two threads.
 	CTSQueue< CUtlBuffer * > m_queuePendingWrites;
-	CTSQueue< CNetPacket * > m_queuePendingPackets;
-	CTSQueue< CNetPacket * > m_queueConsumedPackets;  // on their way back: only the main loop may release a packet
-	std::atomic< int > m_nRunRequests = 0;            // since the run in flight was queued
-	std::atomic< int > m_nBuffersQueuedForSSL = 0;    // sends that OpenSSL has not had yet
-	std::atomic< int > m_nWritesPending = 0;          // sends whose ciphertext the owner has not had yet
+	std::atomic< int > m_nRunRequests = 0;          // since the run in flight was queued
+	std::atomic< int > m_nBuffersQueuedForSSL = 0;  // sends that OpenSSL has not had yet
+	std::atomic< int > m_nWritesPending = 0;        // sends whose ciphertext the owner has not had yet
 	std::atomic< bool > m_bShutdownRequested = false;
 	std::atomic< bool > m_bShutdownSeen = false;
 	std::atomic< EResult > m_eResultRunSSL = k_EResultOK;
@@ -126,9 +131,7 @@ private:
 	// The run's while one is in flight, and the owner's thread's from its completion to the next.
 	SSL *m_pSSL = NULL;
 	CUtlQueue< CUtlBuffer * > m_listThreadBufDataToWrite;
-	CUtlQueue< CNetPacket * > m_listThreadPacketsToRead;
-	uint32 m_unThreadBytesToRead = 0;
-	uint32 m_cubReadOfFirstPacket = 0;
+	CUtlBuffer m_bufThreadCiphertext;
 	CUtlBuffer m_bufDecryptedRecvBuffer;
 	CUtlBuffer m_bufEncryptedSendBuffer;
 	int m_nWritesPendingInEncryptedBuffer = 0;

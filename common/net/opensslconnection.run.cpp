@@ -4,7 +4,6 @@
 
 #include "common/logger.h"
 #include "common/net/opensslwrapper.internal.h"
-#include "common/netpacket.h"
 #include "core1/zprofscope.h"
 
 #include <algorithm>
@@ -46,8 +45,8 @@ void COpenSSLConnection::ThreadedRunSSL()
 	if ( bForceRequeue )
 		m_nRunRequests++;
 	if ( m_bShutdownSeen )
-		ThreadedTakeCiphertext( NULL, m_unThreadBytesToRead );
-	Assert( bForceRequeue || m_unThreadBytesToRead == 0 || m_eResultRunSSL != k_EResultOK );
+		m_bufThreadCiphertext.Clear();
+	Assert( bForceRequeue || m_bufThreadCiphertext.GetBytesRemaining() == 0 || m_eResultRunSSL != k_EResultOK );
 }
 
 bool COpenSSLConnection::BThreadedOutputIsFull() const
@@ -63,9 +62,12 @@ bool COpenSSLConnection::BThreadedRunPass()
 
 	// The queue of errors is the thread's, and another session's leftovers would count as this one's failure.
 	ERR_clear_error();
-	ThreadedTransferPendingWork( m_listThreadBufDataToWrite.IsEmpty() );
+	ThreadedTransferPendingWork();
+	if ( BHasFailed() )
+		return false;
+
 	auto progress = [this] {
-		return std::tuple( m_unThreadBytesToRead, m_bufEncryptedSendBuffer.TellPut(), m_bConnectionIsInit );
+		return std::tuple( m_bufThreadCiphertext.GetBytesRemaining(), m_bufEncryptedSendBuffer.TellPut(), m_bConnectionIsInit );
 	};
 	auto before = progress();
 
@@ -73,35 +75,54 @@ bool COpenSSLConnection::BThreadedRunPass()
 	{
 		ThreadedPerformRead();
 		ThreadedPerformWrite();
+		ThreadedPerformShutdown();
 	}
 	else
 	{
 		ThreadedPerformInitialHandshake();
 	}
-	ThreadedPerformShutdown();
 
+	if ( SSL_get_shutdown( m_pSSL ) != 0 )
+		m_bShutdownSeen = true;
 	if ( BHasFailed() || m_bShutdownSeen )
 		return false;
 	if ( progress() != before )
 		return true;
 
-	AssertMsg( SSL_want_read( m_pSSL ) && m_unThreadBytesToRead == 0,
+	AssertMsg( SSL_want_read( m_pSSL ) && m_bufThreadCiphertext.GetBytesRemaining() == 0,
 		"COpenSSLConnection(%c%p) made no progress: %s (%u in %d out)", GetRoleLetter(), this, SSL_state_string_long( m_pSSL ),
-		m_unThreadBytesToRead, m_bufEncryptedSendBuffer.TellPut() );
+		m_bufThreadCiphertext.GetBytesRemaining(), m_bufEncryptedSendBuffer.TellPut() );
 	return false;
 }
 
-// Sends are taken only when all earlier ones are written: OpenSSL wants an interrupted write repeated unchanged.
-void COpenSSLConnection::ThreadedTransferPendingWork( bool bTakeWrites )
+// More is taken only when all that came before is done with. OpenSSL wants an interrupted write repeated unchanged.
+void COpenSSLConnection::ThreadedTransferPendingWork()
 {
-	for ( CNetPacket *pPacket; m_queuePendingPackets.PopItem( &pPacket ); )
-	{
-		m_listThreadPacketsToRead.AddToTail( pPacket );
-		m_unThreadBytesToRead += pPacket->CubData();
-	}
-	if ( !bTakeWrites )
-		return;
+	if ( m_bufThreadCiphertext.GetBytesRemaining() == 0 )
+		ThreadedTakeCiphertext();
+	if ( m_listThreadBufDataToWrite.IsEmpty() )
+		ThreadedTakeWrites();
+}
 
+void COpenSSLConnection::ThreadedTakeCiphertext()
+{
+	m_bufThreadCiphertext.Clear();
+	std::lock_guard lock( m_mutexPendingCiphertext );
+	m_bufThreadCiphertext.Swap( m_bufPendingCiphertext );
+
+	// There was no memory for a packet.
+	if ( !m_bufThreadCiphertext.IsValid() )
+		m_eResultRunSSL = k_EResultFail;
+}
+
+bool COpenSSLConnection::BThreadedCiphertextIsPending()
+{
+	std::lock_guard lock( m_mutexPendingCiphertext );
+	return m_bufPendingCiphertext.TellPut() > 0;
+}
+
+void COpenSSLConnection::ThreadedTakeWrites()
+{
 	CUtlBuffer *pLast = NULL;
 	for ( CUtlBuffer *pBuf; m_queuePendingWrites.PopItem( &pBuf ); )
 	{
@@ -155,7 +176,7 @@ void COpenSSLConnection::ThreadedPerformRead()
 	CUtlBuffer &buf = m_bufDecryptedRecvBuffer;
 	for ( ;; )
 	{
-		int cubWaiting = std::min< uint32 >( m_unThreadBytesToRead, k_cubOutputPerRunMax );
+		int cubWaiting = std::min( m_bufThreadCiphertext.GetBytesRemaining(), k_cubOutputPerRunMax );
 		bool bHasRoom = buf.NumAllocated() - buf.TellPut() >= k_cubRecordMax;
 		if ( !bHasRoom && !buf.CheckPut( cubWaiting + k_cubRecordMax ) )
 		{
@@ -191,24 +212,21 @@ void COpenSSLConnection::ThreadedPerformWrite()
 
 	// The sink takes everything. Only a peer that negotiates anew can hold a write up, until its answer is here.
 	if ( !BHasFailed() && SSL_get_shutdown( m_pSSL ) == 0 )
-		Assert( m_listThreadBufDataToWrite.Count() == 0 || ( m_listThreadPacketsToRead.Count() == 0 && SSL_want_read( m_pSSL ) ) );
+		Assert( m_listThreadBufDataToWrite.Count() == 0 || SSL_want_read( m_pSSL ) );
 }
 
 // Sends the notice of closing once nothing is left to do, or in answer to the peer's. In a handshake OpenSSL would
 // take it for an error, so a session that is closed that early never sees a shutdown.
 void COpenSSLConnection::ThreadedPerformShutdown()
 {
-	bool bOwnerIsDone = m_bShutdownRequested && m_queuePendingPackets.Count() == 0 && m_nBuffersQueuedForSSL == 0;
+	bool bOwnerIsDone = m_bShutdownRequested && m_nBuffersQueuedForSSL == 0 && !BThreadedCiphertextIsPending();
 	bool bPeerIsDone = SSL_get_shutdown( m_pSSL ) == SSL_RECEIVED_SHUTDOWN;
-	if ( ( bOwnerIsDone || bPeerIsDone ) && !BHasFailed() && !SSL_in_init( m_pSSL ) )
-	{
-		int nRet = SSL_shutdown( m_pSSL );
-		if ( nRet < 0 )
-			ThreadedHandleSSLError( nRet );
-	}
+	if ( !( bOwnerIsDone || bPeerIsDone ) || BHasFailed() || SSL_in_init( m_pSSL ) )
+		return;
 
-	if ( SSL_get_shutdown( m_pSSL ) != 0 )
-		m_bShutdownSeen = true;
+	// 0 only says that the peer's notice is still to come, and nobody waits for that.
+	if ( int nRet = SSL_shutdown( m_pSSL ); nRet < 0 )
+		ThreadedHandleSSLError( nRet );
 }
 
 void COpenSSLConnection::ThreadedHandleSSLError( int nRet )
@@ -225,27 +243,4 @@ void COpenSSLConnection::ThreadedHandleSSLError( int nRet )
 	while ( unsigned long ulError = ERR_get_error() )
 		LogSSLError( GetRoleLetter(), this, ulError );
 	m_eResultRunSSL = k_EResultFail;
-}
-
-// Takes the next bytes out of the packets, or drops them where there is no pchOut. Answers how many there were.
-uint32 COpenSSLConnection::ThreadedTakeCiphertext( char *pchOut, uint32 cubWanted )
-{
-	uint32 cubTaken = 0;
-	while ( cubTaken < cubWanted && !m_listThreadPacketsToRead.IsEmpty() )
-	{
-		CNetPacket *pPacket = m_listThreadPacketsToRead.Element( m_listThreadPacketsToRead.Head() );
-		uint32 cub = std::min( cubWanted - cubTaken, pPacket->CubData() - m_cubReadOfFirstPacket );
-		if ( pchOut )
-			memcpy( pchOut + cubTaken, pPacket->PubData() + m_cubReadOfFirstPacket, cub );
-		cubTaken += cub;
-		m_cubReadOfFirstPacket += cub;
-
-		if ( m_cubReadOfFirstPacket == pPacket->CubData() )
-		{
-			m_queueConsumedPackets.PushItem( m_listThreadPacketsToRead.PopHead() );
-			m_cubReadOfFirstPacket = 0;
-		}
-	}
-	m_unThreadBytesToRead -= cubTaken;
-	return cubTaken;
 }

@@ -68,9 +68,9 @@ CUtlString NameText( const X509_NAME *pName )
 }
 
 // The first of OpenSSL's errors is the cause; the rest must not be blamed for the next failure.
-void LogLoadFailure( const char *pchWhat )
+void LogLoadFailure( const char *pchFormat )
 {
-	CLogger::Log( k_ELogGroupNetwork, k_ESpewMessage, 1, 1, "%s: %s\n", pchWhat, COpenSSLErrorText( ERR_get_error() ).Get() );
+	CLogger::Log( k_ELogGroupNetwork, k_ESpewMessage, 1, 1, pchFormat, COpenSSLErrorText( ERR_get_error() ).Get() );
 	ERR_clear_error();
 }
 
@@ -190,14 +190,14 @@ void COpenSSLContext::LoadPrivateKey( const char *pchPrivateKey, const char *pch
 	if ( pKey )
 	{
 		if ( !SSL_CTX_use_PrivateKey( m_pSSLCtx, pKey.get() ) )
-			LogLoadFailure( "SSL Context failed loading private key data" );
+			LogLoadFailure( "SSL Context failed loading private key data: %s\n" );
 		return;
 	}
 
 	SSL_CTX_set_default_passwd_cb( m_pSSLCtx, CopyPassphrase );
 	SSL_CTX_set_default_passwd_cb_userdata( m_pSSLCtx, pvPassphrase );
 	if ( !SSL_CTX_use_PrivateKey_file( m_pSSLCtx, pchPrivateKey, SSL_FILETYPE_PEM ) )
-		LogLoadFailure( "SSL Context failed loading private key file" );
+		LogLoadFailure( "SSL Context failed loading private key file: %s\n" );
 	SSL_CTX_set_default_passwd_cb_userdata( m_pSSLCtx, NULL );
 }
 
@@ -210,7 +210,7 @@ void COpenSSLContext::LoadCertificate( const char *pchCertificate )
 
 	if ( !pCert || !SSL_CTX_use_certificate( m_pSSLCtx, pCert.get() ) )
 	{
-		LogLoadFailure( "SSL Context failed loading local certificate" );
+		LogLoadFailure( "SSL Context failed loading local certificate: %s\n" );
 		return;
 	}
 	CLogger::Log( k_ELogGroupNetwork, k_ESpewMessage, 4, 3, "Initialized SSL context with certificate %s\n",
@@ -220,5 +220,5 @@ void COpenSSLContext::LoadCertificate( const char *pchCertificate )
 void COpenSSLContext::LoadTrustStore( const char *pchTrustStoreFile )
 {
 	if ( !SSL_CTX_load_verify_locations( m_pSSLCtx, pchTrustStoreFile, NULL ) )
-		LogLoadFailure( "Failed loading trust store" );
+		LogLoadFailure( "Failed loading trust store: %s\n" );
 }

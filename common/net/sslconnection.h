@@ -26,7 +26,8 @@ public:
 	virtual void OnSSLHandshakeComplete() = 0;
 	virtual void OnSSLShutdown() = 0;
 
-	// On the pool thread, inside the handshake, about a peer's certificate whose chain is good.
+	// On the pool thread, inside the handshake, about a peer's certificate whose chain is good. A peer that
+	// negotiates anew brings it about again, at any time.
 	virtual bool BVerifyCertificate( COpenSSLConnection *pConnection, const COpenSSLCertificate *pCert ) = 0;
 
 protected:
@@ -46,7 +47,7 @@ public:
 	// The first bytes sent or received start it as well.
 	virtual void StartHandshake() = 0;
 
-	// Ciphertext from the transport. The session takes a reference.
+	// Ciphertext from the transport. The session keeps a copy, not the packet.
 	virtual void RecvPkt( CNetPacket *pPacket ) = 0;
 
 	// Copies the plaintext, and holds it until the handshake is over. False once a shutdown has begun.

@@ -77,8 +77,9 @@ void CTCPSendQueue::Enqueue( Bytes_t header, Bytes_t payload, size_t cubWritten 
 	uint8 *pubRest = static_cast< uint8 * >( g_pMemAllocTavok->Alloc( cubRest ) );
 
 	size_t cubHeaderWritten = std::min( cubWritten, header.size() );
-	uint8 *pubPayload = std::ranges::copy( header.subspan( cubHeaderWritten ), pubRest ).out;
-	std::ranges::copy( payload.subspan( cubWritten - cubHeaderWritten ), pubPayload );
+	header = header.subspan( cubHeaderWritten );
+	payload = payload.subspan( cubWritten - cubHeaderWritten );
+	std::copy_n( payload.data(), payload.size(), std::copy_n( header.data(), header.size(), pubRest ) );
 
 	m_queueFrames.AddToTail( { pubRest, cubRest, cubFrame } );
 	AddOutstanding( cubRest );

@@ -21,17 +21,25 @@ public:
 		RaceDetector_Ignore( this, sizeof( *this ) );  // workers find it through an atomic pointer
 	}
 
-	void Signal() override { eventfd_write( m_fd, 1 ); }
+	// One write ends the wait; the items that finish behind it need none.
+	void Signal() override
+	{
+		if ( !m_bSignalled.exchange( true ) )
+			eventfd_write( m_fd, 1 );
+	}
+
 	int GetDescriptor() const { return m_fd; }
 
 	void Clear()
 	{
 		eventfd_t cSignals;
 		eventfd_read( m_fd, &cSignals );
+		m_bSignalled = false;
 	}
 
 private:
 	const int m_fd = eventfd( 0, EFD_CLOEXEC | EFD_NONBLOCK );
+	std::atomic< bool > m_bSignalled = false;
 };
 
 // Stays open to the end of the process, so that a pool may outlive the loop.
