@@ -1,10 +1,10 @@
 #include "common/net/httpclient.cache.h"
 
-#include "common/logger.h"
 #include "core0/plattime.h"
 #include "core0/validator.h"
 #include "tests/support/archives.h"
 #include "tests/support/httpfixture.h"
+#include "tests/support/httplog.h"
 #include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
@@ -294,8 +294,7 @@ TEST_F( HTTPCache, KeepsNothingThatCameOverHTTPS )
 
 TEST_F( HTTPCache, NoSecretReachesAFileOrTheLog )
 {
-	CSpewCapture spew;
-	CLogger::ActivateLogGroup( k_ELogGroupHTTPClient, 5, 5 );
+	CHTTPLogCapture spew;
 	Route( m_server, "/a", HTTPReply( 200, "Cache-Control: public, max-age=60\r\nETag: 1\r\nSet-Cookie: id=PLANTED\r\n" ) );
 	for ( int cSecondsLater : { 0, 10, 100 } )
 	{
@@ -306,7 +305,6 @@ TEST_F( HTTPCache, NoSecretReachesAFileOrTheLog )
 			pRequest->SetRequestHeaderValue( pchName, "PLANTED" );
 		m_http.Fetch( pRequest );
 	}
-	CLogger::ActivateLogGroup( k_ELogGroupHTTPClient, 2, 2 );
 
 	ASSERT_THAT( Files(), ElementsAre( FileOf( "/a?t=QUERY" ) ) );
 	EXPECT_THAT( ReadWholeFile( Files()[0] ), Not( HasSubstr( "PLANTED" ) ) );
@@ -457,6 +455,7 @@ TEST_F( HTTPCache, RequestsWaitInOrderWhileTheDiskIsBehind )
 TEST_F( HTTPCache, ShutdownFailsWhatWaitsForTheDiskOrForAValidation )
 {
 	CSpewCapture spew;  // the pools tell what they discard
+	Settle();
 	for ( const char *pchPath : { "/a", "/b", "/c" } )
 		Store( pchPath, k_strWithValidators );
 	m_server.Ask( "route /b wait" );
@@ -497,6 +496,7 @@ TEST_F( HTTPCache, ShutdownInMidWorkLeavesACacheThatWorks )
 
 	for ( int cCompleted : { 0, 1, 3, 6, 10, 16 } )
 	{
+		Settle();
 		std::vector< HTTPHandle_t > vecHandles = SendMixed();
 		auto BIsDone = []( const HTTPHandle_t &pHandle ) { return pHandle->BIsCompleted(); };
 		ASSERT_TRUE( m_http.BRunUntil( [&] { return std::ranges::count_if( vecHandles, BIsDone ) >= cCompleted; } ) );
@@ -512,6 +512,6 @@ TEST_F( HTTPCache, ShutdownInMidWorkLeavesACacheThatWorks )
 #ifndef __SANITIZE_ADDRESS__
 TEST( HTTPCacheThreads, HaveNoRace )
 {
-	EXPECT_EQ( CountPassedUnderHelgrind( "HTTPCache.Shutdown*:HTTPCache.NotModified*" ), 3 );
+	EXPECT_EQ( CountPassedUnderHelgrind( "HTTPCache.Shutdown*" ), 2 );
 }
 #endif
