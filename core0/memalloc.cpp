@@ -11,6 +11,13 @@
 
 namespace
 {
+// The address sanitizer has to see every block end.
+#if defined( __SANITIZE_ADDRESS__ )
+constexpr bool k_bCacheLargeBlocks = false;
+#else
+constexpr bool k_bCacheLargeBlocks = true;
+#endif
+
 // At 32 bits the C library maps every block of half a mebibyte or more anew, and touching fresh pages costs more than
 // encrypting them. Streams of large messages ask for the same sizes over and over, so a few such blocks are kept.
 // Nobody waits here: who finds the lock taken goes to the C library.
@@ -58,18 +65,10 @@ private:
 	};
 
 	static constexpr size_t k_cBlocks = 16;
+	static constexpr size_t k_cubSmallest = 512 * 1024;
+	static constexpr size_t k_cubLargest = 1536 * 1024;
 
-#ifdef __SANITIZE_ADDRESS__
-	static bool BIsCachedSize( size_t )
-	{
-		return false;
-	}  // it has to see every block end
-#else
-	static bool BIsCachedSize( size_t cub )
-	{
-		return cub >= 512 * 1024 && cub <= 1536 * 1024;
-	}
-#endif
+	static bool BIsCachedSize( size_t cub ) { return k_bCacheLargeBlocks && cub >= k_cubSmallest && cub <= k_cubLargest; }
 
 	CThreadMutex m_mutex;
 	Block_t m_rgBlocks[k_cBlocks];

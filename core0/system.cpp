@@ -4,10 +4,10 @@
 
 #include <algorithm>
 #include <atomic>
-#include <fstream>
 #include <random>
 #include <sched.h>
 #include <set>
+#include <stdio.h>
 #include <string>
 #include <sys/utsname.h>
 
@@ -17,13 +17,25 @@ constexpr int32 k_nOSTypeLinux = -199;
 
 constinit std::atomic< int32 > s_nOSType = k_nOSTypeLinux;
 
+// The beginning of one of the kernel's text files; empty when it cannot be read. No stream does this,
+// since a stream's descriptor would be inherited by a program that another thread starts meanwhile.
+std::string ReadKernelFile( const std::string &strPath )
+{
+	FILE *pFile = fopen( strPath.c_str(), "re" );
+	if ( !pFile )
+		return "";
+	char rgchText[4096];
+	size_t cch = fread( rgchText, 1, sizeof( rgchText ), pFile );
+	fclose( pFile );
+	return std::string( rgchText, cch );
+}
+
 // What the processor has in common with the others of its core: the list of them all.
 std::string CoreOfProcessor( int iProcessor )
 {
 	std::string strNumber = std::to_string( iProcessor );
-	std::ifstream file( "/sys/devices/system/cpu/cpu" + strNumber + "/topology/thread_siblings_list" );
-	std::string strSiblings;
-	return file >> strSiblings ? strSiblings : strNumber;
+	std::string strSiblings = ReadKernelFile( "/sys/devices/system/cpu/cpu" + strNumber + "/topology/thread_siblings_list" );
+	return strSiblings.empty() ? strNumber : strSiblings;
 }
 
 CPUInformation_t CountProcessors()
@@ -80,11 +92,8 @@ int WeakRandomInt( int nLow, int nHigh )
 
 bool Plat_IsInDebugSession()
 {
-	std::ifstream status( "/proc/self/status" );
-	for ( std::string strLine; std::getline( status, strLine ); )
-	{
-		if ( const char *pchTracer = StringAfterPrefix( strLine.c_str(), "TracerPid:" ) )
-			return Q_atoi( pchTracer ) != 0;
-	}
-	return false;
+	constexpr std::string_view k_label = "\nTracerPid:";
+	std::string strStatus = ReadKernelFile( "/proc/self/status" );
+	size_t iLabel = strStatus.find( k_label );
+	return iLabel != strStatus.npos && Q_atoi( &strStatus[iLabel + k_label.size()] ) != 0;
 }

@@ -294,6 +294,6 @@ TEST( JobStorm, EveryJobGetsItsOwnReplyAndEverySenderItsAnswer )
 	FreeReleasedPackets();
 	EXPECT_EQ( CNetPacket::GetLivePacketCount(), 0 );
 
-	// Or the leak checker takes minutes to search the empty stacks.
+	// Spares the leak checker a slow search of the empty stacks.
 	Coroutine_ReleaseThreadMemory();
 }

@@ -1,8 +1,7 @@
-#include <gmock/gmock.h>
-
 #include "core0/dbg.h"
 
 #include "core0/validator.h"
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 using testing::HasSubstr;

@@ -1,7 +1,6 @@
-#include <gmock/gmock.h>
-
 #include "core0/strtools.h"
 
+#include "tests/support/matchers.h"
 #include "tests/support/commalocale.h"
 #include "tests/support/spewcapture.h"
 

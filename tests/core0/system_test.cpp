@@ -1,10 +1,12 @@
-#include <gmock/gmock.h>
-
 #include "core0/system.h"
 
+#include "tests/support/matchers.h"
 #include "tests/support/process.h"
 
 #include <set>
+#include <sys/ptrace.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 TEST( System, AgreesWithTheMachinesOwnTools )
 {
@@ -25,4 +27,18 @@ TEST( System, RandomNumbersIncludeBothLimits )
 	for ( int i = 0; i < 1000; i++ )
 		setDrawn.insert( WeakRandomInt( -1, 1 ) );
 	EXPECT_THAT( setDrawn, testing::ElementsAre( -1, 0, 1 ) );
+}
+
+TEST( System, NoticesADebugger )
+{
+	pid_t pid = fork();
+	if ( pid == 0 )
+	{
+		bool bBefore = Plat_IsInDebugSession();
+		ptrace( PTRACE_TRACEME, 0, NULL, NULL );
+		_exit( !bBefore && Plat_IsInDebugSession() ? 0 : 1 );
+	}
+	int nStatus = -1;
+	waitpid( pid, &nStatus, 0 );
+	EXPECT_EQ( nStatus, 0 );
 }

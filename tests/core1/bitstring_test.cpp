@@ -1,9 +1,8 @@
-#include <gmock/gmock.h>
-
 #include "core1/bitstring.h"
 
 #include "core1/utlbuffer.h"
 #include "core1/utlvector.h"
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 TEST( BitString, ResizingKeepsOldBitsAndClearsNewOnes )

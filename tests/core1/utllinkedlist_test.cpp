@@ -1,9 +1,8 @@
-#include <gmock/gmock.h>  // first: it has a function named Assert
-
 #include "core1/utllinkedlist.h"
 
 #include "tests/core1/indexmodel.h"
 #include "tests/core1/tracked.h"
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 #include <deque>

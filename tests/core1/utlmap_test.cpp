@@ -1,10 +1,9 @@
-#include <gmock/gmock.h>  // first: it has a function named Assert
-
 #include "core1/utlmap.h"
 
 #include "core1/utlhashmap.h"
 #include "tests/core1/indexmodel.h"
 #include "tests/core1/tracked.h"
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 #include <map>

@@ -1,8 +1,7 @@
-#include <gmock/gmock.h>  // first: it has a function named Assert
-
 #include "core1/utlstring.h"
 
 #include "core1/strautoconvert.h"
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 #include <random>

@@ -1,9 +1,8 @@
-#include <gmock/gmock.h>  // first: it has a function named Assert
-
 #include "core1/utlvector.h"
 
 #include "core1/utlstring.h"
 #include "tests/core1/tracked.h"
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 #include <array>

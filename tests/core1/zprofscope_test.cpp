@@ -1,8 +1,7 @@
-#include <gmock/gmock.h>
-
 #include "core1/zprofscope.h"
 
 #include "core0/plattime.h"
+#include "tests/support/matchers.h"
 #include "tests/support/ownprocess.h"
 #include "tests/support/spewcapture.h"
 

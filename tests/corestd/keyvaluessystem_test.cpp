@@ -1,7 +1,6 @@
-#include <gmock/gmock.h>
-
 #include "corestd/keyvaluessystem.h"
 
+#include "tests/support/matchers.h"
 #include "tests/support/ownprocess.h"
 #include "tests/support/spewcapture.h"
 
