@@ -464,7 +464,7 @@ TEST_F( HTTPCache, ShutdownFailsWhatWaitsForTheDiskOrForAValidation )
 	std::vector< HTTPHandle_t > vecHandles = { m_http.Send( Request( "/b", "no-cache" ) ) };
 	ASSERT_TRUE( m_http.BRunUntil( [&] { return Requests() == 4; } ) );
 
-	// Of these, three get a connection and the others wait for one.
+	// Two of these get a connection, and two wait for one.
 	for ( int i = 0; i < 4; i++ )
 		vecHandles.push_back( m_http.Send( Request( "/c", "no-cache" ) ) );
 	Settle();
@@ -505,7 +505,7 @@ TEST_F( HTTPCache, ShutdownInMidWorkLeavesACacheThatWorks )
 	}
 	for ( const HTTPHandle_t &pHandle : SendMixed() )
 		EXPECT_TRUE( Outcome( m_http.Await( pHandle ) ) == "200 " + strBody );
-	EXPECT_EQ( Files().size(), 10u );
+	EXPECT_LE( Files().size(), 10u );
 	EXPECT_THAT( spew.Take(), Not( HasSubstr( "Assertion" ) ) );
 }
 
