@@ -222,7 +222,7 @@ TEST_F( StructMsgDump, ShowsHeaderBodyAndVariableData )
 
 TEST_F( StructMsgDump, ShowsOnlyTheSizesOfSecrets )
 {
-	for ( int eMsg : { 701, 731, 803, 5465, 5409, 779, 5428, 5432 } )
+	for ( int eMsg : { 701, 731, 803, 5465, 5409, 5401, 5461, 5213, 779, 5428, 5432, 715, 742, 5410, 909 } )
 	{
 		EXPECT_EQ( DumpOf( "client( " + std::to_string( eMsg ) + ", b'password' * 3 )" ),
 			"Packet dump: raw size 60, header size 36, body size 16, var size 8\n"
