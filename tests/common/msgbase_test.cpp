@@ -100,6 +100,13 @@ TEST( StructMsg, BuildsTheBytesThatAServerExpects )
 	EXPECT_EQ( msg.CubPkt(), 52u );
 }
 
+TEST( StructMsg, TakesAnyReserveAsAHint )
+{
+	CClientMsg< MsgSample_t > msg( k_EMsgClientChatMsg, UINT32_MAX - 40 );
+	msg.AddStrData( "text" );
+	EXPECT_EQ( BytesOf( msg ), PacketFromPython( "client( 799, bytes( 16 ) + b'text\\0' )" ) );
+}
+
 TEST( StructMsg, ReadsFieldAfterFieldWithoutCopying )
 {
 	MsgPacketPtr_t pPacket = SampleWithVarData( "b'\\0seven77\\0eight888\\0\\7obj' + u32( 1234 )" );
