@@ -1,8 +1,8 @@
 #include "common/imageresize.h"
 
-#include "tests/support/archives.h"
 #include "tests/support/matchers.h"
 #include "tests/support/pictures.h"
+#include "tests/support/process.h"
 
 namespace
 {
@@ -20,10 +20,19 @@ Picture_t ResizeRGBA( const Picture_t &source, int nNewWidth, int nNewHeight, bo
 	return PictureIn( buf, nNewWidth, nNewHeight );
 }
 
-Picture_t PictureOf( int nWidth, int nHeight, std::initializer_list< uint8 > channels )
-{
-	return { nWidth, nHeight, std::string( channels.begin(), channels.end() ) };
-}
+// Every sample of a 40 x 30 picture is its four neighbours, weighted by nearness.
+constexpr const char *k_pchResample = R"(
+import array, sys
+single = lambda value: array.array('f', [value])[0]
+width, height = map(int, sys.argv[1:])
+data = sys.stdin.buffer.read()
+for y in (single(row * 29 / height) for row in range(height)):
+    for x in (single(column * 39 / width) for column in range(width)):
+        near = [(i, j) for i in (int(x), int(x) + 1) for j in (int(y), int(y) + 1)]
+        for channel in range(4):
+            value = sum((1 - abs(x - i)) * (1 - abs(y - j)) * data[(j * 40 + i) * 4 + channel] for i, j in near)
+            sys.stdout.buffer.write(bytes([int(single(value))]))
+)";
 
 Picture_t White( int nWidth, int nHeight )
 {
@@ -60,15 +69,9 @@ TEST( ImageResize, SamplesAsThePlainFormulaDoes )
 	for ( int nNewWidth : { 12, 40, 92 } )
 	{
 		const int nNewHeight = nNewWidth * 3 / 4;
-		const std::string strFormula =
-			"( lambda W, H, single: bytes( int( single( sum( ( 1 - abs( sx - i ) ) * ( 1 - abs( sy - j ) ) * data[( j * 40 + i ) "
-			"* 4 + c] "
-			"for i in ( int( sx ), int( sx ) + 1 ) for j in ( int( sy ), int( sy ) + 1 ) ) ) ) "
-			"for sy in [ single( y * 29 / H ) for y in range( H ) ] for sx in [ single( x * 39 / W ) for x in range( W ) ] "
-			"for c in range( 4 ) ) )( " +
-			std::to_string( nNewWidth ) + ", " + std::to_string( nNewHeight ) +
-			", lambda v: __import__( 'array' ).array( 'f', [ v ] )[0] )";
-		const Picture_t expected = { nNewWidth, nNewHeight, EvaluatePython( strFormula, source.m_strPixels ) };
+		const std::string strSize = ' ' + std::to_string( nNewWidth ) + ' ' + std::to_string( nNewHeight );
+		const std::string strCommand = std::string( k_pchPython ) + " -c \"" + k_pchResample + '"' + strSize;
+		const Picture_t expected = { nNewWidth, nNewHeight, OutputOf( strCommand, source.m_strPixels ) };
 		EXPECT_EQ( ResizeRGBA( source, nNewWidth, k_nKeepAspectRatio, false ), expected );
 		EXPECT_EQ( ResizeRGB( source.WithChannels( 3 ), nNewWidth, k_nKeepAspectRatio ), expected.WithChannels( 3 ) );
 	}

@@ -263,15 +263,8 @@ TEST( ImageData, RecognisesEachFormat )
 	EXPECT_EQ( Decode( ConvertImageDataToRGB, strJpeg ), fromJpeg );
 	EXPECT_EQ( Decode( ConvertImageDataToRGBA, strJpeg ), fromJpeg.WithChannels( 4 ) );
 
-	const Picture_t translucent = { 3, 1,
-		std::string( "\x10\x20\x30\xFF"
-					 "\x10\x20\x30\x00"
-					 "\x00\x64\xFF\x80",
-			12 ) };
-	const Picture_t overWhite = { 3, 1,
-		"\x10\x20\x30"
-		"\xFF\xFF\xFF"
-		"\x7F\xB1\xFF" };
+	const Picture_t translucent = PictureOf( 3, 1, { 16, 32, 48, 255, 16, 32, 48, 0, 0, 100, 255, 128 } );
+	const Picture_t overWhite = PictureOf( 3, 1, { 16, 32, 48, 255, 255, 255, 127, 177, 255 } );
 	for ( const char *pchCommand : { "pamtopng", "pamtotga -rgb" } )
 	{
 		const std::string strFile = FileFrom( pchCommand, translucent );

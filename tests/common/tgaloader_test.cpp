@@ -55,13 +55,7 @@ TEST( TGA, ReadsWhatNetpbmWritesAndNoPartOfIt )
 TEST( TGA, PacketsRunAcrossRowsInEitherRowOrder )
 {
 	// Three of one pixel, two different ones, and a run that is longer than the picture.
-	const std::string strPackets = "\x82"
-								   "cba1"
-								   "\x01"
-								   "fed2"
-								   "ihg3"
-								   "\xFF"
-								   "lkj4";
+	const std::string strPackets = std::string( "\202cba1" ) + "\001fed2ihg3" + "\377lkj4";
 	EXPECT_EQ(
 		Load( Header( k_nRunLength, 2, 3, 32, k_nTopRowFirst ) + strPackets ), Picture_t( 2, 3, "abc1abc1abc1def2ghi3jkl4" ) );
 	EXPECT_EQ( Load( Header( k_nRunLength, 2, 3, 32 ) + strPackets ), Picture_t( 2, 3, "ghi3jkl4abc1def2abc1abc1" ) );

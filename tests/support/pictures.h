@@ -27,6 +27,11 @@ struct Picture_t
 
 std::ostream &operator<<( std::ostream &stream, const Picture_t &picture );
 
+inline Picture_t PictureOf( int nWidth, int nHeight, std::initializer_list< uint8 > channels )
+{
+	return { nWidth, nHeight, std::string( channels.begin(), channels.end() ) };
+}
+
 // Slopes, flat stretches and noise, different in each channel and in each corner.
 Picture_t TestPicture( int nWidth, int nHeight, int cChannels );
 
