@@ -93,6 +93,37 @@ TEST_F( Jobs, ARunningJobIsDeletedAtItsNextWait )
 	Frame();
 }
 
+// As when one of its members cancels a request, and the request's owner tells or deletes the job that waited for it.
+TEST_F( Jobs, AJobThatIsBeingDeletedIsNeitherResumedNorDeletedAgain )
+{
+	struct CJobWithHook : CJob
+	{
+		using CJob::CJob;
+		~CJobWithHook() override { m_fnOnDestruction( *this ); }
+		bool BYieldingRunJob( void * ) override
+		{
+			BYieldingWaitForWorkItemCompletion();
+			ADD_FAILURE();
+			return true;
+		}
+		void ( *m_fnOnDestruction )( CJob & ) = NULL;
+	};
+	void ( *const rgfnHooks[] )( CJob & ) = {
+		[]( CJob &job ) { EXPECT_FALSE( job.GetJobMgr()->BRouteWorkItemCompleted( job.GetJobID(), true, false, true ) ); },
+		[]( CJob &job ) { CJob::DeleteJob( &job ); },
+	};
+
+	CSpewCapture spew;
+	for ( auto fnHook : rgfnHooks )
+	{
+		CJobWithHook *pJob = new CJobWithHook( m_jobMgr );
+		pJob->m_fnOnDestruction = fnHook;
+		pJob->StartJob();
+		CJob::DeleteJob( pJob );
+	}
+	EXPECT_EQ( m_jobMgr.GetStats().m_cJobsCompleted, std::size( rgfnHooks ) );
+}
+
 TEST_F( Jobs, MisuseIsReported )
 {
 	const std::pair< CLambdaJob::Run_t, const char * > rgCases[] = {
