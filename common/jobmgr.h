@@ -174,7 +174,7 @@ private:
 	bool BResumeSleepingJobs( const CCycleTimer &budget );
 	bool BResumeYieldingJobs( YieldList_t &list, uint32 unPass, const CCycleTimer &budget );
 	bool BResumeFightingJobQueues( const CCycleTimer &budget );
-	void ResumeFightingJobs( CJobHeap &queue, const CCycleTimer &budget, int *pcJobsLeft );
+	bool BResumeFightingJobs( CJobHeap &queue, const CCycleTimer &budget, int *pcJobsLeft );
 
 	void CheckForJobTimeouts( const CCycleTimer &budget );
 	void CheckJobTimeout( CJob &job );
