@@ -7,6 +7,7 @@
 #include "public/rtime.h"
 
 #include <execinfo.h>
+#include <sys/resource.h>
 
 using testing::HasSubstr;
 using Jobs = CJobFixture;
@@ -123,6 +124,28 @@ TEST_F( Jobs, AJobThatIsBeingDeletedIsNeitherResumedNorDeletedAgain )
 	}
 	EXPECT_EQ( m_jobMgr.GetStats().m_cJobsCompleted, std::size( rgfnHooks ) );
 }
+
+// The address sanitizer cannot do without new address space itself.
+#ifndef __SANITIZE_ADDRESS__
+TEST_F( Jobs, AJobWithoutRoomForItsStackFailsWithoutRunning )
+{
+	// Leaves the next job its blocks of the heap, but no stack.
+	Start( []( CJob & ) {} );
+	Coroutine_ReleaseThreadMemory();
+
+	rlimit limit;
+	ASSERT_EQ( getrlimit( RLIMIT_AS, &limit ), 0 );
+	const rlimit limitNone = { 0, limit.rlim_max };
+	ASSERT_EQ( setrlimit( RLIMIT_AS, &limitNone ), 0 );
+	CJob *pJob = new CLambdaJob( m_jobMgr, []( CJob & ) { ADD_FAILURE(); } );
+	ASSERT_EQ( setrlimit( RLIMIT_AS, &limit ), 0 );
+
+	CSpewCapture spew;
+	pJob->StartJob();
+	EXPECT_THAT( spew.Take(), HasSubstr( "No memory for the stack of job CLambdaJob" ) );
+	EXPECT_EQ( m_jobMgr.GetStats().m_cJobsFailed, 1u );
+}
+#endif
 
 TEST_F( Jobs, MisuseIsReported )
 {
