@@ -52,7 +52,7 @@ CJob::~CJob()
 		Coroutine_Cancel( m_hCoroutine );
 
 	m_pJobMgr->RemoveJob( *this );
-	LeaveAllLocks();
+	ReleaseAllLocks();
 	for ( IMsgNetPacket *pNetPacket : m_ListNetPackets )
 		pNetPacket->Release();
 
@@ -71,6 +71,12 @@ void CJob::DeleteJob( CJob *pJob )
 		return;
 	}
 	pJob->WaitForThreadFuncWorkItemBlocking();
+	pJob->LeaveLockLine();
+
+	// Its destructors are its last slice, as for a job that ends by itself. Whatever they set off finds a job
+	// that waits for nothing, and neither resumes nor deletes it.
+	pJob->m_ePauseReason = k_EJobPauseReasonNone;
+	pJob->m_ulCyclesSlice = ReadCycleCounter();
 	delete pJob;
 }
 

@@ -34,7 +34,7 @@
 //  - Any wait may be the last: a paused job can be deleted, as at log-off, and nothing on its stack is then
 //    destroyed. What must be freed or released is a member, not a local.
 //  - Every wait can fail. Look at its result.
-//  - Hold no thread mutex across a wait, and give no address on the job's stack to another thread.
+//  - Keep no thread mutex or profiler scope across a wait, and give no address on the job's stack to another thread.
 //
 // To have a job started by a message, see jobtype.h; to take turns with other jobs, joblock.h.
 
@@ -316,7 +316,8 @@ private:
 	void TakeLock( CLock *pLock );
 	void ClearLockHolder( CLock *pLock );
 	void PassLockToJob( CJob *pNewJob, CLock *pLock );
-	void LeaveAllLocks();
+	void LeaveLockLine();
+	void ReleaseAllLocks();
 
 	uint32 m_unFlags = 0;  // of EOption
 	JobID_t m_JobID;

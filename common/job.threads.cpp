@@ -67,12 +67,8 @@ bool CJob::BYieldingRunWorkItem( CWorkItem *pItem, CWorkThreadPool *pPool )
 
 bool CJob::BYieldingWaitForDispatch( CWorkItem *pItem )
 {
-	// Completions find a job by its id, so a late one from an earlier wait can wake it too.
-	while ( m_pJobMgr->PauseJob( *this, k_EJobPauseReasonWorkItem ) )
-	{
-		if ( pItem->m_bDispatched )
-			return !pItem->BFailed() && !( m_unFlags & k_EOptionWorkItemFailed );
-	}
+	if ( m_pJobMgr->PauseJob( *this, k_EJobPauseReasonWorkItem ) && pItem->BDispatched() )
+		return !pItem->BFailed() && !( m_unFlags & k_EOptionWorkItemFailed );
 
 	// Timed out. No thread starts on the item from here on; one that has started wakes the job when it is done.
 	pItem->Expire();

@@ -122,12 +122,8 @@ bool CJob::BYieldingWaitInLine( CLock *pLock )
 	if ( !m_vecLocks.IsEmpty() && m_vecLocks.Tail() == pLock )
 		return true;
 
-	const CJob *pHolder = NULL;
-	if ( m_pWaitingOnLock )
-	{
-		pHolder = pLock->GetJobLocking();
-		pLock->RemoveJobFromWaitQueue( this );
-	}
+	const CJob *pHolder = m_pWaitingOnLock ? pLock->GetJobLocking() : NULL;
+	LeaveLockLine();
 	ReportLockNotObtained( pLock, pHolder );
 	return false;
 }
@@ -209,10 +205,14 @@ void CJob::ClearLockHolder( CLock *pLock )
 	m_vecLocks.FindAndRemove( pLock );
 }
 
-void CJob::LeaveAllLocks()
+void CJob::LeaveLockLine()
 {
 	if ( m_pWaitingOnLock )
 		m_pWaitingOnLock->RemoveJobFromWaitQueue( this );
+}
+
+void CJob::ReleaseAllLocks()
+{
 	while ( !m_vecLocks.IsEmpty() )
 		ReleaseLock( m_vecLocks.Tail() );
 }

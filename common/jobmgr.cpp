@@ -165,14 +165,13 @@ bool CJobMgr::BFrameFuncRunFightingJobs( const CCycleTimer &budget )
 bool CJobMgr::BResumeFightingJobQueues( const CCycleTimer &budget )
 {
 	int cJobsLeft = k_cFightingTurns;
-	ResumeFightingJobs( m_QueueJobFightingHighPri, budget, &cJobsLeft );
+	BResumeFightingJobs( m_QueueJobFightingHighPri, budget, &cJobsLeft );
 	cJobsLeft -= k_cFightingTurnsReserved;
-	ResumeFightingJobs( m_QueueJobFighting, budget, &cJobsLeft );
-	return !m_QueueJobFightingHighPri.IsEmpty() || !m_QueueJobFighting.IsEmpty();
+	return BResumeFightingJobs( m_QueueJobFighting, budget, &cJobsLeft ) || !m_QueueJobFightingHighPri.IsEmpty();
 }
 
 // A promoted job is in both queues, so a record whose job waits for something else by now is no mistake.
-void CJobMgr::ResumeFightingJobs( CJobHeap &queue, const CCycleTimer &budget, int *pcJobsLeft )
+bool CJobMgr::BResumeFightingJobs( CJobHeap &queue, const CCycleTimer &budget, int *pcJobsLeft )
 {
 	while ( *pcJobsLeft > 0 && !queue.IsEmpty() )
 	{
@@ -189,6 +188,7 @@ void CJobMgr::ResumeFightingJobs( CJobHeap &queue, const CCycleTimer &budget, in
 		if ( budget.BBudgetExhausted() )
 			break;
 	}
+	return !queue.IsEmpty();
 }
 
 bool CJobMgr::BPromoteFightingJob( JobID_t jobID )

@@ -44,7 +44,7 @@ public:
 	bool BLaunchJobFromNetworkMsg( void *pvContext, const JobMsgInfo_t &jobMsgInfo, IMsgNetPacket *pNetPacket );
 
 	// Ends a job's wait for a work item, at once or in the next pass. False when no such job waits for one, which
-	// is reported with bShouldExist.
+	// is reported with bShouldExist. A job that has queued an item itself waits for that item alone.
 	bool BRouteWorkItemCompleted( JobID_t jobID, bool bFailed, bool bShouldExist, bool bResumeNow );
 
 	// Each resumes the job if it waits for that, and answers whether it did. A job that is gone is reported.
@@ -174,7 +174,7 @@ private:
 	bool BResumeSleepingJobs( const CCycleTimer &budget );
 	bool BResumeYieldingJobs( YieldList_t &list, uint32 unPass, const CCycleTimer &budget );
 	bool BResumeFightingJobQueues( const CCycleTimer &budget );
-	void ResumeFightingJobs( CJobHeap &queue, const CCycleTimer &budget, int *pcJobsLeft );
+	bool BResumeFightingJobs( CJobHeap &queue, const CCycleTimer &budget, int *pcJobsLeft );
 
 	void CheckForJobTimeouts( const CCycleTimer &budget );
 	void CheckJobTimeout( CJob &job );

@@ -94,7 +94,9 @@ CJob *CJobMgr::GetJobPausedFor( JobID_t jobID, EJobPauseReason ePauseReason, boo
 [[gnu::flatten]] bool CJobMgr::BRouteWorkItemCompleted( JobID_t jobID, bool bFailed, bool bShouldExist, bool bResumeNow )
 {
 	CJob *pJob = GetJobPausedFor( jobID, k_EJobPauseReasonWorkItem, bShouldExist );
-	if ( !pJob )
+
+	// Completions find a job by its id, so a late one from an earlier wait can come before the job's own item.
+	if ( !pJob || ( pJob->m_pWaitingOnWorkItem && !pJob->m_pWaitingOnWorkItem->BDispatched() ) )
 	{
 		AssertMsg( !bShouldExist, "BRouteWorkItemCompleted called for a job that could not be found!\n" );
 		return false;

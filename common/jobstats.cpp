@@ -86,10 +86,7 @@ void CJobMgr::AccumulateStatsofJob( CJob &job )
 	if ( !m_bProfiling && unFlags == 0 )
 		return;
 	m_cFlaggedJobsPending += unFlags != 0;
-
-	// One that is deleted while paused has ended its last slice already.
-	if ( job.GetPauseReason() == k_EJobPauseReasonNone )
-		job.EndSlice();
+	job.EndSlice();
 
 	JobStatsBucket_t &bucket = CountJobInBucket( m_mapStatsBucket, job );
 	bucket.m_cLocksAcquiredSum += job.m_cLocksAcquired;

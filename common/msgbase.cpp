@@ -20,7 +20,14 @@ constexpr EMsg k_rgeMsgsWithSecrets[] = {
 	k_EMsgClientLogOnWithCredentials_Deprecated,
 	k_EMsgClientLogOnWithHash_Deprecated,
 	k_EMsgClientAnonUserLogOn_Deprecated,
+	k_EMsgClientRequestForgottenPasswordEmail,
+	k_EMsgClientRequestForgottenPasswordEmail3,
+	k_EMsgClientUFSLoginRequest,
 	k_EMsgClientGameConnectTokens,
+	k_EMsgClientGamesPlayed,
+	k_EMsgClientGamesPlayedNoDataBlob,
+	k_EMsgClientGamesPlayedWithDataBlob,
+	k_EMsgGSPlayerList,
 	k_EMsgClientAuthList_Deprecated,
 	k_EMsgClientAuthList,
 };
@@ -45,7 +52,7 @@ void DumpBytes( const uint8 *pubData, uint32 cubData, const char *pchSeparator )
 CMsgBase::CMsgBase( uint32 cubHdr, uint32 cubStruct, uint32 cubReserve )
 	: m_cubPkt( cubHdr + cubStruct ), m_cubMsgHdr( cubHdr ), m_cubStruct( cubStruct ), m_bOwnsPkt( true )
 {
-	AllocOwnBuffer( CubFixed() + cubReserve );
+	AllocOwnBuffer( CubFixed() + std::min( cubReserve, k_cubMaxExpectedMsgDataSize ) );
 	memset( m_pubPkt, 0, CubFixed() );
 }
 

@@ -184,6 +184,7 @@ void CNetConnectionBuffer::Validate( CValidator &validator, const char *pchName 
 	ValidateObj( m_statBytesUncompressedSent );
 	ValidateObj( m_statPacketsSent );
 	ValidateObj( m_statPacketsPosted );
+	ValidateObj( m_bufCompressionData );
 	ValidateObj( m_mapBuffers );
 	for ( const auto &[hConnection, pBuffer] : m_mapBuffers )
 		validator.ClaimMemory( pBuffer.get() );

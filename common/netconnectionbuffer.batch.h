@@ -3,8 +3,6 @@
 #include "common/netconnectionbuffer.h"
 #include "common/workitem.h"
 
-class CUtlBuffer;
-
 // The multi-message that is being put together for one connection.
 class CBufferBase
 {

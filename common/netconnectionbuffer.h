@@ -5,6 +5,7 @@
 
 #include "common/connectioncallback.h"
 #include "common/netpacket.h"
+#include "core1/utlbuffer.h"
 #include "public/stat.h"
 
 class CBufferBase;
@@ -73,5 +74,6 @@ private:
 	CStatT< CThreadMutex > m_statBytesUncompressedSent{ k_cStatSamples };
 	CStatT< CThreadMutex > m_statPacketsSent{ k_cStatSamples };
 	CStatT< CThreadMutex > m_statPacketsPosted{ k_cStatSamples };
+	CUtlBuffer m_bufCompressionData;  // stays empty: each work item compresses into a buffer of its own
 	bool m_bInFlush = false;
 };

@@ -4,6 +4,12 @@
 
 static_assert( std::atomic< CSTime >::is_always_lock_free );
 
+void CWorkItem::SetJobID( JobID_t jobID )
+{
+	Assert( jobID != k_GIDNil );
+	m_JobID = jobID;
+}
+
 bool CWorkItem::DispatchCompletedWorkItem( CJobMgr *pJobMgr )
 {
 	if ( m_bAbandoned )

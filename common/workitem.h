@@ -20,7 +20,7 @@ class CValidator;
 class CWorkThread;
 
 // From the moment it is queued until it is dispatched, its fields belong to the worker; others may only call
-// Expire and BIsRunning, and release it.
+// Expire and BIsRunning, and release it on the thread that dispatches.
 class CWorkItem : public CRefCount
 {
 public:
@@ -40,7 +40,7 @@ public:
 	virtual void Validate( CValidator &, const char * ) {}
 
 	JobID_t GetJobID() const { return m_JobID; }
-	void SetJobID( JobID_t jobID ) { m_JobID = jobID; }
+	void SetJobID( JobID_t jobID );
 
 	// An item that no worker has begun after that much server time, counted from now, fails without running.
 	void SetTimeout( int64 cMicroSeconds ) { m_stTimeout = CSTime( CSTime::LServerTimeCur() + cMicroSeconds ); }
@@ -52,6 +52,9 @@ public:
 
 	// It timed out, and ThreadProcess was not called.
 	bool BFailed() const { return m_bFailed; }
+
+	// Its dispatch has begun. For the pool's own thread.
+	bool BDispatched() const { return m_bDispatched; }
 
 	// Its place among all items of its pool, from 1.
 	uint64 GetSequenceNumber() const { return m_ulSequenceNumber; }

@@ -144,10 +144,27 @@ TEST_F( JobThreads, AnItemThatWasGivenUpNeitherRunsNorEndsALaterWait )
 TEST_F( JobThreads, AStrayCompletionDoesNotLetTheJobRunBesideItsFunction )
 {
 	Result_t result;
-	m_jobMgr.BRouteWorkItemCompleted( StartAtGate( &result ), true, true, true );
+	EXPECT_FALSE( m_jobMgr.BRouteWorkItemCompleted( StartAtGate( &result ), true, false, true ) );
 	EXPECT_EQ( result, std::nullopt );
 	m_gate.m_open.release();
 	Drain();
+	EXPECT_EQ( result, true );
+}
+
+TEST_F( JobThreads, AStrayCompletionForTheNextPassDoesNotStandInForTheRealOne )
+{
+	Result_t result;
+	JobID_t jobID = StartAtGate( &result );
+	m_gate.m_open.release();
+	while ( m_jobMgr.BHasPendingWorkItems() )
+		std::this_thread::sleep_for( 1ms );
+
+	// From a job in the very pass that ends with the item's dispatch.
+	Start( [&]( CJob &job ) {
+		job.BYieldingYield();
+		m_jobMgr.BRouteWorkItemCompleted( jobID, true, false, false );
+	} );
+	Frame();
 	EXPECT_EQ( result, true );
 }
 

@@ -7,6 +7,7 @@
 #include "public/rtime.h"
 
 #include <execinfo.h>
+#include <sys/resource.h>
 
 using testing::HasSubstr;
 using Jobs = CJobFixture;
@@ -92,6 +93,59 @@ TEST_F( Jobs, ARunningJobIsDeletedAtItsNextWait )
 	EXPECT_THAT( spew.Take(), HasSubstr( "called on running job CLambdaJob" ) );
 	Frame();
 }
+
+// As when one of its members cancels a request, and the request's owner tells or deletes the job that waited for it.
+TEST_F( Jobs, AJobThatIsBeingDeletedIsNeitherResumedNorDeletedAgain )
+{
+	struct CJobWithHook : CJob
+	{
+		using CJob::CJob;
+		~CJobWithHook() override { m_fnOnDestruction( *this ); }
+		bool BYieldingRunJob( void * ) override
+		{
+			BYieldingWaitForWorkItemCompletion();
+			ADD_FAILURE();
+			return true;
+		}
+		void ( *m_fnOnDestruction )( CJob & ) = NULL;
+	};
+	void ( *const rgfnHooks[] )( CJob & ) = {
+		[]( CJob &job ) { EXPECT_FALSE( job.GetJobMgr()->BRouteWorkItemCompleted( job.GetJobID(), true, false, true ) ); },
+		[]( CJob &job ) { CJob::DeleteJob( &job ); },
+	};
+
+	CSpewCapture spew;
+	for ( auto fnHook : rgfnHooks )
+	{
+		CJobWithHook *pJob = new CJobWithHook( m_jobMgr );
+		pJob->m_fnOnDestruction = fnHook;
+		pJob->StartJob();
+		CJob::DeleteJob( pJob );
+	}
+	EXPECT_EQ( m_jobMgr.GetStats().m_cJobsCompleted, std::size( rgfnHooks ) );
+}
+
+// The address sanitizer cannot do without new address space itself.
+#ifndef __SANITIZE_ADDRESS__
+TEST_F( Jobs, AJobWithoutRoomForItsStackFailsWithoutRunning )
+{
+	// Leaves the next job its blocks of the heap, but no stack.
+	Start( []( CJob & ) {} );
+	Coroutine_ReleaseThreadMemory();
+
+	rlimit limit;
+	ASSERT_EQ( getrlimit( RLIMIT_AS, &limit ), 0 );
+	const rlimit limitNone = { 0, limit.rlim_max };
+	ASSERT_EQ( setrlimit( RLIMIT_AS, &limitNone ), 0 );
+	CJob *pJob = new CLambdaJob( m_jobMgr, []( CJob & ) { ADD_FAILURE(); } );
+	ASSERT_EQ( setrlimit( RLIMIT_AS, &limit ), 0 );
+
+	CSpewCapture spew;
+	pJob->StartJob();
+	EXPECT_THAT( spew.Take(), HasSubstr( "No memory for the stack of job CLambdaJob" ) );
+	EXPECT_EQ( m_jobMgr.GetStats().m_cJobsFailed, 1u );
+}
+#endif
 
 TEST_F( Jobs, MisuseIsReported )
 {

@@ -126,6 +126,17 @@ TEST_F( JobLock, WaitersOfADestroyedLockFailWithoutTouchingIt )
 	}
 }
 
+TEST_F( JobLock, AWaiterThatOwnsTheLockCanBeDeleted )
+{
+	auto pLock = std::make_shared< CLock >();
+	JobID_t a = StartTaker( pLock.get(), "a" );
+	JobID_t b = Start( [pLock]( CJob &job ) { job.BYieldingAcquireLock( pLock.get() ); } );
+	pLock.reset();
+	Delete( b );
+	Frame();
+	Finish( a );
+}
+
 TEST_F( JobLock, AHolderKeepsItsPlaceInAnotherLineWhenItsLockIsDestroyed )
 {
 	auto pLock = std::make_unique< CLock >();

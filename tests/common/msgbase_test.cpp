@@ -100,6 +100,13 @@ TEST( StructMsg, BuildsTheBytesThatAServerExpects )
 	EXPECT_EQ( msg.CubPkt(), 52u );
 }
 
+TEST( StructMsg, TakesAnyReserveAsAHint )
+{
+	CClientMsg< MsgSample_t > msg( k_EMsgClientChatMsg, UINT32_MAX - 40 );
+	msg.AddStrData( "text" );
+	EXPECT_EQ( BytesOf( msg ), PacketFromPython( "client( 799, bytes( 16 ) + b'text\\0' )" ) );
+}
+
 TEST( StructMsg, ReadsFieldAfterFieldWithoutCopying )
 {
 	MsgPacketPtr_t pPacket = SampleWithVarData( "b'\\0seven77\\0eight888\\0\\7obj' + u32( 1234 )" );
@@ -222,7 +229,7 @@ TEST_F( StructMsgDump, ShowsHeaderBodyAndVariableData )
 
 TEST_F( StructMsgDump, ShowsOnlyTheSizesOfSecrets )
 {
-	for ( int eMsg : { 701, 731, 803, 5465, 5409, 779, 5428, 5432 } )
+	for ( int eMsg : { 701, 731, 803, 5465, 5409, 5401, 5461, 5213, 779, 5428, 5432, 715, 742, 5410, 909 } )
 	{
 		EXPECT_EQ( DumpOf( "client( " + std::to_string( eMsg ) + ", b'password' * 3 )" ),
 			"Packet dump: raw size 60, header size 36, body size 16, var size 8\n"

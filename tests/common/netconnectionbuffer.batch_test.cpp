@@ -8,6 +8,7 @@
 #include "tests/support/files.h"
 #include "tests/support/matchers.h"
 #include "tests/support/packets.h"
+#include "tests/support/process.h"
 #include "tests/support/spewcapture.h"
 
 #include "tavokmessages_clientserver.pb.h"
@@ -148,6 +149,17 @@ TEST_F( MsgBatching, AWorkerCompressesWhereItPays )
 			EXPECT_EQ( AsString( vecParts[0]->PubData(), vecParts[0]->CubData() ), strPacket );
 		}
 	}
+}
+
+TEST_F( MsgBatching, ACompressedBatchIsAnArchiveBehindItsPlainSize )
+{
+	const std::string strBatch = SendThroughPool( std::string( 2000, 'a' ), false, true );
+	const std::string strFront = PacketFromPython( "struct_multi( b'', 2004 )" );
+	ASSERT_TRUE( strBatch.starts_with( strFront ) );
+
+	CTempDir dir;
+	WriteWholeFile( dir.Path( "batch.zip" ), strBatch.substr( strFront.size() ) );
+	EXPECT_EQ( OutputOf( "unzip -p " + dir.Path( "batch.zip" ) + " z" ), PacketFromPython( "parts( b'a' * 2000 )" ) );
 }
 
 TEST_F( MsgBatching, TheBatchingRatioIsBatchesForEachPacket )
