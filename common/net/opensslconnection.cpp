@@ -180,6 +180,8 @@ bool COpenSSLConnection::BYieldingWaitForSendsToComplete( CJobMgr *pJobMgr, int6
 {
 	if ( m_nWritesPending == 0 )
 		return true;
+	if ( !BRunInFlight() && BHasEnded() )
+		return false;
 
 	CJob &job = GJobCur();
 	m_listJobsToWakeOnSendsComplete.AddToTail( { job.GetJobID(), pJobMgr } );
@@ -195,7 +197,7 @@ void COpenSSLConnection::StartShutdown()
 
 bool COpenSSLConnection::BAcceptsSends() const
 {
-	return !m_bShutdownRequested && !m_bShutdownSeen && !BHasFailed();
+	return !m_bShutdownRequested && !BHasEnded();
 }
 
 // A send that crossed the peer's notice of closing will never go out, so nobody is kept waiting for it.
@@ -233,7 +235,7 @@ void COpenSSLConnection::OnThreadedWorkItemCompleted( uint64 ulWorkItemID )
 	if ( !m_ScheduledFreeLargeBuffers.BIsScheduled() )
 		m_ScheduledFreeLargeBuffers.Schedule( k_cMicroSecLargeBufferKept );
 
-	bool bWaitIsOver = m_nWritesPending == 0 || BHasFailed() || m_bShutdownSeen;
+	bool bWaitIsOver = m_nWritesPending == 0 || BHasEnded();
 	if ( !BHasFailed() && m_nRunRequests > 0 )
 		QueueRunSSL();
 	if ( bWaitIsOver )

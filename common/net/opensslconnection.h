@@ -45,8 +45,8 @@ public:
 	bool BHasPendingWork() const override;
 	void Validate( CValidator &validator, const char *pchName ) override;
 
-	// From the end of the handshake on. Verified is a peer whose chain leads into the context's trust store and
-	// whose certificate the owner accepted.
+	// From the end of the handshake on; a later one changes none of them. Verified is a peer whose chain leads into
+	// the context's trust store and whose certificate the owner accepted.
 	bool BIsPeerVerified() const { return m_bPeerVerified; }
 	const char *GetCipherName() const { return m_pszCipher; }
 	int GetCipherBits() const { return m_nCipherBits; }
@@ -67,6 +67,7 @@ private:
 
 	char GetRoleLetter() const { return m_bServer ? 's' : 'c'; }
 	bool BHasFailed() const { return m_eResultRunSSL != k_EResultOK; }
+	bool BHasEnded() const { return BHasFailed() || m_bShutdownSeen; }
 	bool BRunInFlight() const { return m_ulRunQueued > m_ulRunCompleted; }
 
 	// On the owner's thread.

@@ -57,7 +57,7 @@ bool COpenSSLConnection::BThreadedOutputIsFull() const
 // Answers whether another pass may find something to do.
 bool COpenSSLConnection::BThreadedRunPass()
 {
-	if ( BHasFailed() || m_bShutdownSeen )
+	if ( BHasEnded() )
 		return false;
 
 	// The queue of errors is the thread's, and another session's leftovers would count as this one's failure.
@@ -84,7 +84,7 @@ bool COpenSSLConnection::BThreadedRunPass()
 
 	if ( SSL_get_shutdown( m_pSSL ) != 0 )
 		m_bShutdownSeen = true;
-	if ( BHasFailed() || m_bShutdownSeen )
+	if ( BHasEnded() )
 		return false;
 	if ( progress() != before )
 		return true;

@@ -378,6 +378,38 @@ TEST_F( OpenSSLConnection, NamesTheServerButNeitherPortNorAddress )
 	}
 }
 
+TEST_F( OpenSSLConnection, SendsWaitWhileTheServerNegotiatesAnew )
+{
+	static SSL *s_pServerSSL;
+	COpenSSLContext *pContext = NewContext( k_ESSLConnectionType_Server, k_nSSLVerifyNone, &m_certificate );
+	SSL_CTX_set_max_proto_version( pContext->GetSSLCtx(), TLS1_2_VERSION );
+	SSL_CTX_set_options( pContext->GetSSLCtx(), SSL_OP_NO_SESSION_RESUMPTION_ON_RENEGOTIATION );
+	SSL_CTX_set_info_callback(
+		pContext->GetSSLCtx(), []( const SSL *pSSL, int, int ) { s_pServerSSL = const_cast< SSL * >( pSSL ); } );
+	m_server.Open( pContext, m_pool );
+
+	int cChecks = 0;
+	m_client.m_fnVerify = [&]( const COpenSSLCertificate & ) { return ++cChecks; };
+	Connect();
+
+	// The server's wish goes out with its next send, and the client has answered it before its own.
+	ASSERT_EQ( SSL_renegotiate( s_pServerSSL ), 1 );
+	m_server.BSend( "before" );
+	FinishRuns();
+	m_client.Receive( m_server.TakeCiphertext() );
+	FinishRuns();
+	m_client.BSend( "during" );
+	FinishRuns();
+	EXPECT_TRUE( m_client->BHasPendingWork() );
+
+	Exchange();
+	EXPECT_EQ( cChecks, 2 );
+	EXPECT_EQ( m_client.m_strPlaintext, "before" );
+	EXPECT_EQ( m_server.m_strPlaintext, "during" );
+	EXPECT_THAT( m_client.m_vecEvents, ElementsAre( "handshake", "plaintext" ) );
+	EXPECT_FALSE( m_client->BHasPendingWork() );
+}
+
 TEST_F( OpenSSLConnection, ClosesBehindItsLastSendAndThePeerAnswers )
 {
 	Connect();
@@ -480,6 +512,11 @@ TEST_F( OpenSSLConnection, NobodyWaitsForASendThatCanNoLongerGoOut )
 	FinishRuns();
 	EXPECT_EQ( bSent, false );
 	EXPECT_FALSE( m_client->BHasPendingWork() );
+
+	// No run is left that would wake a job that comes only now.
+	bSent.reset();
+	StartWaitingForSends( &bSent );
+	EXPECT_EQ( bSent, false );
 
 	OpenClient();
 	bSent.reset();
