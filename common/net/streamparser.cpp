@@ -73,6 +73,8 @@ bool BParseStreamMessages( const uint8 *pubData, int cubData, CUtlBuffer &buf, I
 	if ( cubData == 0 )
 		return true;
 	buf.Put( pubData, cubData );
+	if ( !buf.IsValid() )
+		return false;
 
 	const uint8 *const pubBase = static_cast< const uint8 * >( buf.Base() );
 	const uint8 *const pubEnd = pubBase + buf.TellPut();

@@ -58,3 +58,14 @@ TEST( StreamParser, GivesUpOnABadHeaderAndOnAnEndlessStall )
 	EXPECT_FALSE( stalled.BFeed( std::string( CTavok3StreamParser::k_cubMaxPayload, 'x' ) ) );
 	EXPECT_TRUE( stalled.m_vecMessages.empty() );
 }
+
+TEST( StreamParser, GivesUpOnBytesThatItCannotKeep )
+{
+	CSpewCapture spew;
+	uint8 rgubRoom[16];
+	CUtlBuffer bufThatCannotGrow( rgubRoom, sizeof( rgubRoom ) );
+	CCutter cutter;
+	const std::string strFrame = "\x20\0\0\0ZT01"s + std::string( 0x20, 'x' );
+	EXPECT_FALSE( BParseStreamMessages(
+		Bytes( strFrame ), strFrame.size(), bufThatCannotGrow, CTavok3StreamParser::Instance(), &cutter, k_cubKeepMax ) );
+}
