@@ -89,6 +89,7 @@ public:
 
 	// These three take their turn behind the encryption that is under way.
 	// The orderly end: all that was sent goes out first, and ConnectionDisconnected follows the peer's answer.
+	// It does nothing to a connection that is still connecting, and does not wait for a TLS handshake.
 	static bool AsyncDisconnect( HConnection hConnection );
 	// Closes the socket; ConnectionDisconnected follows with k_EResultOK.
 	static bool ImmediateDisconnect( HConnection hConnection );

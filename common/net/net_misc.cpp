@@ -99,7 +99,8 @@ void SetSocketOption( int hSocket, int nOption, int nValue )
 void SetBufferSizes( int hSocket, uint32 uNetFlags )
 {
 	ENetSizingMode eSizingMode = CNet::GetSizingMode();
-	Assert( eSizingMode == k_ENetSizingClient || eSizingMode == k_ENetSizingLarge );
+	if ( eSizingMode != k_ENetSizingClient && eSizingMode != k_ENetSizingLarge )
+		Assert( false );
 	int cubRecv = eSizingMode == k_ENetSizingLarge ? k_cubSocketBufferLarge : k_cubSocketBuffer;
 	int cubSend = cubRecv;
 	if ( uNetFlags & k_uNetFlagLargeSendBuffer )

@@ -86,8 +86,9 @@ CTCPConnection *CTCPConnection::Create( const ConnectionSetup_t &setup )
 	CTCPConnection *pTCPConnection = new CTCPConnection;
 	pTCPConnection->Init( setup );
 
+	AssertMsg( sm_bInitialized, "CTCPConnection not initialized, was Init called?" );
 	Assert( 0 != pTCPConnection->GetHConnection() );
-	Assert( !Find( setup.m_hConnection ) );
+	AssertMsg( !Find( setup.m_hConnection ), "PvRecordFind( unKey ) == NULL" );
 	sm_THashPTCPConnection.InsertOrOverwrite( setup.m_hConnection, pTCPConnection );
 	if ( setup.m_uNetFlags & k_uNetFlagNoIOCP )
 		pTCPConnection->AddToPolling();
