@@ -5,6 +5,7 @@
 #include "tests/support/matchers.h"
 #include "tests/support/network.h"
 #include "tests/support/packets.h"
+#include "tests/support/spewcapture.h"
 
 #include <list>
 
@@ -208,10 +209,27 @@ TEST_F( NetConnectionSSL, DisconnectingDoesNotWaitForAHandshakeThatNeverEnds )
 TEST_F( NetConnectionSSL, TheServersLastMessageComesBeforeTheEnd )
 {
 	CSSLOwner &owner = Establish();
+
+	// The connection waits for its session only so long, and a busy machine may need longer.
+	Plat_MoveClocks( 0, 0 );
 	m_server.Ask( "send 2a*1000000" );
 	m_server.Ask( "close" );
-	EXPECT_THAT( owner.AwaitEvents( m_net ), StartsWith( "disconnected" ) );
+	EXPECT_TRUE( m_net.BRunUntil( [&] { return owner.m_cMessages == 2 || owner.BHasEvents(); } ) );
+	Plat_MoveClocks( 1, 0 );
+
 	EXPECT_TRUE( owner.m_vecMessages.back() == std::string( 1000000, '*' ) );
+	EXPECT_THAT( owner.AwaitEvents( m_net ), StartsWith( "disconnected" ) );
+}
+
+TEST_F( NetConnectionSSL, ABadFrameInsideEndsItAndNothingBehindItArrives )
+{
+	using namespace std::string_literals;
+	CSpewCapture spew;
+	CSSLOwner &owner = Establish();
+	m_server.Ask( "write " + CStandIn::Data( "\4\0\0\0ZT01good\4\0\0\0HTTP"s ) + " " + CStandIn::Data( "\4\0\0\0ZT01more"s ) );
+	EXPECT_THAT( owner.AwaitEvents( m_net ), StartsWith( "disconnected" ) );
+	EXPECT_THAT( owner.m_vecMessages, ElementsAre( "hello", "good" ) );
+	EXPECT_THAT( spew.Take(), testing::HasSubstr( "invalid packet header" ) );
 }
 
 TEST_F( NetConnectionSSL, HundredsAreDestroyedAtOnceInTheirHandshakes )

@@ -55,6 +55,21 @@ protected:
 		ASSERT_TRUE( BAwaitCounter( "connections", cBefore + 1 ) );
 	}
 
+	// Connects m_owner, and answers the other end.
+	int ConnectToBareSocket()
+	{
+		netadr_t adrListen;
+		int hListen = CreateBoundSocket( k_EConnectionTypeTCP, &adrListen, 0, &adrListen, true );
+		EXPECT_EQ( listen( hListen, 1 ), 0 );
+		m_owner.Connect( k_EConnectionTypeTCP, adrListen );
+		EXPECT_EQ( m_owner.AwaitEvents( m_net ), "connected" );
+
+		int hAccepted = INVALID_SOCKET;
+		EXPECT_TRUE( m_net.BRunUntil( [&] { return ( hAccepted = accept( hListen, NULL, NULL ) ) >= 0; } ) );
+		CloseSocketIfValid( hListen );
+		return hAccepted;
+	}
+
 	bool BAwaitCounter( const char *pchName, int64_t nValue )
 	{
 		return m_net.BRunUntil( [&] { return m_server.Get( pchName ) >= nValue; } );
@@ -392,6 +407,14 @@ TEST_F( TCP, SocketsEndTheMainLoopsWait )
 	EXPECT_LT( std::chrono::steady_clock::now() - start, 50s );
 }
 
+TEST_F( TCP, UrgentDataEndsTheConnection )
+{
+	int hPeer = ConnectToBareSocket();
+	ASSERT_EQ( send( hPeer, "!", 1, MSG_OOB ), 1 );
+	EXPECT_EQ( m_owner.AwaitEvents( m_net ), "disconnected 11" );
+	CloseSocketIfValid( hPeer );
+}
+
 TEST_F( TCP, AcceptedSocketIsReadyAtOnceAndFoundByItsLocalAddress )
 {
 	struct CAcceptor : CRecordingOwner
@@ -400,14 +423,9 @@ TEST_F( TCP, AcceptedSocketIsReadyAtOnceAndFoundByItsLocalAddress )
 		netadr_t m_adrLocal;
 	} acceptor;
 
-	netadr_t adrListen;
-	int hListen = CreateBoundSocket( k_EConnectionTypeTCP, &adrListen, 0, &adrListen, true );
-	ASSERT_EQ( listen( hListen, 1 ), 0 );
-	m_owner.Connect( k_EConnectionTypeTCP, adrListen );
-	ASSERT_EQ( m_owner.AwaitEvents( m_net ), "connected" );
-	int hAccepted = -1;
-	ASSERT_TRUE( m_net.BRunUntil( [&] { return ( hAccepted = accept( hListen, NULL, NULL ) ) >= 0; } ) );
-	CloseSocketIfValid( hListen );
+	int hAccepted = ConnectToBareSocket();
+	ASSERT_NE( hAccepted, INVALID_SOCKET );
+	const netadr_t adrListen = CNet::GetRemoteAddress( m_owner.m_hConnection );
 
 	acceptor.m_hConnection = CNet::AllocateConnectionHandle( k_EConnectionTypeTCP );
 	CTCPConnection::Create(
