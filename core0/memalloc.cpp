@@ -97,7 +97,7 @@ void *CMemAlloc::TryAlloc( size_t cub )
 
 void *CMemAlloc::TryRealloc( void *pv, size_t cub )
 {
-	return realloc( pv, cub ? cub : 1 );
+	return pv ? realloc( pv, cub ? cub : 1 ) : TryAlloc( cub );
 }
 
 void *CMemAlloc::Alloc( size_t cub )
