@@ -12,7 +12,7 @@ namespace
 {
 using ConnectionRef_t = CRefPtr< CHTTPClientConnection >;
 
-constexpr uint32 k_uNetFlagsHTTP = k_uNetFlagNoIOCP | k_uNetFlagRawStream | k_uNetFlagRawStreamSend;
+constexpr uint32 k_uNetFlagsHTTP = k_uNetFlagNoIOCP | k_uNetFlagRawStream | k_uNetFlagRawStreamSend | k_uNetFlagGrowingWindow;
 constexpr int k_cubRequestHeadInitial = 1024;
 
 constexpr int64 k_cMicroSecPerSecond = 1'000'000;

@@ -105,7 +105,9 @@ CHTTPClient::CHTTPClient( CFrameFunctionMgr *pFrameFunctionMgr, uint32 nKeepAliv
 	  m_pSSLContext( pSSLContext ), m_pTLSThreadPool( pTLSThreadPool ? pTLSThreadPool : &m_ThreadPool )
 {
 	m_ThreadPool.SetEnsureOutputOrder( true );
-	m_ThreadPool.SetThreadCount( k_cWorkThreads, this, k_EPoolGrowthWhenQueueLong );
+
+	// A TLS session queues one item at a time, so a download would never make the queue long.
+	m_ThreadPool.SetThreadCount( k_cWorkThreads, this, k_EPoolGrowthWhenAllBusy );
 	m_pFrameFunctionMgr->Register( &m_FrameFunction );
 	if ( pchCacheDirectory && *pchCacheDirectory )
 		m_pRequestCache = std::make_unique< CHTTPRequestCache >( pchCacheDirectory, cMaxCacheSizeMB, this );

@@ -109,7 +109,8 @@ void SetBufferSizes( int hSocket, uint32 uNetFlags )
 		cubSend = std::clamp< int64 >( int64( s_nTCPLargeSendBufSizeMB.GetInt() ) << 20, 0, INT_MAX );
 	}
 	SetSocketOption( hSocket, SO_SNDBUF, cubSend );
-	SetSocketOption( hSocket, SO_RCVBUF, cubRecv );
+	if ( !( uNetFlags & k_uNetFlagGrowingWindow ) )
+		SetSocketOption( hSocket, SO_RCVBUF, cubRecv );
 }
 
 // 0 for an address of another family, and for none: a tunnel's interface has none.

@@ -28,6 +28,7 @@ constexpr uint32 k_uNetFlagUnboundSocket = 0x40;     // not bound to the local a
 constexpr uint32 k_uNetFlagRawStreamRecv = 0x80;     // TCP without frames on the way in
 constexpr uint32 k_uNetFlagSSL = 0x100;              // TLS; needs an INetSSLConnectionCallback
 constexpr uint32 k_uNetFlagLargeSendBuffer = 0x200;  // a send buffer of "@nTCPLargeSendBufSizeMB"
+constexpr uint32 k_uNetFlagGrowingWindow = 0x400;    // for downloads: the system sizes the receive buffer as they go
 
 // A connection's priority. Reliable UDP tells it to the peer; TCP has no use for it.
 enum ENetQOSLevel
