@@ -499,6 +499,7 @@ void CHTTPClientConnection::SetTimeout( int64 cMicroSeconds )
 void CHTTPClientConnection::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CHTTPClientConnection", this, pchName );
+	ValidateObj( m_key );
 	ValidateObj( m_parser );
 	ValidateShared( validator, m_pRequestHandle.Get() );
 	if ( m_pSSLConnection )

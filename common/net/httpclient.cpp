@@ -223,6 +223,12 @@ CRefPtr< COpenSSLContext > CHTTPClient::GetSSLContext( const char *pchCertPEMFil
 	return pContext;
 }
 
+void CHTTPClient::SSLContextLookup_t::Validate( CValidator &validator, const char * )
+{
+	ValidateObj( m_strCertPEMFile );
+	ValidateObj( m_strPrivKeyPEMFile );
+}
+
 void CHTTPClient::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CHTTPClient", this, pchName );

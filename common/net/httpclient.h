@@ -148,6 +148,7 @@ private:
 struct HostLookup_t
 {
 	bool operator<( const HostLookup_t &other ) const;
+	void Validate( CValidator &validator, const char *pchName ) { m_strTLSHost.Validate( validator, pchName ); }
 
 	netadr_t m_adrTarget;
 	netadr_t m_adrConnect;  // the proxy, or the target again
@@ -183,7 +184,7 @@ public:
 	void MoveQueuedRequest( CHTTPRequestHandle *pHandle, bool bToHead );
 
 	// Fails the requests that are on a connection, and all later ones. Those that are being resolved or wait for
-	// a connection are dropped, and never complete.
+	// a connection are dropped, and never complete. A handler may shut down a client without a cache, and destroy none.
 	void Shutdown();
 
 	int GetConnectionCount() const;  // idle or in use
@@ -249,6 +250,7 @@ private:
 	struct SSLContextLookup_t
 	{
 		auto operator<=>( const SSLContextLookup_t & ) const = default;
+		void Validate( CValidator &validator, const char *pchName );
 
 		CUtlString m_strCertPEMFile;
 		CUtlString m_strPrivKeyPEMFile;

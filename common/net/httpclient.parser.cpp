@@ -304,6 +304,8 @@ bool CHTTPResponseParser::BFinishAtClose()
 {
 	if ( m_eState != k_EHTTPClientConnectionState_WAITING_BODY_UNTIL_CLOSE )
 		return false;
+	if ( m_bStreaming )
+		Assert( m_BodyDataBuffer.TellPut() == 0 );
 	m_eState = k_EHTTPClientConnectionState_RESPONSE_COMPLETE;
 	return m_bStreaming || m_pHandle->AccessResponse()->BSetBodyData( m_BodyDataBuffer );
 }

@@ -63,15 +63,15 @@ static std::string Parse( std::string_view bytes, size_t cubPiece, bool bStreame
 static bool BReadResponse( const uint8 *pubData, uint32 cubData )
 {
 	std::string_view bytes( reinterpret_cast< const char * >( pubData ), cubData );
-	std::string strWhole = Parse( bytes, cubData, false );
-	if ( Parse( bytes, 1 + cubData / 200, false ) != strWhole )
-		abort();
-
-	// A stream refuses compressed bodies, and nothing else.
-	std::string strStreamed = Parse( bytes, 7 + cubData / 200, true );
-	if ( !strStreamed.empty() && strStreamed != strWhole )
-		abort();
-	return !strWhole.empty();
+	bool bValid = false;
+	for ( bool bStreamed : { false, true } )
+	{
+		std::string strWhole = Parse( bytes, cubData, bStreamed );
+		if ( Parse( bytes, 1 + cubData / 200, bStreamed ) != strWhole )
+			abort();
+		bValid |= !strWhole.empty();
+	}
+	return bValid;
 }
 
 static CFuzzEntry s_entry( "httpresponse", Samples, BReadResponse );

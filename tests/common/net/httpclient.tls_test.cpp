@@ -133,14 +133,14 @@ TEST_F( HTTPS, FiveHundredRequestsAreAbortedInMidHandshake )
 	CHTTPFixture::Options_t options = Trusting();
 	options.m_cMaxConnections = k_cAtOnce;
 	m_http.RestartClient( options );
+	m_http.SetLongestWait( std::chrono::milliseconds( 1 ) );
 
 	for ( int iRound = 0; iRound < 500 / k_cAtOnce; iRound++ )
 	{
 		std::vector< HTTPHandle_t > vecHandles;
 		for ( int i = 0; i < k_cAtOnce; i++ )
 			vecHandles.push_back( m_http.Send( URL() ) );
-		while ( m_server.Get( "hellos" ) < ( iRound + 1 ) * k_cAtOnce )
-			m_http.RunFrame();
+		ASSERT_TRUE( m_http.BRunUntil( [&] { return m_server.Get( "hellos" ) == ( iRound + 1 ) * k_cAtOnce; } ) );
 
 		for ( const HTTPHandle_t &pHandle : vecHandles )
 		{
