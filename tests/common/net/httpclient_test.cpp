@@ -1,5 +1,6 @@
 #include "common/net/httpclient.h"
 
+#include "common/net/httpclient.cache.h"
 #include "core0/validator.h"
 #include "tests/support/httpfixture.h"
 #include "tests/support/httplog.h"
@@ -316,6 +317,29 @@ TEST_F( HTTPClient, ShutdownFailsWhatIsOnAConnectionAndAllThatFollows )
 	EXPECT_EQ( vecHandles[1]->GetRefCount(), 1 );
 	EXPECT_EQ( Outcome( m_http.Send( URL( "/" ) ) ), "failed" );
 	EXPECT_TRUE( BAwait( "ended", 1 ) );
+}
+
+// No frame runs while the responses are stored, so their writes pile up.
+TEST_F( HTTPClient, HoldsRequestsBackWhileTheCacheIsBusy )
+{
+	CTempDir cache;
+	m_http.RestartClient( { .m_strCacheDirectory = cache.Path() } );
+	HTTPHandle_t pFirst = m_http.Fetch( URL( "/" ) );
+	CHTTPClientRequest *pResolved = pFirst->AccessClientRequest();
+
+	const std::string strBody( 600'000, 'x' );
+	pFirst->AccessResponse()->SetStatusCode( 200 );
+	pFirst->AccessResponse()->SetResponseHeaderValue( "ETag", "1" );
+	pFirst->AccessResponse()->BSetDecodedBodyData( strBody.data(), strBody.size() );
+	while ( !CHTTPRequestCache::BIsFileIOBacklogged() )
+		ASSERT_TRUE( m_http.Client().GetRequestCache()->BStoreRequestResponseToCache( pFirst ) );
+
+	CHTTPLogCapture log;
+	auto pHandle = AdoptRef( new CHTTPRequestHandle( pResolved, &m_http.Client() ) );
+	m_http.Client().AssignRequestToConnection( pHandle );
+	EXPECT_THAT( log.Take(), AllOf( HasSubstr( "Delaying request" ), Not( HasSubstr( "Sending request" ) ) ) );
+	EXPECT_EQ( Outcome( m_http.Await( pHandle ) ), "404" );
+	m_http.DestroyClient();
 }
 
 TEST_F( HTTPRedirects, EightAreFollowedAndTheNinthIsTheResult )
