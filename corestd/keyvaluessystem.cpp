@@ -5,26 +5,33 @@
 #include "core0/racedetector.h"
 #include "core0/strtools.h"
 
+#include <algorithm>
 #include <atomic>
 #include <bit>
 #include <mutex>
 #include <new>
+#include <span>
 #include <utility>
 
 // Every key of every file that is loaded comes through here, from any thread, and nearly all are known
 // already. So the table only ever grows: a new spelling is linked, complete, to the end of its bucket's
 // chain, and readers take no lock. Both arrays have their final size; their pages cost nothing until used.
+//
+// What a look-up costs is its two cache misses, on the bucket and on the spelling. Most distinct names are
+// numbers that come in runs, so both are laid out to keep the names of a run side by side.
 
 namespace
 {
 constexpr int k_cNameClasses = 1 << ( k_cKeySymbolBits - k_cKeySpellingBits );
 constexpr int k_cSpellingsPerClass = 1 << k_cKeySpellingBits;
 constexpr int k_cBucketBits = 17;
+constexpr int k_nBucketShift = 32 - k_cBucketBits;  // a hash's upper bits are its bucket
+constexpr size_t k_cubSpellingBlock = 64 * 1024;
 
 struct Spelling_t;
 typedef std::atomic< Spelling_t * > Link_t;
 
-// The text follows the record, in the same block.
+// The text follows the record.
 struct Spelling_t
 {
 	Link_t m_pNext;
@@ -42,6 +49,7 @@ constinit Link_t s_rgFirstSpellings[k_cNameClasses];
 constinit std::mutex s_mutexAdding;
 constinit int s_cNameClasses = 1;  // class 0 is the invalid symbol's
 constinit bool s_bReportedFull = false;
+constinit std::span< char > s_unusedOfBlock;
 
 [[gnu::constructor]] void DeclareTablesLockFree()
 {
@@ -57,7 +65,7 @@ uint32 LoadWord( const char *pch )
 }
 
 // Four characters a step, each with the bit set that tells the cases of a letter apart.
-uint32 HashWithoutCase( const char *pch, int cch )
+[[gnu::always_inline]] inline uint32 HashWithoutCase( const char *pch, int cch )
 {
 	auto Mix = []( uint32 unHash, uint32 unWord ) { return ( std::rotl( unHash, 13 ) ^ ( unWord | 0x20202020 ) ) * 0x9E3779B1; };
 
@@ -70,8 +78,14 @@ uint32 HashWithoutCase( const char *pch, int cch )
 	return Mix( unHash, LoadWord( pch + cch - 4 ) );
 }
 
+// The last character only counts buckets: "440", "441" and "442" are neighbours.
+uint32 HashName( const char *pch, int cch )
+{
+	return cch == 0 ? 0 : HashWithoutCase( pch, cch - 1 ) + ( uint32( uint8( pch[cch - 1] ) | 0x20 ) << k_nBucketShift );
+}
+
 // Names are short: a call to memcmp would cost more than the comparison.
-bool BSameText( const char *pchA, const char *pchB, int cch )
+[[gnu::always_inline]] inline bool BSameText( const char *pchA, const char *pchB, int cch )
 {
 	if ( cch < 4 )
 		return cch == 0 || ( pchA[0] == pchB[0] && pchA[cch / 2] == pchB[cch / 2] && pchA[cch - 1] == pchB[cch - 1] );
@@ -93,7 +107,7 @@ struct Search_t
 
 [[gnu::always_inline]] inline Search_t Search( const char *pch, int cch, uint32 unHash )
 {
-	Search_t search = { k_hKeySymbolInvalid, k_hKeySymbolInvalid, &s_rgBuckets[unHash >> ( 32 - k_cBucketBits )] };
+	Search_t search = { k_hKeySymbolInvalid, k_hKeySymbolInvalid, &s_rgBuckets[unHash >> k_nBucketShift] };
 	while ( Spelling_t *pSpelling = search.m_pEndOfChain->load( std::memory_order_acquire ) )
 	{
 		search.m_pEndOfChain = &pSpelling->m_pNext;
@@ -112,7 +126,19 @@ constexpr HKeySymbol FirstSpelling( HKeySymbol hSymbol )
 	return KeyNameClass( hSymbol ) << k_cKeySpellingBits;
 }
 
-HKeySymbol AddSpelling( const char *pch, int cch, uint32 unHash )
+// Spellings are never freed, so they lie in large blocks, in the order in which they came.
+void *AllocSpelling( size_t cub )
+{
+	cub = ( cub + alignof( Spelling_t ) - 1 ) & ~( alignof( Spelling_t ) - 1 );
+	if ( cub > s_unusedOfBlock.size() )
+	{
+		size_t cubBlock = std::max( cub, k_cubSpellingBlock );
+		s_unusedOfBlock = { static_cast< char * >( g_pMemAllocTavok->Alloc( cubBlock ) ), cubBlock };
+	}
+	return std::exchange( s_unusedOfBlock, s_unusedOfBlock.subspan( cub ) ).data();
+}
+
+[[gnu::noinline]] HKeySymbol AddSpelling( const char *pch, int cch, uint32 unHash )
 {
 	std::unique_lock lock( s_mutexAdding );
 	Search_t search = Search( pch, cch, unHash );
@@ -132,7 +158,7 @@ HKeySymbol AddSpelling( const char *pch, int cch, uint32 unHash )
 
 	HKeySymbol hSymbol = bNewClass ? s_cNameClasses++ << k_cKeySpellingBits : search.m_hLastOfClass + 1;
 	size_t cub = sizeof( Spelling_t ) + cch + 1;
-	Spelling_t *pSpelling = new ( g_pMemAllocTavok->Alloc( cub ) ) Spelling_t{ NULL, unHash, hSymbol, cch };
+	Spelling_t *pSpelling = new ( AllocSpelling( cub ) ) Spelling_t{ NULL, unHash, hSymbol, cch };
 	memcpy( pSpelling->Text(), pch, cch );
 	pSpelling->Text()[cch] = '\0';
 	RaceDetector_Ignore( pSpelling, cub );
@@ -152,7 +178,7 @@ public:
 		if ( !pchName || cchName < 0 )
 			return k_hKeySymbolInvalid;
 
-		uint32 unHash = HashWithoutCase( pchName, cchName );
+		uint32 unHash = HashName( pchName, cchName );
 		Search_t search = Search( pchName, cchName, unHash );
 		if ( search.m_hExact != k_hKeySymbolInvalid )
 			return search.m_hExact;
