@@ -129,31 +129,41 @@ bool KeyValues::WriteAsBinary( CUtlBuffer &buf, bool bAllPeers, bool bSymbols, b
 	return buf.IsValid();
 }
 
+static __m128i Load16( const char *pch )
+{
+	return _mm_loadu_si128( reinterpret_cast< const __m128i * >( pch ) );
+}
+
+// Bit i is set where the bytes number i agree.
+static uint32 EqualBytes( __m128i a, __m128i b )
+{
+	return _mm_movemask_epi8( _mm_cmpeq_epi8( a, b ) );
+}
+
 // The unread bytes of a buffer, taken in place. The buffer learns at the end how far they were read, and whether
 // that was beyond the data.
 class CKeyValuesBytes
 {
 public:
-	explicit CKeyValuesBytes( CUtlBuffer &buf ) : m_buf( buf ), m_rest( buf.PeekRemaining() ), m_cubAtStart( m_rest.size() ) {}
+	explicit CKeyValuesBytes( CUtlBuffer &buf ) : CKeyValuesBytes( buf, buf.PeekRemaining() ) {}
 	~CKeyValuesBytes()
 	{
-		m_buf.SeekGet( CUtlBuffer::SEEK_CURRENT, m_cubAtStart - m_rest.size() );
+		m_buf.SeekGet( CUtlBuffer::SEEK_CURRENT, m_pchNext - m_pchStart );
 		if ( m_bOverrun )
-			m_buf.CheckGet( m_rest.size() + 1 );
+			m_buf.CheckGet( m_buf.GetBytesRemaining() + 1 );
 	}
 
-	bool BMore() const { return !m_bOverrun && !m_rest.empty(); }
-	bool BHas( uint64 cub ) const { return !m_bOverrun && cub <= m_rest.size(); }
+	size_t CountLeft() const { return m_pchEnd - m_pchNext; }
+	bool BMore() const { return m_pchNext != m_pchEnd; }
 
-	// NULL beyond the data.
+	// NULL beyond the data, and then nothing is left.
 	const char *Take( size_t cub )
 	{
-		m_bOverrun = !BHas( cub );
-		if ( m_bOverrun )
-			return NULL;
-		const char *pchBytes = m_rest.data();
-		m_rest.remove_prefix( cub );
-		return pchBytes;
+		if ( cub <= CountLeft() ) [[likely]]
+			return std::exchange( m_pchNext, m_pchNext + cub );
+		m_bOverrun = true;
+		m_pchEnd = m_pchNext;
+		return NULL;
 	}
 
 	// 0 beyond the data.
@@ -174,22 +184,56 @@ public:
 	}
 
 private:
+	CKeyValuesBytes( CUtlBuffer &buf, std::string_view rest )
+		: m_buf( buf ), m_pchStart( rest.begin() ), m_pchNext( rest.begin() ), m_pchEnd( rest.end() )
+	{}
+
 	// Most texts end within one register's width, where looking costs less than a call.
 	size_t LengthOfText() const
 	{
-		if ( m_rest.size() >= sizeof( __m128i ) )
+		if ( CountLeft() >= sizeof( __m128i ) )
 		{
-			__m128i bytes = _mm_loadu_si128( reinterpret_cast< const __m128i * >( m_rest.data() ) );
-			if ( uint32 unZeroes = _mm_movemask_epi8( _mm_cmpeq_epi8( bytes, _mm_setzero_si128() ) ) )
+			if ( uint32 unZeroes = EqualBytes( Load16( m_pchNext ), _mm_setzero_si128() ) )
 				return std::countr_zero( unZeroes );
 		}
-		return std::min( m_rest.find( '\0' ), m_rest.size() );
+		return std::min( std::string_view( m_pchNext, m_pchEnd ).find( '\0' ), CountLeft() );
 	}
 
 	CUtlBuffer &m_buf;
-	std::string_view m_rest;
-	size_t m_cubAtStart;
+	const char *m_pchStart;
+	const char *m_pchNext;
+	const char *m_pchEnd;
 	bool m_bOverrun = false;
+};
+
+// A large tree says the same few names over and over. This remembers where in the input each was last seen, so
+// that one comparison takes the place of a look-up.
+class CRecentNames
+{
+public:
+	// cubReadable is how much of the input is left from the name on.
+	HKeySymbol SymbolFor( const char *pchName, int cchName, size_t cubReadable )
+	{
+		if ( size_t( cchName ) >= sizeof( __m128i ) || cubReadable < sizeof( __m128i ) )
+			return m_pNames->GetSymbolForText( pchName, cchName );
+
+		Entry_t &entry = m_rgEntries[( uint8( pchName[0] ) * 5 + uint8( pchName[cchName / 2] ) + cchName ) % k_cEntries];
+		if ( !entry.m_pchName || std::countr_one( EqualBytes( Load16( pchName ), Load16( entry.m_pchName ) ) ) <= cchName )
+			entry = { pchName, m_pNames->GetSymbolForText( pchName, cchName ) };
+		return entry.m_hSymbol;
+	}
+
+private:
+	static constexpr uint32 k_cEntries = 128;
+
+	struct Entry_t
+	{
+		const char *m_pchName;
+		HKeySymbol m_hSymbol;
+	};
+
+	IKeyValuesSystem *m_pNames = KeyValuesSystemTavok();
+	Entry_t m_rgEntries[k_cEntries] = {};
 };
 
 class CKeyValuesBinaryReader
@@ -208,16 +252,18 @@ public:
 	EList ReadList( KeyValues &first, int nDepth );
 
 private:
-	bool BReadValue( KeyValues &node, uint8 ubType, int nDepth );
-	bool BReadChildren( KeyValues &section, int nDepth );
-	void ReadText( KeyValues &node );
+	// What nearly every record needs is part of ReadList's loop: the calls would cost as much as the reading.
+	[[gnu::always_inline]] inline bool BReadValue( KeyValues &node, uint8 ubType, int nDepth );
+	[[gnu::always_inline]] inline bool BReadChildren( KeyValues &section, int nDepth );
+	[[gnu::always_inline]] inline void ReadText( KeyValues &node );
+
 	bool BReadWideText( KeyValues &node );
 	bool BReadBytes( KeyValues &node );
 	const char *TakeValueBytes( uint64 cub );
 
 	CKeyValuesBytes m_bytes;
 	bool m_bSymbols;
-	IKeyValuesSystem *m_pNames = KeyValuesSystemTavok();
+	CRecentNames m_names;
 };
 
 CKeyValuesBinaryReader::EList CKeyValuesBinaryReader::ReadList( KeyValues &first, int nDepth )
@@ -244,12 +290,16 @@ CKeyValuesBinaryReader::EList CKeyValuesBinaryReader::ReadList( KeyValues &first
 		else
 		{
 			int cchName;
+			size_t cubReadable = m_bytes.CountLeft();
 			const char *pchName = m_bytes.TakeText( cchName );
 			if ( !pchName )
 				return k_EListDamaged;
 			if ( cchName == 0 && nDepth > k_nMaxDepthOfEmptyName )
 				return k_EListNone;
-			pNode->m_iName = m_pNames->GetSymbolForText( pchName, cchName );
+			HKeySymbol hName = m_names.SymbolFor( pchName, cchName, cubReadable );
+			if ( hName == k_hKeySymbolInvalid )
+				return k_EListDamaged;
+			pNode->m_iName = hName;
 		}
 
 		if ( !BReadValue( *pNode, ubType, nDepth ) || !m_bytes.BMore() )
@@ -344,7 +394,7 @@ bool CKeyValuesBinaryReader::BReadBytes( KeyValues &node )
 // NULL when a value may not have so many bytes, or the data has not.
 const char *CKeyValuesBinaryReader::TakeValueBytes( uint64 cub )
 {
-	return cub <= k_cubMaxValue && m_bytes.BHas( cub ) ? m_bytes.Take( cub ) : NULL;
+	return cub <= k_cubMaxValue && cub <= m_bytes.CountLeft() ? m_bytes.Take( cub ) : NULL;
 }
 
 bool KeyValues::ReadAsBinary( CUtlBuffer &buf, int nDepth, bool bSymbols )

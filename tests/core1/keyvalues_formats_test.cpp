@@ -392,6 +392,24 @@ TEST( KeyValuesBinary, LeavesTheBufferBehindTheTree )
 	EXPECT_FALSE( input.IsValid() );
 }
 
+TEST( KeyValuesBinary, TellsSimilarNamesApart )
+{
+	// Every beginning of a long name, also with each one letter in the other case, and all of them twice.
+	const std::string strLong = "abcdefghijklmnopqrst";
+	KeyValues tree( "r" ), read( "" );
+	for ( int iRound = 0; iRound < 2; iRound++ )
+	{
+		for ( size_t cch = 0; cch <= strLong.size(); cch++ )
+		{
+			for ( size_t i = 0; i < cch; i++ )
+				tree.CreateKey( strLong.substr( 0, cch ).replace( i, 1, 1, char( toupper( strLong[i] ) ) ).c_str() );
+			tree.CreateKey( strLong.substr( 0, cch ).c_str() );
+		}
+	}
+	ASSERT_TRUE( BLoadBinary( read, AsBinary( tree ) ) );
+	EXPECT_EQ( Show( &read ), Show( &tree ) );
+}
+
 TEST( KeyValuesBinary, LimitsValuesAndDepth )
 {
 	KeyValues tree( "" );
