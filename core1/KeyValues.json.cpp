@@ -7,6 +7,7 @@
 #include "core1/utlbuffer.h"
 #include "core1/utlstring.h"
 #include "core1/utlvector.h"
+#include "corestd/keyvaluessystem.h"
 
 static constexpr int k_nMaxJSONDepth = 19;
 
@@ -37,6 +38,7 @@ private:
 	KeyValues *NewChild();
 
 	CUtlString m_strPendingKey;
+	bool m_bLostName = false;  // the table of names is full
 };
 
 bool CJSONTreeBuilder::BParse( std::string_view text, bool bWrap )
@@ -54,7 +56,7 @@ bool CJSONTreeBuilder::BParse( std::string_view text, bool bWrap )
 	bool bParsed = ( !bWrap || JSONParserFeedChar( pParser, '{' ) ) && JSONParserFeed( pParser, text.data(), text.size() ) &&
 		( !bWrap || JSONParserFeedChar( pParser, '}' ) ) && JSONParserDone( pParser );
 	JSONParserDestroy( pParser );
-	return bParsed;
+	return bParsed && !m_bLostName;
 }
 
 int CJSONTreeBuilder::OnEvent( void *pvBuilder, int nType, const JSONValue_t *pValue )
@@ -119,6 +121,7 @@ KeyValues *CJSONTreeBuilder::NewChild()
 	frame.m_pLastChild = frame.m_pLastChild ? frame.m_pLastChild->CreatePeerKey( m_strPendingKey )
 											: frame.m_pContainer->CreateKey( m_strPendingKey );
 	frame.m_cChildren++;
+	m_bLostName |= frame.m_pLastChild->GetNameSymbol() == k_hKeySymbolInvalid;
 	m_strPendingKey.Clear();
 	return frame.m_pLastChild;
 }

@@ -98,6 +98,8 @@ private:
 	bool BTakeCondition( const KeyValues &section, bool &bHolds );
 	bool BTakeTrailingCondition( const KeyValues &section, bool &bHolds );
 	bool BFail( const char *pchMessage );
+	void GiveUp( const char *pchMessage );
+	HKeySymbol SymbolForToken();
 
 	void SkipByteOrderMark();
 	void RefuseInclude( const KeyValues &head );
@@ -155,6 +157,22 @@ bool CKeyValuesTextReader::BFail( const char *pchMessage )
 	return false;
 }
 
+void CKeyValuesTextReader::GiveUp( const char *pchMessage )
+{
+	BFail( pchMessage );
+	m_buf.SeekGet( CUtlBuffer::SEEK_TAIL, 0 );
+	m_bGaveUp = true;
+}
+
+// A tree that has lost names must not pass for the text's: someone would save it in the text's place.
+HKeySymbol CKeyValuesTextReader::SymbolForToken()
+{
+	HKeySymbol hName = KeyValuesSystemTavok()->GetSymbolForString( m_pchToken );
+	if ( hName == k_hKeySymbolInvalid )
+		GiveUp( "no room for another key name" );
+	return hName;
+}
+
 void CKeyValuesTextReader::SkipByteOrderMark()
 {
 	constexpr char k_rgchMark[] = { '\xEF', '\xBB', '\xBF' };
@@ -203,7 +221,7 @@ void CKeyValuesTextReader::ReadRoots( KeyValues &head )
 // The current token is the root's name. False when its condition does not hold.
 bool CKeyValuesTextReader::BReadRoot( KeyValues &root )
 {
-	root.SetName( m_pchToken );
+	root.m_iName = SymbolForToken();
 	bool bAccepted = true;
 	BNextToken( root );
 	BTakeCondition( root, bAccepted );
@@ -219,9 +237,7 @@ void CKeyValuesTextReader::ReadBody( KeyValues &section, bool bMayEndEarly )
 {
 	if ( m_nDepth == KeyValues::k_nMaxDepth )
 	{
-		BFail( "RecursiveLoadFromBuffer:  sections nested too deeply" );
-		m_buf.SeekGet( CUtlBuffer::SEEK_TAIL, 0 );
-		m_bGaveUp = true;
+		GiveUp( "RecursiveLoadFromBuffer:  sections nested too deeply" );
 		return;
 	}
 
@@ -249,7 +265,7 @@ bool CKeyValuesTextReader::BReadKey( const KeyValues &section, bool bMayEndEarly
 bool CKeyValuesTextReader::BReadEntry( Body_t &body )
 {
 	const KeyValues &section = body.m_section;
-	KeyValues *pEntry = section.NewRelative( KeyValuesSystemTavok()->GetSymbolForString( m_pchToken ) );
+	KeyValues *pEntry = section.NewRelative( SymbolForToken() );
 	*body.m_ppEntry = pEntry;
 	m_parser.SetSymbol( body.m_nTrailLevel, pEntry->m_iName );
 

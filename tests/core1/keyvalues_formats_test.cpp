@@ -4,6 +4,7 @@
 #include "core1/KeyValues.parser.h"
 #include "tests/core1/keyvalues_trees.h"
 #include "tests/support/commalocale.h"
+#include "tests/support/ownprocess.h"
 #include "tests/support/spewcapture.h"
 
 #include <random>
@@ -514,4 +515,26 @@ TEST( KeyValuesJSON, BuildsTreesOrNothing )
 		CInput input( test.m_strText, CUtlBuffer::TEXT_BUFFER );
 		EXPECT_EQ( Show( CKeyValuesAutoDelete( KeyValues::CreateFromJSON( input ) ) ), test.m_strTree ) << test.m_strText;
 	}
+}
+
+TEST( KeyValues, NoReaderSucceedsWithANameThatFoundNoRoom )
+{
+	RunInOwnProcess( [] {
+		auto pTree = Tree( "known 1" );
+		CSpewCapture spew;
+		for ( int i = 0; CKeyValuesSymbol( std::to_string( i ).c_str() ).Get() != 0; i++ )
+			;
+
+		for ( std::string strName : { "known", "not met before" } )
+		{
+			bool bKnown = strName == "known";
+			EXPECT_EQ( BLoadText( *pTree, "r { \"" + strName + "\" 1 }" ), bKnown );
+			EXPECT_EQ( BLoadText( *pTree, "\"" + strName + "\" {}" ), bKnown );
+			EXPECT_EQ( CountOf( spew.Take(), "KeyValues Error" ), bKnown ? 0 : 2 );
+			EXPECT_EQ( BLoadBinary( *pTree, "\1" + strName + "\0value\0\x08"s ), bKnown );
+
+			CInput json( "{\"" + strName + "\":1}", CUtlBuffer::TEXT_BUFFER );
+			EXPECT_EQ( CKeyValuesAutoDelete( KeyValues::CreateFromJSON( json ) ) != nullptr, bKnown );
+		}
+	} );
 }
