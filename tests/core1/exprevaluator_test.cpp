@@ -1,7 +1,6 @@
-#include <gmock/gmock.h>
-
 #include "core1/exprevaluator.h"
 
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 namespace

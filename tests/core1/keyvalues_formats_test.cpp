@@ -1,9 +1,8 @@
-#include <gmock/gmock.h>
-
 #include "core0/system.h"
 #include "core1/KeyValues.parser.h"
 #include "tests/core1/keyvalues_trees.h"
 #include "tests/support/commalocale.h"
+#include "tests/support/matchers.h"
 #include "tests/support/ownprocess.h"
 #include "tests/support/spewcapture.h"
 

@@ -1,7 +1,6 @@
-#include <gmock/gmock.h>
-
 #include "core0/validator.h"
 #include "tests/core1/keyvalues_trees.h"
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 #include <functional>

@@ -1,9 +1,8 @@
-#include <gmock/gmock.h>
-
 #include "core1/utlbuffer.h"
 
 #include "core1/utlcharconversion.h"
 #include "tests/support/commalocale.h"
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 #include <cmath>

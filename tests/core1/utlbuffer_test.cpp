@@ -1,9 +1,8 @@
-#include <gmock/gmock.h>
-
 #include "core1/utlbuffer.h"
 
 #include "core0/memalloc.h"
 #include "core0/validator.h"
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 #include <sys/resource.h>
