@@ -78,10 +78,13 @@ uint32 LoadWord( const char *pch )
 	return Mix( unHash, LoadWord( pch + cch - 4 ) );
 }
 
-// The last character only counts buckets: "440", "441" and "442" are neighbours.
-uint32 HashName( const char *pch, int cch )
+// Up to three digits at a name's end only count buckets: "1440", "1441" and "1450" are neighbours.
+[[gnu::always_inline]] inline uint32 HashName( const char *pch, int cch )
 {
-	return cch == 0 ? 0 : HashWithoutCase( pch, cch - 1 ) + ( uint32( uint8( pch[cch - 1] ) | 0x20 ) << k_nBucketShift );
+	uint32 unNumber = 0;
+	for ( uint32 unPlace = 1; unPlace < 1000 && cch > 0 && uint8( pch[cch - 1] - '0' ) < 10; unPlace *= 10 )
+		unNumber += unPlace * ( pch[--cch] - '0' );
+	return HashWithoutCase( pch, cch ) + ( unNumber << k_nBucketShift );
 }
 
 // Names are short: a call to memcmp would cost more than the comparison.
