@@ -176,10 +176,20 @@ public:
 		return value;
 	}
 
+	// Most texts end within one register's width, where looking costs less than a call. Their length; -1 for the
+	// others, and where so many bytes are not left.
+	int LengthOfShortText() const
+	{
+		uint32 unZeroes = CountLeft() >= sizeof( __m128i ) ? EqualBytes( Load16( m_pchNext ), _mm_setzero_si128() ) : 0;
+		return unZeroes ? std::countr_zero( unZeroes ) : -1;
+	}
+
 	// A text and its NUL; NULL when the data ends inside it.
 	const char *TakeText( int &cchText )
 	{
-		cchText = LengthOfText();
+		cchText = LengthOfShortText();
+		if ( cchText < 0 )
+			cchText = std::min( std::string_view( m_pchNext, m_pchEnd ).find( '\0' ), CountLeft() );
 		return Take( size_t( cchText ) + 1 );
 	}
 
@@ -188,17 +198,6 @@ private:
 		: m_buf( buf ), m_pchStart( rest.begin() ), m_pchNext( rest.begin() ), m_pchEnd( rest.end() )
 	{}
 
-	// Most texts end within one register's width, where looking costs less than a call.
-	size_t LengthOfText() const
-	{
-		if ( CountLeft() >= sizeof( __m128i ) )
-		{
-			if ( uint32 unZeroes = EqualBytes( Load16( m_pchNext ), _mm_setzero_si128() ) )
-				return std::countr_zero( unZeroes );
-		}
-		return std::min( std::string_view( m_pchNext, m_pchEnd ).find( '\0' ), CountLeft() );
-	}
-
 	CUtlBuffer &m_buf;
 	const char *m_pchStart;
 	const char *m_pchNext;
@@ -206,34 +205,31 @@ private:
 	bool m_bOverrun = false;
 };
 
-// A large tree says the same few names over and over. This remembers where in the input each was last seen, so
-// that one comparison takes the place of a look-up.
+// A large tree says the same few names over and over. This remembers the short ones, so that one comparison takes
+// the place of a look-up.
 class CRecentNames
 {
 public:
-	// cubReadable is how much of the input is left from the name on.
-	HKeySymbol SymbolFor( const char *pchName, int cchName, size_t cubReadable )
+	// The name and its NUL lie within 16 bytes that can all be read.
+	HKeySymbol SymbolFor( const char *pchName, int cchName )
 	{
-		if ( size_t( cchName ) >= sizeof( __m128i ) || cubReadable < sizeof( __m128i ) )
-			return m_pNames->GetSymbolForText( pchName, cchName );
-
-		Entry_t &entry = m_rgEntries[( uint8( pchName[0] ) * 5 + uint8( pchName[cchName / 2] ) + cchName ) % k_cEntries];
-		if ( !entry.m_pchName || std::countr_one( EqualBytes( Load16( pchName ), Load16( entry.m_pchName ) ) ) <= cchName )
-			entry = { pchName, m_pNames->GetSymbolForText( pchName, cchName ) };
-		return entry.m_hSymbol;
+		// By its first four bytes, which can be done before its length is known.
+		__m128i bytes = Load16( pchName );
+		uint32 iSlot = uint32( _mm_cvtsi128_si32( bytes ) ) * 0x9E3779B1 >> ( 32 - k_cSlotBits );
+		uint32 unNameAndNul = ( 2u << cchName ) - 1;
+		if ( m_rghSymbols[iSlot] == k_hKeySymbolInvalid || ( ~EqualBytes( bytes, m_rgTexts[iSlot] ) & unNameAndNul ) )
+		{
+			m_rgTexts[iSlot] = bytes;
+			m_rghSymbols[iSlot] = KeyValuesSystemTavok()->GetSymbolForText( pchName, cchName );
+		}
+		return m_rghSymbols[iSlot];
 	}
 
 private:
-	static constexpr uint32 k_cEntries = 128;
+	static constexpr int k_cSlotBits = 7;
 
-	struct Entry_t
-	{
-		const char *m_pchName;
-		HKeySymbol m_hSymbol;
-	};
-
-	IKeyValuesSystem *m_pNames = KeyValuesSystemTavok();
-	Entry_t m_rgEntries[k_cEntries] = {};
+	HKeySymbol m_rghSymbols[1 << k_cSlotBits] = {};
+	__m128i m_rgTexts[1 << k_cSlotBits];  // set where there is a symbol
 };
 
 class CKeyValuesBinaryReader
@@ -253,6 +249,7 @@ public:
 
 private:
 	// What nearly every record needs is part of ReadList's loop: the calls would cost as much as the reading.
+	[[gnu::always_inline]] inline HKeySymbol ReadName( int &cchName );
 	[[gnu::always_inline]] inline bool BReadValue( KeyValues &node, uint8 ubType, int nDepth );
 	[[gnu::always_inline]] inline bool BReadChildren( KeyValues &section, int nDepth );
 	[[gnu::always_inline]] inline void ReadText( KeyValues &node );
@@ -290,15 +287,11 @@ CKeyValuesBinaryReader::EList CKeyValuesBinaryReader::ReadList( KeyValues &first
 		else
 		{
 			int cchName;
-			size_t cubReadable = m_bytes.CountLeft();
-			const char *pchName = m_bytes.TakeText( cchName );
-			if ( !pchName )
+			HKeySymbol hName = ReadName( cchName );
+			if ( hName == k_hKeySymbolInvalid )
 				return k_EListDamaged;
 			if ( cchName == 0 && nDepth > k_nMaxDepthOfEmptyName )
 				return k_EListNone;
-			HKeySymbol hName = m_names.SymbolFor( pchName, cchName, cubReadable );
-			if ( hName == k_hKeySymbolInvalid )
-				return k_EListDamaged;
 			pNode->m_iName = hName;
 		}
 
@@ -311,6 +304,17 @@ CKeyValuesBinaryReader::EList CKeyValuesBinaryReader::ReadList( KeyValues &first
 			return k_EListDamaged;
 		pNode->m_pNext = new KeyValues( k_hKeySymbolInvalid );
 	}
+}
+
+// Invalid when the data ends inside the name, or the table of names is full.
+HKeySymbol CKeyValuesBinaryReader::ReadName( int &cchName )
+{
+	cchName = m_bytes.LengthOfShortText();
+	if ( cchName >= 0 )
+		return m_names.SymbolFor( m_bytes.Take( cchName + 1 ), cchName );
+
+	const char *pchName = m_bytes.TakeText( cchName );
+	return pchName ? KeyValuesSystemTavok()->GetSymbolForText( pchName, cchName ) : k_hKeySymbolInvalid;
 }
 
 // The node is new, and all zeroes are the empty value of every kind. Running out of data shows in m_bytes.
