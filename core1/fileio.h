@@ -144,7 +144,7 @@ public:
 	CDirIterator( const CDirIterator & ) = delete;
 	CDirIterator &operator=( const CDirIterator & ) = delete;
 
-	// Steps to the next entry, at first to the first; false when there is none.
+	// Steps to the next entry, at first to the first; false when there is none, and the folder is let go.
 	bool BNextFile();
 
 	// Of a link they tell what it leads to: all 0 when it leads nowhere.
@@ -165,6 +165,8 @@ private:
 	};
 
 	void DirFindFirst( const char *pchSearchPath );
+	void DirFindNext();
+	void DirFindClose();
 
 	int m_fdDirectory = -1;
 	dirent **m_ppEntries = NULL;  // ascending

@@ -8,6 +8,7 @@
 #include <fcntl.h>
 #include <stdlib.h>
 #include <unistd.h>
+#include <utility>
 
 static bool BSameLetter( char chA, char chB )
 {
@@ -61,11 +62,7 @@ CDirIterator::CDirIterator( const char *pchDirectory, const char *pchPattern )
 
 CDirIterator::~CDirIterator()
 {
-	for ( int i = 0; i < m_cEntries; i++ )
-		free( m_ppEntries[i] );
-	free( m_ppEntries );
-	if ( m_fdDirectory >= 0 )
-		close( m_fdDirectory );
+	DirFindClose();
 }
 
 void CDirIterator::DirFindFirst( const char *pchSearchPath )
@@ -84,21 +81,38 @@ void CDirIterator::DirFindFirst( const char *pchSearchPath )
 	m_iCurrent = m_cEntries;
 }
 
-bool CDirIterator::BNextFile()
+void CDirIterator::DirFindNext()
 {
-	m_current = {};
-	if ( m_iCurrent < 0 || --m_iCurrent < 0 )
-		return false;
-
+	m_iCurrent--;
 	struct stat status;
 	if ( fstatat( m_fdDirectory, CurrentFileName(), &status, 0 ) == 0 )
 		m_current = { status.st_size, status.st_mtime, status.st_ctime, S_ISDIR( status.st_mode ) };
+}
+
+void CDirIterator::DirFindClose()
+{
+	while ( m_cEntries > 0 )
+		free( m_ppEntries[--m_cEntries] );
+	free( std::exchange( m_ppEntries, nullptr ) );
+	if ( m_fdDirectory >= 0 )
+		close( std::exchange( m_fdDirectory, -1 ) );
+}
+
+bool CDirIterator::BNextFile()
+{
+	m_current = {};
+	if ( m_iCurrent == 0 )
+	{
+		DirFindClose();
+		return false;
+	}
+	DirFindNext();
 	return true;
 }
 
 const char *CDirIterator::CurrentFileName() const
 {
-	return m_iCurrent >= 0 && m_iCurrent < m_cEntries ? m_ppEntries[m_iCurrent]->d_name : "";
+	return m_iCurrent < m_cEntries ? m_ppEntries[m_iCurrent]->d_name : "";
 }
 
 bool CDirIterator::BCurrentIsRealEntry() const
