@@ -1,10 +1,10 @@
 // The built library from outside, as a host meets it.
 
 #include "tests/support/files.h"
+#include "tests/support/matchers.h"
 #include "tests/support/process.h"
 
 #include <filesystem>
-#include <gmock/gmock.h>
 
 using testing::HasSubstr;
 

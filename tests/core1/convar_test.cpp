@@ -1,5 +1,3 @@
-#include <gmock/gmock.h>
-
 #include "core1/convar.h"
 
 #include "core0/validator.h"
@@ -7,6 +5,7 @@
 #include "core1/utlstring.h"
 #include "tests/support/commalocale.h"
 #include "tests/support/files.h"
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 #include <tuple>

@@ -1,11 +1,10 @@
-#include <gmock/gmock.h>
-
 #include "core1/fileio.h"
 
 #include "core1/dirwatcher.h"
 #include "core1/filewrapper.h"
 #include "core1/utlbuffer.h"
 #include "core1/utlstring.h"
+#include "tests/support/matchers.h"
 #include "tests/support/process.h"
 #include "tests/support/spewcapture.h"
 #include "tests/support/workingdir.h"

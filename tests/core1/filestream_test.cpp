@@ -1,8 +1,7 @@
-#include <gmock/gmock.h>
-
 #include "core1/filestream.h"
 
 #include "tests/support/files.h"
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 #include <filesystem>

@@ -1,10 +1,9 @@
-#include <gmock/gmock.h>
-
 #include "core1/interface.h"
 
 #include "core0/validator.h"
 #include "core1/fileio.h"
 #include "tests/programs/counter.h"
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 #include "tests/support/workingdir.h"
 
