@@ -336,7 +336,10 @@ bool BUnlinkFile( const char *pchPath )
 
 bool BDeleteFile( const char *pchPath )
 {
-	if ( BUnlinkFile( pchPath ) || !BFileExists( pchPath ) )
+	// The error tells a file that is not there from one that this user cannot reach.
+	CPathString path( pchPath );
+	CMatchedPath matched( path.GetFullPath() );
+	if ( unlink( matched ) == 0 || errno == ENOENT || errno == ENOTDIR )
 		return true;
 	BMakeFileWritable( pchPath );
 	return BUnlinkFile( pchPath );

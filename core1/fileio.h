@@ -114,7 +114,7 @@ bool BCopyDirectoryRecursive( const char *pchFrom, const char *pchTo );
 
 // Puts a folder in the target's place; the paths as given. Where a rename cannot do that, the target is
 // emptied, the source is copied, links as links, and removed once the copy is whole. Both stay untouched
-// when the source is no folder or one lies inside the other.
+// when the source is no folder or one lies inside the other, by whatever links or mounts they are named.
 bool BMoveDirectory( const char *pchFrom, const char *pchTo );
 
 // The sum of the files' sizes.

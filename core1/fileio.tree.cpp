@@ -143,13 +143,19 @@ static bool BMakeFolder( const char *pchPath )
 	return PathMatchMkdir( pchPath, k_modeNewFolder ) == 0 || errno == EEXIST;
 }
 
+// How much of an absolute path names something that is there; 0 for the root alone.
+static size_t ExistingLength( const std::string &strPath )
+{
+	size_t cchExisting = strPath.size();
+	while ( cchExisting > 0 && PathMatchAccess( strPath.substr( 0, cchExisting ).c_str(), F_OK ) != 0 )
+		cchExisting = strPath.rfind( '/', cchExisting - 1 );
+	return cchExisting;
+}
+
 // The path is absolute and has no slash at its end.
 static bool BMakeFolders( const std::string &strPath )
 {
-	auto BPrefixExists = [&]( size_t cch ) { return PathMatchAccess( strPath.substr( 0, cch ).c_str(), F_OK ) == 0; };
-	size_t cchExisting = strPath.size();
-	while ( cchExisting > 0 && !BPrefixExists( cchExisting ) )
-		cchExisting = strPath.rfind( '/', cchExisting - 1 );
+	size_t cchExisting = ExistingLength( strPath );
 
 	// Only the last level decides: another thread may be making the same folders.
 	bool bMade = true;
@@ -277,23 +283,26 @@ static bool BCopyTree( const CFolder &from, const std::string &strTo, ELinks eLi
 	return from.BIsRead() && BMakeFolders( strTo ) && BCopyContents( from, CFolder( strTo.c_str() ), eLinks );
 }
 
-// Where a folder is or would be, with links and case resolved as far as the path exists, and a slash at the end.
-static std::string ResolvedFolderPath( const std::string &strPath )
-{
-	char rgchReal[PATH_MAX] = "";
-	size_t cchExisting = strPath.size();
-	while ( cchExisting > 0 && !TavokRealPath( strPath.substr( 0, cchExisting ).c_str(), rgchReal, sizeof( rgchReal ) ) )
-		cchExisting = strPath.rfind( '/', cchExisting - 1 );
-
-	std::string strResolved = rgchReal + strPath.substr( cchExisting ) + '/';
-	V_FixDoubleSlashes( strResolved.data() );
-	return strResolved.c_str();
-}
-
-// Whether the inner folder is the outer one or lies inside it. Both paths are absolute.
+// Whether the inner folder is the outer one, or lies or would lie inside it; true also when that cannot be told.
+// Links, mounts and case give a folder many paths, so it is known by its identity. Both paths are absolute.
 static bool BContains( const std::string &strOuter, const std::string &strInner )
 {
-	return ResolvedFolderPath( strInner ).starts_with( ResolvedFolderPath( strOuter ) );
+	struct stat outer;
+	if ( PathMatchStat( strOuter.c_str(), &outer ) != 0 )
+		return false;
+
+	std::string strLevel = CMatchedPath( strInner.substr( 0, ExistingLength( strInner ) ).c_str() ).Get();
+	struct stat level;
+	struct stat below = {};
+	for ( strLevel += '/'; stat( strLevel.c_str(), &level ) == 0; strLevel += "../" )
+	{
+		if ( BSameFile( level, outer ) )
+			return true;
+		if ( BSameFile( level, below ) )
+			return false;  // the root is its own parent
+		below = level;
+	}
+	return true;
 }
 
 static bool BIsFolderPath( const char *pchPath )

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 #include <linux/capability.h>
 #include <map>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -226,6 +227,45 @@ TEST_F( FolderTree, AMoveThatCannotBeRightTouchesNothing )
 		EXPECT_FALSE( BMoveDirectory( pchFrom, pchTo ) ) << pchFrom << " to " << pchTo;
 		ASSERT_EQ( ReadTree( "." ), treeBefore ) << pchFrom << " to " << pchTo;
 	}
+}
+
+TEST_F( FolderTree, AMoveKnowsItsSourceUnderEveryOtherName )
+{
+	CSmallDisk disk;  // for the right to mount
+	const Tree_t tree = { { "data", "/" }, { "Data", "/" }, { "Data/Game", "/" }, { "Data/Game/saves", "/" },
+		{ "Data/Game/saves/one", "x" } };
+	const std::string strLibrary = disk.Path( "library" ), strMounted = disk.Path( "mounted" );
+	MakeTree( strLibrary, tree );
+	fs::create_directory( strMounted );
+	ASSERT_EQ( mount( strLibrary.c_str(), strMounted.c_str(), NULL, MS_BIND, NULL ), 0 );
+
+	const std::pair< const char *, const char * > k_rgMoves[] = {
+		{ "library/Data/game", "library/Data/Game/saves" },
+		{ "library/Data/Game", "mounted/Data/Game" },
+		{ "library/Data/Game", "mounted/Data/Game/saves" },
+		{ "library/Data/Game", "mounted/Data" },
+	};
+	for ( auto [pchFrom, pchTo] : k_rgMoves )
+	{
+		EXPECT_FALSE( BMoveDirectory( disk.Path( pchFrom ).c_str(), disk.Path( pchTo ).c_str() ) ) << pchTo;
+		EXPECT_EQ( ReadTree( strLibrary ), tree ) << pchTo;
+		MakeTree( strLibrary, tree );
+	}
+	EXPECT_EQ( umount( strMounted.c_str() ), 0 );
+}
+
+TEST_F( FolderTree, AFileOutOfReachIsNotTakenForDeleted )
+{
+	MakeTree( "shut", { { "file", "x" }, { "dangling", "-> nowhere" } } );
+	{
+		CWithoutPrivileges unprivileged;
+		chmod( "shut", 0500 );
+		EXPECT_FALSE( BDeleteFile( "shut/dangling" ) );
+		EXPECT_TRUE( BDeleteFile( "shut/missing" ) && BDeleteFile( "shut/file/below" ) );
+		chmod( "shut", 0 );
+		EXPECT_FALSE( BDeleteFile( "shut/file" ) );
+	}
+	chmod( "shut", 0700 );
 }
 
 TEST_F( FolderTree, AMoveKeepsItsSourceUnlessTheCopyIsWhole )
