@@ -23,6 +23,9 @@
 
 using FilePtr_t = std::unique_ptr< FILE, int ( * )( FILE * ) >;
 
+static constexpr int k_nCreateFlags = O_WRONLY | O_CREAT | O_CLOEXEC;
+static constexpr mode_t k_modePrivate = S_IRUSR | S_IWUSR;
+
 static char *DuplicateText( const char *pchText )
 {
 	size_t cubText = strlen( pchText ) + 1;
@@ -195,25 +198,37 @@ static CUtlStringBuilder ReplacementPath( const char *pchPath, pid_t pid )
 	return CUtlStringBuilder( "%s.%d.tmp", pchPath, pid );
 }
 
+// A link that leads nowhere yet gets an empty file to lead to. NULL when that cannot be made.
+static const char *FileBehindLinks( const char *pchPath, char ( &rgchResolved )[PATH_MAX] )
+{
+	if ( realpath( pchPath, rgchResolved ) )
+		return rgchResolved;
+
+	struct stat status;
+	if ( lstat( pchPath, &status ) != 0 || !S_ISLNK( status.st_mode ) )
+		return pchPath;
+	CFileDescriptor empty( open( pchPath, k_nCreateFlags, k_modePrivate ) );
+	return realpath( pchPath, rgchResolved );
+}
+
 bool BReplaceFile( const CUtlBuffer &buffer, const char *pchPath )
 {
-	constexpr int k_nOpenFlags = O_WRONLY | O_CREAT | O_CLOEXEC;
-	constexpr mode_t k_modePrivate = S_IRUSR | S_IWUSR;
-
 	CPathString path( pchPath );
 	CMatchedPath matched( path.GetFullPath(), true );
 	char rgchResolved[PATH_MAX];
-	const char *pchTarget = realpath( matched, rgchResolved ) ? rgchResolved : matched.Get();
+	const char *pchTarget = FileBehindLinks( matched, rgchResolved );
+	if ( !pchTarget )
+		return false;
 
 	// The name is this process's own, so a file that bears it was left by one that is dead.
 	CUtlStringBuilder strBeside = ReplacementPath( pchTarget, getpid() );
 	unlink( strBeside );
-	CFileDescriptor beside( open( strBeside, k_nOpenFlags | O_EXCL, k_modePrivate ) );
+	CFileDescriptor beside( open( strBeside, k_nCreateFlags | O_EXCL, k_modePrivate ) );
 	if ( !beside.BIsOpen() )
 	{
 		if ( errno != EACCES && errno != EPERM && errno != EROFS )
 			return false;
-		CFileDescriptor inPlace( open( pchTarget, k_nOpenFlags | O_TRUNC, k_modePrivate ) );
+		CFileDescriptor inPlace( open( pchTarget, k_nCreateFlags | O_TRUNC, k_modePrivate ) );
 		return BWriteAndClose( inPlace, buffer );
 	}
 
@@ -301,7 +316,7 @@ bool BGetFreeDiskSpace( const char *pchPath, uint64 *pcubFree )
 bool BSetFileSize( const char *pchPath, int64 cubSize )
 {
 	CPathString path( pchPath );
-	auto Open = [&] { return PathMatchOpen( path.GetFullPath(), O_WRONLY | O_CREAT | O_CLOEXEC, S_IRWXU ); };
+	auto Open = [&] { return PathMatchOpen( path.GetFullPath(), k_nCreateFlags, S_IRWXU ); };
 	int fd = Open();
 	if ( fd < 0 && BCreateParentDirectories( path.GetFullPath() ) )
 		fd = Open();

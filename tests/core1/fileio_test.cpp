@@ -142,6 +142,20 @@ TEST_F( FileIO, AFullDiskFailsEveryWrite )
 	}
 }
 
+TEST_F( FileIO, ReplacingKeepsALinkThatLeadsNowhereYet )
+{
+	CUtlBuffer buffer;
+	Fill( buffer, "state" );
+	fs::create_symlink( "elsewhere/file", "link" );
+	EXPECT_FALSE( BReplaceFile( buffer, "link" ) );
+
+	fs::create_directory( "elsewhere" );
+	EXPECT_TRUE( BReplaceFile( buffer, "link" ) );
+	ASSERT_TRUE( fs::is_symlink( "link" ) );
+	EXPECT_EQ( ReadWholeFile( "elsewhere/file" ), "state" );
+	EXPECT_EQ( fs::status( "elsewhere/file" ).permissions(), fs::perms( 0600 ) );
+}
+
 TEST_F( FileIO, AnswersQuestionsAboutFilesFoldersAndNothing )
 {
 	WriteWholeFile( "./Folder/File", "12345" );
