@@ -76,9 +76,15 @@ bool CRegistryFile::BChangedOnDisk() const
 	return PathMatchStat( m_szFileName, &status ) == 0 && status.st_mtime > m_FileStat.st_mtime;
 }
 
+bool CRegistryFile::BBecameReadable() const
+{
+	CUtlBuffer bufText;
+	return m_bUnread && BLoadFileIntoBuffer( m_szFileName, bufText, true );
+}
+
 KeyValues &CRegistryFile::GetTree()
 {
-	if ( !m_pRegistryKV || BChangedOnDisk() )
+	if ( !m_pRegistryKV || BChangedOnDisk() || BBecameReadable() )
 		Load();
 	return *m_pRegistryKV;
 }
@@ -86,31 +92,36 @@ KeyValues &CRegistryFile::GetTree()
 void CRegistryFile::Load()
 {
 	m_pRegistryKV.Assign( new KeyValues( k_pchRootName ) );
-	m_bDirty = false;
+	m_bDirty = m_bUnread = false;
 
-	// The status is taken first: a file that arrives in between is then read once more, and never missed.
-	struct stat status;
-	CUtlBuffer bufText;
-	if ( PathMatchStat( m_szFileName, &status ) != 0 || !BLoadFileIntoBuffer( m_szFileName, bufText, true ) )
+	// The status is taken first: a file that arrives in between is then read once more, and never missed. A damaged
+	// file counts as seen too, or each operation would read it again and drop the changes that wait.
+	if ( PathMatchStat( m_szFileName, &m_FileStat ) != 0 )
 		return;
 
-	// A damaged file counts as seen too, or each operation would read it again and drop the changes that wait.
-	m_FileStat = status;
-	if ( !m_pRegistryKV->LoadFromBuffer( "registry", bufText ) )
+	CUtlBuffer bufText;
+	m_bUnread = !BLoadFileIntoBuffer( m_szFileName, bufText, true );
+	if ( !m_bUnread && !m_pRegistryKV->LoadFromBuffer( "registry", bufText ) )
 		m_pRegistryKV.Assign( new KeyValues( k_pchRootName ) );
 }
 
 void CRegistryFile::Save()
 {
+	// A moment without descriptors must not cost all that the file holds.
+	if ( m_bDirty && BBecameReadable() )
+		Load();
 	if ( !m_bDirty )
 		return;
-	AssertMsg( !BChangedOnDisk(), "on disk registry has changed and is marked dirty - we're about to lose data." );
+
+	bool bLosesData = BChangedOnDisk() || ( m_bUnread && !m_bSaveFailing );
+	AssertMsg( !bLosesData, "on disk registry has changed and is marked dirty - we're about to lose data." );
 
 	CUtlBuffer bufText( 0, 0, CUtlBuffer::TEXT_BUFFER );
 	bool bSaved = m_pRegistryKV->WriteAsText( bufText ) && BWriteRegistryFile( bufText, m_szFileName );
 	if ( !bSaved && !m_bSaveFailing )
 		Warning( "Failed to write registry file %s\n", m_szFileName );
 	m_bDirty = m_bSaveFailing = !bSaved;
+	m_bUnread = m_bUnread && !bSaved;
 
 	// Also after a failure: what a write in place has left behind must not be taken for news.
 	PathMatchStat( m_szFileName, &m_FileStat );

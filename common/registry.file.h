@@ -31,6 +31,7 @@ public:
 private:
 	void MigrateOlderFile( const char *pchHome );
 	bool BChangedOnDisk() const;
+	bool BBecameReadable() const;
 	void Load();
 	void Save();
 
@@ -41,4 +42,5 @@ private:
 	bool m_bDeferSaves = false;
 	time_t m_timeLastSave;
 	bool m_bSaveFailing = false;  // and the user has been told
+	bool m_bUnread = false;       // the file is there but could not be read; once it can, it wins over the tree
 };

@@ -10,6 +10,7 @@
 
 #include <filesystem>
 #include <random>
+#include <sys/resource.h>
 #include <thread>
 
 namespace fs = std::filesystem;
@@ -266,6 +267,40 @@ TEST_F( Registry, ADamagedFileStartsItEmptyAndIsReplaced )
 		EXPECT_THAT( spew.Take(), Not( HasSubstr( "about to lose data" ) ) );
 	} );
 	EXPECT_EQ( OnDisk(), FileWith( "new" ) );
+}
+
+TEST_F( Registry, AFileThatCouldNotBeReadForAMomentIsNotLost )
+{
+	auto WithoutDescriptors = []( auto body ) {
+		rlimit before;
+		getrlimit( RLIMIT_NOFILE, &before );
+		const rlimit none = { 0, before.rlim_max };
+		ASSERT_EQ( setrlimit( RLIMIT_NOFILE, &none ), 0 );
+		body();
+		setrlimit( RLIMIT_NOFILE, &before );
+	};
+	WriteWholeFile( m_strFile, FileWith( "old" ) );
+	RunWithHome( m_home, [&] {
+		// An ordinary use first: the sanitizer needs descriptors to check a class that it meets for the first time.
+		BSet( "K", "V", "old" );
+		RegistryShutdown();
+
+		CSpewCapture spew;
+		WithoutDescriptors( [] { BSet( "K", "Unsaved", "1" ); } );
+		RegistryShutdown();
+		EXPECT_EQ( Get( "K", "V" ), "old" );
+
+		RegistryShutdown();
+		WithoutDescriptors( [] { EXPECT_EQ( Get( "K", "V" ), k_pchMissing ); } );
+		EXPECT_EQ( Get( "K", "V" ), "old" );
+
+		// Nor does a change that waits for the main loop take the place of all that was not read.
+		RegistryShutdown();
+		RegistryRunFrame();
+		WithoutDescriptors( [] { BSet( "K", "Waiting", "1" ); } );
+		RegistryShutdown();
+	} );
+	EXPECT_EQ( OnDisk(), FileWith( "old" ) );
 }
 
 TEST_F( Registry, ANewFileIsPrivateAndAnExistingOneKeepsItsModeAndLink )
