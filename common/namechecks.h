@@ -17,7 +17,8 @@ bool BIsValidEmailAddress( const char *pchAddress, int cubAddress );
 // Words with which somebody could pose as the service or its staff, and offensive ones; in any case of letters.
 bool BContainsReservedPersonaWord( const char *pchText );
 
-// Makes a display name fit to show: valid UTF-8 without unprintable characters or blanks around it, of at most
-// 32 characters, with asterisks over reserved words however they are disguised. True only when a word was masked
-// or nothing was left, which gives "< blank >"; the name may have changed otherwise too. An empty name stays.
+// Makes a display name fit to show: valid UTF-8, trimmed, without unprintable characters, of at most 32 characters,
+// with asterisks over reserved words, also those written in look-alike letters. True only when a word was masked or
+// nothing was left, which gives "< blank >"; the name may have changed otherwise too. An empty name stays, and one
+// that is too long to be searched once its ligatures are spelled out becomes empty.
 bool BSanitizePersonaName( CUtlString *pstrName );
