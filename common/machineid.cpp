@@ -2,16 +2,19 @@
 
 #include "common/crypto.h"
 #include "common/messageobjects.h"
+#include "core0/threadtools.h"
 #include "core1/pathmatch.h"
 #include "core1/utlstring.h"
 
 #include <climits>
+#include <mutex>
 #include <span>
 
 namespace
 {
 constexpr uint32 k_cInterfacesMax = 10;
 constexpr size_t k_cchUUID = 36;
+constexpr int k_cubMachineID = 256;
 
 // Reads the beginning of a file as a terminated text. -1, and the text is as it was, when the file does not open.
 int CchReadText( const char *pchRoot, const char *pchPath, std::span< char > text )
@@ -102,12 +105,23 @@ const char *GetRootUUIDFromKernelCommandLine( const char *pchRoot )
 	return pchUUID;
 }
 
-bool BGetMachineID( CMachineIDInfo *pMachineID, const char *pchRoot )
+bool GetMachineID( char *pchOut, int cchOut, const char *pchRoot )
 {
 	// Kept, so that the identity does not change when the file fails to open later on.
-	static char s_rgchMachineID[256];
+	static char s_rgchMachineID[k_cubMachineID];
+	static constinit CThreadMutex s_mutex;
+	std::lock_guard lock( s_mutex );
+
 	CchReadText( pchRoot, "/var/lib/dbus/machine-id", s_rgchMachineID );
-	if ( !BSetDigest( pMachineID, &CMachineIDInfo::SetBB3, s_rgchMachineID, strlen( s_rgchMachineID ) ) )
+	Q_strncpy( pchOut, s_rgchMachineID, cchOut );
+	return cchOut > 0 && *pchOut;
+}
+
+bool BGetMachineID( CMachineIDInfo *pMachineID, const char *pchRoot )
+{
+	char rgchMachineID[k_cubMachineID];
+	GetMachineID( rgchMachineID, sizeof( rgchMachineID ), pchRoot );
+	if ( !BSetDigest( pMachineID, &CMachineIDInfo::SetBB3, rgchMachineID, strlen( rgchMachineID ) ) )
 		return false;
 
 	MACAddressPair_t addresses;

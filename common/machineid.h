@@ -12,6 +12,10 @@ class CMachineIDInfo;
 // file system's UUID. False when there is no eth0 or an address is malformed; the object is then of no use.
 bool BGetMachineID( CMachineIDInfo *pMachineID, const char *pchRoot = "" );
 
+// The system's id of this machine as its file has it, line end included; the last one read when the file cannot be
+// opened. False when it is empty. This one may be called from any thread.
+bool GetMachineID( char *pchOut, int cchOut, const char *pchRoot = "" );
+
 // The two largest addresses seen, so that the order in which the kernel numbers its interfaces does not matter.
 // Its bytes are what is hashed.
 struct MACAddressPair_t

@@ -6,10 +6,8 @@
 #include "core0/pathtools.h"
 #include "core0/threadtools.h"
 #include "core1/KeyValues.parser.h"
-#include "core1/filedescriptor.h"
 #include "core1/utlstring.h"
 
-#include <fcntl.h>
 #include <mutex>
 #include <stdlib.h>
 #include <string>
@@ -271,18 +269,4 @@ void ValidateRegistry( CValidator &validator )
 {
 	std::lock_guard lock( s_mutex );
 	GetRegistryFile().Validate( validator, "registry" );
-}
-
-bool GetMachineID( char *pchOut, int cchOut, const char *pchSystemRoot )
-{
-	static char s_szMachineID[256];
-	std::lock_guard lock( s_mutex );
-
-	CFileDescriptor file( open( CUtlStringBuilder( "%s/var/lib/dbus/machine-id", pchSystemRoot ), O_RDONLY | O_CLOEXEC ) );
-	ssize_t cchRead = file.BIsOpen() ? read( file.Get(), s_szMachineID, sizeof( s_szMachineID ) - 1 ) : -1;
-	if ( cchRead >= 0 )
-		s_szMachineID[cchRead] = '\0';
-
-	Q_strncpy( pchOut, s_szMachineID, cchOut );
-	return cchOut > 0 && *pchOut;
 }

@@ -64,10 +64,6 @@ void RegistryRunFrame();
 void RegistryShutdown();
 void ValidateRegistry( CValidator &validator );
 
-// The system's id of this machine as its file has it, line end included; the last one read when the file
-// cannot be opened. False when it is empty. Only tests give a folder to stand for "/".
-bool GetMachineID( char *pchOut, int cchOut, const char *pchSystemRoot = "" );
-
 // The operations as methods, in their fixed order: method, function, and what follows root and key.
 // clang-format off
 #define REGISTRY_OPERATIONS( X ) \

@@ -104,3 +104,21 @@ TEST( MachineID, FollowsTheIDFileAndOutlastsIt )
 	ASSERT_TRUE( machine.BIdentify() );
 	EXPECT_EQ( machine.m_id.GetBB3(), SHA1Sum( "short\n" ) );
 }
+
+TEST( MachineID, ItsTextIsReadAnewAndKeptWhenTheFileGoes )
+{
+	CTempDir root;
+	std::string strFile = root.Path( k_pchMachineIDFile );
+	auto ID = [&] {
+		char rgchID[512];
+		return std::string( GetMachineID( rgchID, sizeof( rgchID ), root.Path().c_str() ) ? rgchID : "(none)" );
+	};
+	WriteWholeFile( strFile, "" );
+	EXPECT_EQ( ID(), "(none)" );
+	WriteWholeFile( strFile, std::string( 300, 'f' ) );
+	EXPECT_EQ( ID(), std::string( 255, 'f' ) );
+	WriteWholeFile( strFile, "0123abcd\n" );
+	EXPECT_EQ( ID(), "0123abcd\n" );
+	std::filesystem::remove( strFile );
+	EXPECT_EQ( ID(), "0123abcd\n" );
+}

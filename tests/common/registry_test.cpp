@@ -519,21 +519,3 @@ TEST( RegistryPaths, SplitIntoRootKeyAndValueName )
 	EXPECT_FALSE( BParseRegPath( NULL, &eRoot, rgchKey, sizeof( rgchKey ), NULL, 0 ) );
 	EXPECT_THAT( spew.Take(), HasSubstr( "Assertion Failed: pchRegPath" ) );
 }
-
-TEST( RegistryMachineID, IsReadAnewAndKeptWhenTheFileGoes )
-{
-	CTempDir root;
-	std::string strFile = root.Path( "var/lib/dbus/machine-id" );
-	auto ID = [&] {
-		char rgchID[512];
-		return std::string( GetMachineID( rgchID, sizeof( rgchID ), root.Path().c_str() ) ? rgchID : k_pchMissing );
-	};
-	WriteWholeFile( strFile, "" );
-	EXPECT_EQ( ID(), k_pchMissing );
-	WriteWholeFile( strFile, std::string( 300, 'f' ) );
-	EXPECT_EQ( ID(), std::string( 255, 'f' ) );
-	WriteWholeFile( strFile, "0123abcd\n" );
-	EXPECT_EQ( ID(), "0123abcd\n" );
-	fs::remove( strFile );
-	EXPECT_EQ( ID(), "0123abcd\n" );
-}
