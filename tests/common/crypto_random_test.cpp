@@ -1,6 +1,7 @@
 #include "common/crypto.h"
 #include "core0/validator.h"
 #include "tests/common/crypto_output.h"
+#include "tests/support/spewcapture.h"
 
 #include <fcntl.h>
 #include <latch>
@@ -22,20 +23,24 @@ std::string Draw( uint32 cub = 16 )
 }
 
 // Differs from call to call by its IV alone.
-std::string Envelope()
+std::string Envelope( std::string_view plaintext = "same" )
 {
-	return Apply( CCrypto::SymmetricEncrypt, "same", std::string( k_nSymmetricKeyLen, 'k' ), 32 ).value();
+	const std::string strKey( k_nSymmetricKeyLen, 'k' );
+	return Apply( CCrypto::SymmetricEncrypt, plaintext, strKey, CCrypto::GetSymmetricEncryptedSize( plaintext.size() ) ).value();
 }
 
 [[noreturn]] void ExitWhileThreadsDraw()
 {
 	static std::latch s_allDrawing( k_cThreads );
 	auto DrawForEver = [] {
+		const std::string strLong( 20000, 'x' );
+		Envelope( strLong );
 		s_allDrawing.count_down();
 		for ( ;; )
 		{
 			Draw();
 			Envelope();
+			Envelope( strLong );
 		}
 	};
 	for ( int i = 0; i < k_cThreads; i++ )
@@ -70,6 +75,11 @@ TEST( CryptoRandom, KeepsAGeneratorUntilItIsFreed )
 	CValidator validator;
 	CCrypto::ValidateStatics( validator, "CCrypto" );
 	EXPECT_EQ( CCrypto::GetIdleRandomGeneratorCount(), 1 );
+
+	// The first walk has claimed it, so a second claim is reported.
+	CSpewCapture spew;
+	CCrypto::ValidateStatics( validator, "CCrypto" );
+	EXPECT_NE( spew.Take(), "" );
 }
 
 TEST( CryptoRandom, ThreadsNeverShareBytes )

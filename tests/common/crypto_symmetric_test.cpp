@@ -69,7 +69,7 @@ Output_t DecryptWithPassword( std::string_view envelope, const char *pchPassword
 
 TEST( CryptoSymmetric, EnvelopesPassBothWaysBetweenUsAndOpenSSL )
 {
-	for ( uint32 cub : { 1, 15, 16, 17, 31, 32, 48, 100, 1048576 } )
+	for ( uint32 cub : { 1, 15, 16, 17, 31, 32, 48, 100, 16383, 16384, 1048576 } )
 	{
 		SCOPED_TRACE( cub );
 		const std::string strPlaintext = RandomBytes( cub, cub );
@@ -131,6 +131,16 @@ TEST( CryptoSymmetric, InputAndOutputMayOverlapAnyhowAndTheRestIsZeroed )
 			ASSERT_EQ( Overlapping( Open, strEnvelope, nShift ), strPlaintext ) << cub << " bytes, shifted by " << nShift;
 		}
 	}
+}
+
+TEST( CryptoSymmetric, SealsALongTextInPlace )
+{
+	const std::string strPlaintext = RandomBytes( 100005 );
+	const Output_t envelope = OutputWithCapacity( 100100, [&]( uint8 *pub, uint32 *pcub ) {
+		strPlaintext.copy( reinterpret_cast< char * >( pub ), strPlaintext.size() );
+		return CCrypto::SymmetricEncrypt( pub, strPlaintext.size(), Bytes( k_strIV ), 16, pub, pcub, Bytes( k_strKey ), 32 );
+	} );
+	EXPECT_TRUE( envelope == OpenSSLEnvelope( strPlaintext, k_strKey ) );
 }
 
 TEST( CryptoSymmetric, EveryEnvelopeHasAnIVOfItsOwn )
