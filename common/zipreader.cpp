@@ -31,6 +31,7 @@ private:
 	bool BIsEntryIndex( int32 iIndex ) const { return iIndex >= 0 && iIndex < m_directory.GetEntryCount(); }
 	EZipResult Describe( int32 iIndex );
 	bool BOpenMember( int32 iIndex );
+	int32 ReadMember( void *pvDest, uint32 cubDest );
 	void CloseMember();
 
 	EZipResult ExtractToMemory( int32 iIndex, void *pvTarget, uint32 cubTarget );
@@ -153,6 +154,14 @@ bool CZipReader::BOpenMember( int32 iIndex )
 	return true;
 }
 
+// Callers are told no count and go by the entry's size, so data that ends before that size is a failure.
+int32 CZipReader::ReadMember( void *pvDest, uint32 cubDest )
+{
+	const int32 cubRead = m_directory.ReadMember( pvDest, cubDest );
+	const bool bEndedEarly = cubRead >= 0 && uint32( cubRead ) < cubDest && !m_directory.IsMemberAtEnd();
+	return bEndedEarly ? k_EZipStatusBadArchive : cubRead;
+}
+
 void CZipReader::CloseMember()
 {
 	m_directory.CloseMember();
@@ -269,7 +278,7 @@ EZipResult CZipReader::ExtractToMemory( int32 iIndex, void *pvTarget, uint32 cub
 	if ( iIndex != m_iOpenMember && !BOpenMember( iIndex ) )
 		return k_EZipResultFlate;
 
-	int32 cubRead = m_directory.ReadMember( pvTarget, cubTarget );
+	int32 cubRead = ReadMember( pvTarget, cubTarget );
 	if ( cubRead > 0 )
 		return k_EZipResultMore;
 	CloseMember();
@@ -286,7 +295,7 @@ EZipResult CZipReader::ExtractFolder()
 EZipResult CZipReader::ExtractLink( const char *pchPath )
 {
 	char szTarget[k_cchZipPathMax + 1] = {};
-	bool bRead = BOpenMember( m_iDescribed ) && m_directory.ReadMember( szTarget, k_cchZipPathMax ) >= 0;
+	bool bRead = BOpenMember( m_iDescribed ) && ReadMember( szTarget, k_cchZipPathMax ) >= 0;
 	CloseMember();
 	if ( !bRead || !BLinkStaysInside( pchPath, szTarget ) )
 		return k_EZipResultWrite;
@@ -358,7 +367,7 @@ EZipResult CZipReader::ExtractToDescriptor( int fd )
 	while ( bGood )
 	{
 		uint8 rgubBlock[16384];
-		int32 cubRead = m_directory.ReadMember( rgubBlock, sizeof( rgubBlock ) );
+		int32 cubRead = ReadMember( rgubBlock, sizeof( rgubBlock ) );
 		if ( cubRead == 0 )
 			break;
 		bGood = cubRead > 0 && BWriteWholeToDescriptor( fd, rgubBlock, cubRead );

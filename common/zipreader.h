@@ -39,7 +39,8 @@ EZipResult ZipReaderFindEntry( HZipArchive hArchive, const char *pchName, bool b
 
 // Into memory: each call delivers the member's next cubTarget bytes and answers k_EZipResultMore, also with the
 // last of them; the call that finds nothing left answers k_EZipResultOK. Describing, finding or extracting
-// another entry in between makes the member begin again.
+// another entry in between makes the member begin again. Data that is malformed, or less than the entry's size,
+// answers k_EZipResultFlate.
 //
 // To a descriptor or a file name: the whole member, with its times. By name, a folder entry becomes a folder under
 // the root folder, and a link entry a link, unless it could lead out of the root folder (k_EZipResultWrite).

@@ -150,7 +150,9 @@ TEST( ZipReader, DeliversAMemberInPiecesAndBeginsAgainAfterAnother )
 TEST( ZipReader, AnswersEachKindOfDamageWhereItShows )
 {
 	const std::string strZip = ZipFromPython( "z.writestr( 'a', data )", CompressibleBytes( 1000 ) );
+	const std::string strShort = ZipFromPython( "z.writestr( 'a', data )", CompressibleBytes( 500 ) );
 	const std::string strStored = ZipFromPython( "z.writestr( 'a', data, zipfile.ZIP_STORED )", CompressibleBytes( 500 ) );
+	CTempDir dir;
 	EXPECT_FALSE( CReader( ZipFromPython( "pass" ) ) ) << "nothing but an end record";
 	EXPECT_FALSE( CReader( Patched( strZip, -18, 1, 2 ) ) ) << "a second disk";
 	EXPECT_FALSE( CReader( Patched( strZip, -14, 2, 2 ) ) ) << "counts that differ";
@@ -169,6 +171,7 @@ TEST( ZipReader, AnswersEachKindOfDamageWhereItShows )
 		{ "local extra length", Patched( strZip, 28, 60000, 2 ), k_EZipResultRead, k_EZipResultFlate },
 		{ "block type", Patched( strZip, 31, 0x07, 1 ), k_EZipResultOK, k_EZipResultFlate },
 		{ "data cut", WithZipField( strZip, k_EZipFieldCompressedSize, 50 ), k_EZipResultOK, k_EZipResultFlate },
+		{ "deflated data short", WithZipField( strShort, k_EZipFieldSize, 501 ), k_EZipResultOK, k_EZipResultFlate },
 		{ "stored data short", WithZipField( strStored, k_EZipFieldSize, 501 ), k_EZipResultOK, k_EZipResultFlate },
 	};
 	for ( const auto &test : rgCases )
@@ -181,6 +184,7 @@ TEST( ZipReader, AnswersEachKindOfDamageWhereItShows )
 		EXPECT_EQ( ZipReaderExtract( reader, 0, rgchContent, 1000, k_EZipSourceMemory ), test.m_eExtracted );
 		EXPECT_EQ( BUnzipFirstEntryToMemory( test.m_strZip.data(), test.m_strZip.size(), rgchContent, 1000 ),
 			test.m_eExtracted == k_EZipResultMore );
+		EXPECT_EQ( reader.ExtractTo( 0, dir.Path( "a" ) ) == k_EZipResultOK, test.m_eExtracted == k_EZipResultMore );
 	}
 }
 
