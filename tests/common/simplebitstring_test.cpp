@@ -1,7 +1,6 @@
-#include <gmock/gmock.h>
-
 #include "common/simplebitstring.h"
 
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 #include <random>

@@ -1,10 +1,9 @@
-#include <gmock/gmock.h>
-
 #include "common/zipbuffer.h"
 
 #include "core1/utlbuffer.h"
 #include "tests/support/archives.h"
 #include "tests/support/files.h"
+#include "tests/support/matchers.h"
 #include "tests/support/process.h"
 #include "tests/support/spewcapture.h"
 

@@ -127,6 +127,16 @@ TEST( ZipWriter, RefusesMoreMembersThanTheDirectoryCounts )
 	EXPECT_TRUE( TestedNames( dir.Path( "a.zip" ) ).ends_with( "\n65534.gz\n" ) );
 }
 
+TEST( ZipWriter, RefusesTheMemberThatWouldEndBeyondFourGigabytes )
+{
+	const std::string strSixtyFourth( 64 << 20, 'x' );
+	HZipArchive hArchive = CreateFileArchive( "/dev/null" );
+	for ( int i = 1; i < 64; i++ )
+		ASSERT_EQ( AddBytes( hArchive, "stored.gz", strSixtyFourth ), k_EZipResultOK ) << i;
+	EXPECT_EQ( AddBytes( hArchive, "stored.gz", strSixtyFourth ), k_EZipResultFailed );
+	EXPECT_EQ( ZipWriterClose( hArchive ), k_EZipResultOK );
+}
+
 TEST( ZipWriter, ReportsAFullDisk )
 {
 	CSmallDisk disk;
