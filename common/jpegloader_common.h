@@ -5,7 +5,8 @@
 // thread may make them.
 //
 // A decoder replaces what its buffer held by exactly the pixels; over a caller's block it decodes straight into
-// that, and fails when it is too small. After a failure the buffer and the size hold nothing of use.
+// that, and fails when it is too small. So the file must not lie in that buffer. After a failure the buffer and
+// the size hold nothing of use.
 
 #include "common/pixelbuffer.h"
 

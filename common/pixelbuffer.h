@@ -28,6 +28,7 @@ constexpr bool BIsDecodableImageSize( int nWidth, int nHeight, int cubPixel )
 	return nWidth <= k_nMaxImageSide && nHeight <= k_nMaxImageSide && BPixelsFit( nWidth, nHeight, cubPixel, k_cubMaxImage );
 }
 
+// Only the buffer's data counts, not its spare room: pixels copied to Base() need a SeekPut behind them.
 bool BHoldsPixels( const CUtlBuffer &buf, int nWidth, int nHeight, int cubPixel );
 
 // Empties the buffer and makes it hold that many pixels, which the caller fills in. NULL when there is no room.

@@ -160,6 +160,15 @@ bool BReadRows( const TGAHeader_t &header, CTGAPixelReader reader, uint8 *pubRGB
 	}
 	return true;
 }
+
+template < class TNumber >
+TNumber TakeNumber( const uint8 *&pubCursor )
+{
+	TNumber nNumber;
+	memcpy( &nNumber, pubCursor, sizeof( nNumber ) );
+	pubCursor += sizeof( nNumber );
+	return nNumber;
+}
 }  // namespace
 
 bool BGetTGAImageSize( int cubData, const uint8 *pubData, int *pnWidth, int *pnHeight )
@@ -205,4 +214,14 @@ bool WriteTGA( const char *pchFileName, const uint8 *pubPixels, int nWidth, int 
 	const bool bWritten =
 		fwrite( &header, k_cubHeader, 1, pFile ) == 1 && fwrite( pubPixels, nWidth * nHeight * k_cubPixelRGBA, 1, pFile ) == 1;
 	return fclose( pFile ) == 0 && bWritten;
+}
+
+int16 ReadLittleInt16( const uint8 *&pubCursor )
+{
+	return TakeNumber< int16 >( pubCursor );
+}
+
+int32 ReadLittleInt32( const uint8 *&pubCursor )
+{
+	return TakeNumber< int32 >( pubCursor );
 }

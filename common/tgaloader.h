@@ -16,3 +16,8 @@ bool LoadTGA( int cubData, const uint8 *pubData, uint8 **ppubRGBA, int *pcubRGBA
 // A plain file of 32 bits a pixel. The pixels go into it as they are, so they must be in its order: blue, green,
 // red, alpha, and the bottom row first. False unless all of it was written.
 bool WriteTGA( const char *pchFileName, const uint8 *pubPixels, int nWidth, int nHeight );
+
+// For walking a file's fields: each answers the little-endian number at the cursor, and moves the cursor behind it.
+// The caller knows that the bytes are there.
+int16 ReadLittleInt16( const uint8 *&pubCursor );
+int32 ReadLittleInt32( const uint8 *&pubCursor );

@@ -122,3 +122,12 @@ TEST( TGA, WritingFailsUnlessAllOfItIsWritten )
 	EXPECT_FALSE( WriteTGA( disk.Path( "large.tga" ).c_str(), Bytes( strPixels ), 256, 256 ) );
 	EXPECT_FALSE( WriteTGA( disk.Path( "small.tga" ).c_str(), Bytes( strPixels ), 1, 1 ) );
 }
+
+TEST( TGA, ACursorReadsSignedLittleEndianFields )
+{
+	const uint8 rgubFields[] = { 0xFE, 0xFF, 0x01, 0x02, 0x03, 0x04 };
+	const uint8 *pubCursor = rgubFields;
+	EXPECT_EQ( ReadLittleInt16( pubCursor ), -2 );
+	EXPECT_EQ( ReadLittleInt32( pubCursor ), 0x04030201 );
+	EXPECT_EQ( pubCursor, std::end( rgubFields ) );
+}
