@@ -69,7 +69,7 @@ public:
 	// not ready or more than k_cubMaxExpectedMsgDataSize. Counted under eMsg either way.
 	static bool BAsyncSend( EMsg eMsg, HConnection hConnection, const void *pubData, uint32 cubData );
 
-	// Unreliable, over UDP only, at most k_cubMaxDatagramSize.
+	// Unreliable, over UDP only, at most k_cubMaxDatagramSize. Encryption takes up to 32 bytes of that.
 	static bool BAsyncSendDatagram( HConnection hConnection, const void *pubData, uint32 cubData );
 
 	// Succeeds over TLS only. The callback is told before the call returns.

@@ -128,7 +128,16 @@ bool CNetFilterEncryption::BAsyncSend( const void *pubData, uint32 cubData, bool
 {
 	Assert( m_pNetConnection );
 	Assert( k_EHandshakeStateComplete == m_EHandshakeState );
-	return BIsHandshakeComplete() && CNet::BQueueWorkItem( new CWorkItemNetFilterEncrypt( this, pubData, cubData, bDatagram ) );
+	if ( !BIsHandshakeComplete() )
+		return false;
+
+	// The connection would refuse it too, but later, and that ends the connection.
+	if ( bDatagram && CCrypto::GetSymmetricEncryptedSize( cubData ) > k_cubMaxDatagramSize )
+	{
+		AssertMsg( false, "CNetFilterEncryption: datagram of %u bytes is too long to be encrypted, failing send", cubData );
+		return false;
+	}
+	return CNet::BQueueWorkItem( new CWorkItemNetFilterEncrypt( this, pubData, cubData, bDatagram ) );
 }
 
 void CNetFilterEncryption::SendOrHoldBack( CWorkItemNetFilterEncrypt *pItem )

@@ -62,6 +62,7 @@ public:
 	void RecvPkt( CNetPacket *pPacket ) override;
 
 	// Only queues the encryption. When the connection refuses the message afterwards, that ends the connection.
+	// A datagram whose envelope would be too long for one is refused at once.
 	bool BAsyncSend( const void *pubData, uint32 cubData, bool bDatagram ) override;
 
 	bool BFlushSends() override;

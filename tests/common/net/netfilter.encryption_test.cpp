@@ -208,6 +208,23 @@ TEST( NetFilterEncryption, WorksOverReliableUDP )
 	EXPECT_EQ( channel.m_server.Get( "datagrams" ), 1 );
 }
 
+TEST( NetFilterEncryption, DatagramWhoseEnvelopeWouldNotFitIsRefusedAlone )
+{
+	EncryptedChannel_t channel( {}, k_EConnectionTypeUDP );
+	CRecordingOwner owner;
+	ASSERT_EQ( channel.Connect( owner ), "connected" );
+
+	CSpewCapture spew;
+	const std::string strLongest = RandomBytes( 1135 );
+	EXPECT_FALSE( CNet::BAsyncSendDatagram( owner.m_hConnection, ( strLongest + "x" ).data(), strLongest.size() + 1 ) );
+	EXPECT_THAT( spew.Take(), HasSubstr( "datagram of 1136 bytes is too long to be encrypted" ) );
+
+	EXPECT_TRUE( CNet::BAsyncSendDatagram( owner.m_hConnection, strLongest.data(), strLongest.size() ) );
+	ASSERT_TRUE( channel.m_net.BRunUntil( [&] { return owner.m_cMessages > 0 || owner.BHasEvents(); } ) );
+	EXPECT_EQ( owner.TakeEvents(), "" );
+	EXPECT_THAT( owner.m_vecMessages, ElementsAre( strLongest ) );
+}
+
 TEST( NetFilterEncryption, CarriesMultiMessagesOfEveryFormAndCompression )
 {
 	const std::string strParts = "[ proto( 751, field( 1, 1 ), field( 2, 77 ) ), client( 767, b'friend' * 200 ), proto( 768 ), "
