@@ -7,6 +7,7 @@
 #include "common/net/udpstats.h"
 #include "core0/memalloc.h"
 
+#include <errno.h>
 #include <netinet/in.h>
 #include <poll.h>
 
@@ -32,6 +33,12 @@ void CountReceived( int cubPkt )
 	g_UDPConnectionStats.bytes_recv += cubPkt;
 	s_statRecvPacket.Increment();
 	s_statRecvBytes.Add( cubPkt );
+}
+
+// What is no open socket counts as idle too, or its frame function would be called without end.
+bool BMeansIdle( int nError )
+{
+	return nError == EAGAIN || nError == EBADF || nError == ENOTSOCK;
 }
 }  // namespace
 
@@ -60,11 +67,7 @@ bool CUDPSocket::BSend( int hSocket, bool, const netadr_t *pAdrTo, void *pubPkt,
 
 bool CUDPSocket::BReceivePackets( int hSocket, IUDPSocketCallback *pCallback )
 {
-	// A descriptor that is closed must count as idle, or its frame function would be called without end.
-	if ( !BIsReadable( hSocket ) )
-		return false;
-
-	for ( ;; )
+	for ( bool bReceived = false;; bReceived = true )
 	{
 		uint8 rgubPkt[k_cubRecvBuffer];
 		sockaddr_in adr;
@@ -72,7 +75,7 @@ bool CUDPSocket::BReceivePackets( int hSocket, IUDPSocketCallback *pCallback )
 		ssize_t cubPkt =
 			recvfrom( hSocket, rgubPkt, sizeof( rgubPkt ), MSG_DONTWAIT, reinterpret_cast< sockaddr * >( &adr ), &cubAdr );
 		if ( cubPkt < 0 )
-			return true;
+			return bReceived || !BMeansIdle( GetLastSocketError() );
 
 		netadr_t adrFrom;
 		adrFrom.SetFromSockadr( reinterpret_cast< sockaddr * >( &adr ) );

@@ -168,6 +168,8 @@ TEST( UDPSocket, CarriesAndCountsDatagramsOnADescriptorOfAnySize )
 	EXPECT_TRUE( !bRead && bWrite && !bError );
 	EXPECT_FALSE( CUDPSocket::BReceivePackets( receiver.Get(), &recorder ) );
 	EXPECT_FALSE( CUDPSocket::BReceivePackets( INVALID_SOCKET, &recorder ) );
+	CFileDescriptor noSocket( open( "/dev/null", O_RDONLY | O_CLOEXEC ) );
+	EXPECT_FALSE( CUDPSocket::BReceivePackets( noSocket.Get(), &recorder ) );
 
 	uint64 cubSentBefore = g_UDPConnectionStats.bytes_sent, cubReceivedBefore = g_UDPConnectionStats.bytes_recv;
 	const std::string strTooLong( 3000, 'x' );
