@@ -228,10 +228,13 @@ void CSocket::Validate( CValidator &validator, const char *pchName )
 		pHandler->Validate( validator, "handler" );
 	}
 
-	std::lock_guard lockThread( CSocketThread::Instance().GetMutex() );
+	CSocketThread &thread = CSocketThread::Instance();
+	thread.Lock();
+	m_joiner.Validate( validator, m_pszName );
+	thread.Unlock();
+
 	std::lock_guard lock( m_mutex );
 	ValidateObj( m_MsgBuffers );
-	m_joiner.Validate( validator, m_pszName );
 }
 
 void CSocket::ValidateStatics( CValidator &validator )

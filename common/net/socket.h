@@ -46,7 +46,7 @@ public:
 
 protected:
 	// The message is unread, and without the datagram's marker. False passes it on to the next handler.
-	// It may remove handlers, but must not destroy the socket.
+	// It may remove handlers, but must delete neither itself nor the socket: DispatchMessages goes on with both.
 	virtual bool Process( const netadr_t &adrFrom, CMsgBuffer *pMsg ) = 0;
 
 private:

@@ -8,6 +8,7 @@
 #include "core0/racedetector.h"
 
 #include <mutex>
+#include <stdlib.h>
 #include <sys/epoll.h>
 
 namespace
@@ -23,20 +24,15 @@ constexpr int k_cMaxDatagramsPerPass = 64;
 
 CSocketThread &CSocketThread::Instance()
 {
-	static struct Keeper_t
-	{
-		~Keeper_t() { m_pInstance->Stop(); }
-		CSocketThread *m_pInstance;
-	} s_keeper = { new CSocketThread };
-
-	static CSocketThread &s_instance = *s_keeper.m_pInstance;
-	return s_instance;
+	static CSocketThread *const s_pInstance = new CSocketThread;
+	return *s_pInstance;
 }
 
 CSocketThread::CSocketThread() : m_flLoopStartTime( Plat_FloatTime() )
 {
 	RaceDetector_Ignore( &m_flLoopStartTime, sizeof( m_flLoopStartTime ) );
 	m_ThreadClient.SetName( "SocketThread" );
+	atexit( [] { Instance().Stop(); } );
 }
 
 bool CSocketThread::BStart()

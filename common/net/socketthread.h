@@ -20,8 +20,15 @@ public:
 	// When this returns, the thread has let go of the socket and of its descriptor.
 	void RemoveSocket( CSocket *pSocket );
 
-	// Held while a socket receives.
-	CThreadMutex &GetMutex() { return m_mutex; }
+	// No socket receives, comes or goes in between.
+	void Lock() { m_mutex.Lock(); }
+	void Unlock() { m_mutex.Unlock(); }
+
+	// By descriptor. Only under the lock.
+	const CUtlHashMap< int, CSocket * > &GetSocketList() const { return m_mapSockets; }
+
+	// Setting it ends the thread for good.
+	CThreadEvent &GetStopEvent() { return m_eventStop; }
 
 	// Moves on every millisecond while there are sockets.
 	double GetLoopStartTime() const { return m_flLoopStartTime; }
@@ -48,9 +55,9 @@ private:
 	bool BHasSockets();
 	void WaitAndReceive();
 
-	CThreadMutex m_mutex;                        // guards the next three
-	CUtlHashMap< int, CSocket * > m_mapSockets;  // by descriptor
-	int m_hWaitDescriptor = -1;                  // never changes once the thread runs
+	CThreadMutex m_mutex;  // guards the next three
+	CUtlHashMap< int, CSocket * > m_mapSockets;
+	int m_hWaitDescriptor = -1;  // never changes once the thread runs
 	bool m_bStarted = false;
 
 	CSocketRunThread m_ThreadClient{ this };
