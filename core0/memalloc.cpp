@@ -21,6 +21,9 @@ constexpr bool k_bCacheLargeBlocks = true;
 // At 32 bits the C library maps every block of half a mebibyte or more anew, and touching fresh pages costs more than
 // encrypting them. Streams of large messages ask for the same sizes over and over, so a few such blocks are kept.
 // Nobody waits here: who finds the lock taken goes to the C library.
+//
+// A block carries no mark of ours; the C library is asked for its size. So it may have come from malloc, and may go
+// to realloc or free once it is taken. What is kept, 24 MiB at most, stays to the end of the process.
 class CLargeBlockCache
 {
 public:
