@@ -7,18 +7,24 @@
 #include <cryptopp/cpu.h>
 #include <valgrind/valgrind.h>
 
-// A CM server with a key of its own, and a client that has been given that key as a deployment would give it.
+// Gives the client the server's key, as a deployment would give it.
+inline void PrepareEncryptionFor( const CStandIn &server )
+{
+	ExecConVarConfigFile( server.Path( "tavok_dev.cfg" ).c_str() );
+
+	// Valgrind hides the AES instructions. Crypto++'s next choice moves the stack pointer into the heap, which
+	// valgrind takes for a write to everything in between.
+	if ( RUNNING_ON_VALGRIND && CryptoPP::HasSSE2() )
+		CryptoPP::g_hasSSE2 = false;
+}
+
+// A CM server with a key of its own, and a client that knows that key.
 struct EncryptedChannel_t
 {
 	explicit EncryptedChannel_t( std::vector< std::string > vecSettings = {}, EConnectionType eType = k_EConnectionTypeTCP )
 		: m_eType( eType ), m_server( eType == k_EConnectionTypeTCP ? "cm_tcp" : "cm_udp", Encrypted( vecSettings ) )
 	{
-		ExecConVarConfigFile( m_server.Path( "tavok_dev.cfg" ).c_str() );
-
-		// Valgrind hides the AES instructions. Crypto++'s next choice moves the stack pointer into the heap, which
-		// valgrind takes for a write to everything in between.
-		if ( RUNNING_ON_VALGRIND && CryptoPP::HasSSE2() )
-			CryptoPP::g_hasSSE2 = false;
+		PrepareEncryptionFor( m_server );
 	}
 
 	void StartConnect( CRecordingOwner &owner ) { owner.Connect( m_eType, AddressOf( m_server ), k_uNetFlagEncrypt, &m_keyMgr ); }

@@ -29,6 +29,17 @@ private:
 	std::binary_semaphore &m_release;
 };
 
+// Connects up to the point where the session key is to be made, and keeps the pool from making it.
+void HoldUpKeyWork( EncryptedChannel_t &channel, CRecordingOwner &owner, std::binary_semaphore &release )
+{
+	CWorkThreadPool &pool = *CNet::GetWorkThreadPool();
+	CNet::BQueueWorkItem( new CWorkItemBlock( release ) );
+	ASSERT_TRUE( channel.m_net.BRunUntil( [&] { return pool.GetWorkItemsToProcessCount() == 0; } ) );
+
+	channel.StartConnect( owner );
+	ASSERT_TRUE( channel.m_net.BRunUntil( [&] { return pool.GetWorkItemsToProcessCount() == 1; } ) );
+}
+
 void SendClear( EncryptedChannel_t &channel, const char *pchPacket )
 {
 	channel.m_server.Ask( "send-clear " + CStandIn::Data( PacketFromPython( pchPacket ) ) );
@@ -176,19 +187,26 @@ TEST( NetFilterHandshake, FailsWhenThePoolIsBusyForTenSeconds )
 {
 	std::binary_semaphore release( 0 );
 	EncryptedChannel_t channel;
-	CWorkThreadPool &pool = *CNet::GetWorkThreadPool();
-	CNet::BQueueWorkItem( new CWorkItemBlock( release ) );
-	ASSERT_TRUE( channel.m_net.BRunUntil( [&] { return pool.GetWorkItemsToProcessCount() == 0; } ) );
-
 	CRecordingOwner owner;
-	channel.StartConnect( owner );
-	ASSERT_TRUE( channel.m_net.BRunUntil( [&] { return pool.GetWorkItemsToProcessCount() == 1; } ) );
+	HoldUpKeyWork( channel, owner, release );
 	Plat_MoveClocks( 1, 11 );
 	channel.m_net.RunFrame();
 	release.release();
 
 	EXPECT_EQ( owner.AwaitEvents( channel.m_net ), "failed 23" );
 	EXPECT_EQ( channel.m_server.Get( "responses" ), 0 );
+}
+
+TEST( NetFilterHandshake, FailsWhenTheResponseCannotBeSent )
+{
+	std::binary_semaphore release( 0 );
+	EncryptedChannel_t channel;
+	CRecordingOwner owner;
+	HoldUpKeyWork( channel, owner, release );
+	CNet::CloseSocket( owner.m_hConnection );
+	release.release();
+
+	EXPECT_EQ( owner.AwaitEvents( channel.m_net ), "failed 37" );
 }
 
 TEST( NetFilterHandshake, RefusedConnectionIsAFailureNotADisconnect )

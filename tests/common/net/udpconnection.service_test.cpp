@@ -3,6 +3,7 @@
 #include "common/net/clientkeymgr.h"
 #include "common/net/udpstats.h"
 #include "core1/convar.h"
+#include "tests/common/net/encryptedchannel.h"
 #include "tests/support/matchers.h"
 #include "tests/support/network.h"
 
@@ -57,7 +58,7 @@ protected:
 class UDPEncrypted : public UDPService
 {
 protected:
-	UDPEncrypted() : UDPService( { "encrypted=1" } ) { ExecConVarConfigFile( m_server.Path( "tavok_dev.cfg" ).c_str() ); }
+	UDPEncrypted() : UDPService( { "encrypted=1" } ) { PrepareEncryptionFor( m_server ); }
 
 	CClientKeyMgr m_keys;
 };
@@ -291,7 +292,6 @@ TEST_F( UDPInterrupted, ByOwnersThatWithdraw )
 #ifndef __SANITIZE_ADDRESS__
 TEST( UDPUnderHelgrind, InterruptionsHaveNoRace )
 {
-	EXPECT_EQ( CountPassedUnderHelgrind( "UDPInterrupted.ByShutdown" ), 1 );
-	EXPECT_EQ( CountPassedUnderHelgrind( "UDPInterrupted.ByOwnersThatWithdraw" ), 1 );
+	EXPECT_EQ( CountPassedUnderHelgrind( "UDPInterrupted.*" ), 2 );
 }
 #endif

@@ -17,6 +17,7 @@
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Pair;
 
 namespace
 {
@@ -419,6 +420,35 @@ TEST_F( UDPRules, DatagramsTravelOutsideTheSequence )
 	ASSERT_EQ( vecSent.size(), 2u );
 	EXPECT_EQ( vecSent[0].m_nFlags, 2 );
 	EXPECT_EQ( vecSent[1].m_nFlags, 4 );
+}
+
+TEST_F( UDPRules, OnlyAServerAdoptsThePriorityOfItsPeer )
+{
+	struct CPriorityOwner : CRecordingOwner
+	{
+		void OnConnectionNotify( HConnection, int nNew, int nOld ) override { m_vecChanges.emplace_back( nOld, nNew ); }
+		std::vector< std::pair< int, int > > m_vecChanges;
+	} owner;
+	auto Signal = [&]( uint8 nFlags ) { m_server.Send( { .m_nPktType = k_EUDPPktTypeData, .m_nFlags = nFlags } ); };
+
+	m_server.Establish( owner );
+	Signal( k_nUDPPktFlagQOSHigh );
+	EXPECT_EQ( CNet::GetConnectionPriority( owner.m_hConnection ), eNetQOSLevelMedium );
+
+	// Nothing listens, so a connect has to give the server's end its socket and its peer.
+	const HConnection hAccepted = CNet::AllocateConnectionHandle( k_EConnectionTypeUDP );
+	const netadr_t adrAny;
+	CUDPConnection::Create( { hAccepted, k_EConnectionModeServer, &owner, k_uNetFlagNoIOCP } )
+		->BAsyncConnect( &m_server.GetAddress(), 1, &adrAny, k_uNetFlagNoIOCP );
+	m_server.Serve( hAccepted );
+	Signal( 0 );
+	Signal( k_nUDPPktFlagQOSHigh | k_nUDPPktFlagQOSLow );
+	Signal( k_nUDPPktFlagQOSLow );
+	EXPECT_THAT( g_UDPConnectionStats.m_rgcAcceptedByPriority, ElementsAre( 1, 0, 0 ) );
+
+	CNet::DestroyConnectionNow( hAccepted );
+	EXPECT_THAT( g_UDPConnectionStats.m_rgcAcceptedByPriority, ElementsAre( 0, 0, 0 ) );
+	EXPECT_THAT( owner.m_vecChanges, ElementsAre( Pair( 0, 2 ), Pair( 2, 3 ), Pair( 3, 1 ), Pair( 1, 0 ) ) );
 }
 
 TEST_F( UDPRules, EveryEndIsToldOnceThoughPacketsWereUnacknowledged )
