@@ -507,6 +507,19 @@ TEST_F( UDPRules, SearchTakesTheFirstOfTheFastestOnceNobodyCanBeatIt )
 	EXPECT_EQ( CNet::GetRemoteAddress( m_owner.m_hConnection ), rgServers[1].GetAddress() );
 }
 
+TEST_F( UDPRules, SearchTakesAPenaltyThatIsCutShortForNone )
+{
+	CScriptedUDPServer rgServers[2];
+	Search( rgServers );
+	CSpewCapture spew;
+	rgServers[0].SendWhole( k_EUDPPktTypeChallenge, 1, 1, Challenge( 10, 1 ) );
+	rgServers[1].SendWhole( k_EUDPPktTypeChallenge, 1, 1, Challenge( 11, 50 ).substr( 0, 7 ) );
+	EXPECT_THAT( spew.Take(), HasSubstr( "cubPkt >= ( cubHdr + cubStruct )" ) );
+
+	Pass( 5 );
+	EXPECT_EQ( rgServers[1].TakeSummary(), "ChallengeReq 1/0, Connect 1/1" );
+}
+
 TEST_F( UDPRules, SearchHearsNothingButAnswersToItsPings )
 {
 	CScriptedUDPServer rgServers[5];
