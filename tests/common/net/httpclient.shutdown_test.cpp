@@ -4,8 +4,16 @@
 #include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
+#include <valgrind/valgrind.h>
+
 namespace
 {
+// Under the race detector each stage takes seconds, so there are fewer.
+int NextStage( int cFrames )
+{
+	return RUNNING_ON_VALGRIND ? 4 * cFrames + 3 : cFrames + cFrames / 4 + 1;
+}
+
 class HTTPShutdown : public testing::Test
 {
 protected:
@@ -14,7 +22,7 @@ protected:
 	{
 		CSpewCapture spew;  // the pools tell of the items that they discard
 		bool bFinished = false;
-		for ( int cFrames = 0; !bFinished; cFrames += 1 + cFrames / 4 )
+		for ( int cFrames = 0; !bFinished; cFrames = NextStage( cFrames ) )
 		{
 			std::vector< HTTPHandle_t > vecHandles = Start( vecURLs, bStreamed );
 			int cFramesLeft = cFrames;
