@@ -1,9 +1,10 @@
 #include "core0/strtools.h"
 
+#include "core0/clocale.h"
+
 #include <algorithm>
 #include <iterator>
 #include <limits.h>
-#include <locale.h>
 #include <math.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -11,14 +12,7 @@
 
 namespace
 {
-// The C library answers with its built-in object: nothing is allocated, and nothing can fail.
-locale_t CLocale()
-{
-	return newlocale( LC_ALL_MASK, "C", NULL );
-}
-
-// This library lives in programs that set a locale with decimal commas. While one of these exists, the
-// calling thread does not see it.
+// While one of these exists, the calling thread does not see the host's locale.
 class CLocaleScope
 {
 public:

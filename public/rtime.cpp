@@ -1,5 +1,6 @@
 #include "public/rtime.h"
 
+#include "core0/clocale.h"
 #include "core0/dbg.h"
 #include "core0/plattime.h"
 #include "core0/racedetector.h"
@@ -71,7 +72,7 @@ const char *FormatFields( RTime32 rtime, tm *( *pfnConvert )(const time_t *, tm 
 RTime32 ParseAsUTC( const char *pchText, const char *pchFormat )
 {
 	tm fields = {};
-	return strptime( pchText, pchFormat, &fields ) ? FromUTCFields( fields ) : k_RTime32Nil;
+	return strptime_l( pchText, pchFormat, &fields, CLocale() ) ? FromUTCFields( fields ) : k_RTime32Nil;
 }
 
 // The number with which a field of a few characters begins; 0 when there is none.

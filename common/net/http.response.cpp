@@ -3,12 +3,12 @@
 #include "common/net/http.h"
 
 #include "common/zip_helpers.h"
+#include "core0/clocale.h"
 #include "core0/plattime.h"
 #include "core0/validator.h"
 
 #include <algorithm>
 #include <limits>
-#include <locale.h>
 
 namespace
 {
@@ -16,13 +16,10 @@ constexpr uint32 k_cubMaxInflatedBody = 512 * 1024 * 1024;
 
 void SetDateHeader( CHTTPResponse &response, const char *pchName, time_t rawtime )
 {
-	// Days and months have their English names, whatever locale the host has set.
-	static const locale_t s_localeC = newlocale( LC_ALL_MASK, "C", NULL );
-
 	char rgchDate[128];
 	tm tmStruct;
 	bool bFormatted = Plat_gmtime( &rawtime, &tmStruct ) &&
-		strftime_l( rgchDate, sizeof( rgchDate ), k_pchHTTPDateGMTFormat, &tmStruct, s_localeC ) > 0;
+		strftime_l( rgchDate, sizeof( rgchDate ), k_pchHTTPDateGMTFormat, &tmStruct, CLocale() ) > 0;
 	AssertMsg( bFormatted, "%s", "strftime( rgchDate, 128, k_pchHTTPDateGMTFormat, Plat_gmtime( &rawtime, &tmStruct ) )" );
 	if ( bFormatted )
 		response.SetResponseHeaderValue( pchName, rgchDate );

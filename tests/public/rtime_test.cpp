@@ -1,9 +1,9 @@
-#include <gmock/gmock.h>  // first: it has a function named Assert
-
 #include "public/rtime.h"
 
 #include "core0/plattime.h"
 #include "public/temptextbuffer.h"
+#include "tests/support/commalocale.h"
+#include "tests/support/matchers.h"
 #include "tests/support/process.h"
 #include "tests/support/spewcapture.h"
 
@@ -259,6 +259,13 @@ TEST( RTime, ReadsShortFormsAndReportsMisuse )
 	EXPECT_THAT( spew.Take(), HasSubstr( "Bad flag in RTime32DateAdd" ) );
 	EXPECT_EQ( CRTime::DayOfMonth( rtime, 32 ), Local( "2012-03-31" ) );
 	EXPECT_THAT( spew.Take(), HasSubstr( "nDay < 32" ) );
+}
+
+TEST( RTime, ReadsHTTPDatesWhateverTheHostsLanguage )
+{
+	CCommaLocale locale;
+	EXPECT_EQ( CRTime::RTime32FromHTTPDate( "Tue, 06 Dec 1994 08:49:37 GMT" ), 786'703'777u );
+	EXPECT_EQ( CRTime::RTime32FromHTTPDate( "Tuesday, 06-Dec-94 08:49:37 GMT" ), 786'703'777u );
 }
 
 TEST( RTime, ADayWithoutMidnightBeginsAtOne )
