@@ -45,6 +45,24 @@ TEST( Wire, UnknownFieldsAreKeptAndWrittenLast )
 	EXPECT_EQ( heartBeat.SerializeAsString(), strField5 + strResult );
 }
 
+TEST( Wire, AFieldOfAnotherWireTypeCountsAsUnknown )
+{
+	const std::string strResultAsText = "\x6A\x01x";
+	const std::string strAppID = "\x18\x07";
+
+	CMsgProtoBufHeader header;
+	ASSERT_TRUE( header.ParseFromString( strResultAsText + strAppID ) );
+	EXPECT_FALSE( header.has_eresult() );
+	EXPECT_EQ( header.SerializeAsString(), strAppID + strResultAsText );
+}
+
+TEST( Wire, NumbersAreReadPackedButWrittenOneByOne )
+{
+	CMsgClientCMList list;
+	ASSERT_TRUE( list.ParseFromString( "\x12\x02\x05\x06\x10\x07" ) );
+	EXPECT_EQ( list.SerializeAsString(), "\x10\x05\x10\x06\x10\x07" );
+}
+
 TEST( Wire, FieldsGoOutByNumberWhateverTheirPlaceInTheSchema )
 {
 	CMsgGameServerData data;
