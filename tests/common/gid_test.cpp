@@ -1,8 +1,7 @@
-#include <gmock/gmock.h>  // first: it has a function named Assert
-
 #include "common/gid.h"
 
 #include "core0/plattime.h"
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 using testing::HasSubstr;

@@ -1,11 +1,10 @@
-#include <gmock/gmock.h>
-
 #include "common/logger.instance.h"
 #include "common/tavokid.h"
 #include "core0/validator.h"
 #include "public/rtime.h"
 #include "public/servertime.h"
 #include "tests/support/files.h"
+#include "tests/support/matchers.h"
 #include "tests/support/ownprocess.h"
 #include "tests/support/spewcapture.h"
 

@@ -1,8 +1,7 @@
-#include <gmock/gmock.h>
-
 #include "common/logger.h"
 
 #include "tests/support/files.h"
+#include "tests/support/matchers.h"
 #include "tests/support/ownprocess.h"
 #include "tests/support/process.h"
 #include "tests/support/spewcapture.h"

@@ -1,6 +1,6 @@
-#include <gmock/gmock.h>
-
 #include "common/scheduler.h"
+
+#include "tests/support/matchers.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -1,8 +1,7 @@
-#include <gmock/gmock.h>  // first: it has a function named Assert
-
 #include "common/string_misc.h"
 
 #include "core1/utlstring.h"
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 TEST( StringMisc, WritesDurations )

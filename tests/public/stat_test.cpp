@@ -1,7 +1,6 @@
-#include <gmock/gmock.h>  // first: it has a function named Assert
-
 #include "public/stat.h"
 
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 #include <thread>
