@@ -102,9 +102,6 @@ void CHTTPClientRequest::CopyHeadersForRedirect( const CHTTPClientRequest &sourc
 	bool bOtherHost = Q_stricmp( GetHostname(), source.GetHostname() ) != 0;
 	if ( bOtherHost || ( source.m_bHTTPS && !m_bHTTPS ) )
 		CHTTPUtil::RemoveHeader( pkvHeaders, "Authorization" );
-
-	// It has measured the body, which stays behind: the server would wait for that many bytes.
-	CHTTPUtil::RemoveHeader( pkvHeaders, "Content-Length" );
 }
 
 bool CHTTPClientRequest::BSetFromAbsoluteURL( const char *pchAbsoluteURL )
@@ -112,9 +109,11 @@ bool CHTTPClientRequest::BSetFromAbsoluteURL( const char *pchAbsoluteURL )
 	std::string_view url = pchAbsoluteURL ? pchAbsoluteURL : "";
 	m_bHTTPS = Q_strnicmp( url.data(), k_pchSecurePrefix, Q_strlen( k_pchSecurePrefix ) ) == 0;
 
+	// The "://" in "/login?next=http://elsewhere" ends no scheme.
 	size_t iSchemeEnd = url.find( k_schemeEnd );
-	AssertMsg( iSchemeEnd != url.npos, "Bad absolute URL to CHTTPClientRequest constructor, must start with protocol://" );
-	if ( iSchemeEnd == url.npos )
+	bool bAbsolute = iSchemeEnd < url.find_first_of( "/?#" );
+	AssertMsg( bAbsolute, "Bad absolute URL to CHTTPClientRequest constructor, must start with protocol://" );
+	if ( !bAbsolute )
 		return false;
 	url.remove_prefix( iSchemeEnd + k_schemeEnd.size() );
 	url = url.substr( 0, url.find( '#' ) );
@@ -183,7 +182,10 @@ void CHTTPClientRequest::PrepareForSend()
 		SetRequestHeaderValue( "Connection", "keep-alive" );
 	if ( !GetRequestHeaderValue( "User-Agent" ) )
 		SetRequestHeaderValue( "User-Agent", k_pchDefaultUserAgent );
-	if ( int cubBody = GetBody().TellPut() )
+
+	// A length that the caller or an earlier hop has left would make the server take the next request for this one's body.
+	int cubBody = GetBody().TellPut();
+	if ( cubBody > 0 || GetRequestHeaderValue( "Content-Length" ) )
 		SetRequestHeaderValue( "Content-Length", CFormatBuffer< sizeof( "2147483647" ) >( "%d", cubBody ) );
 }
 

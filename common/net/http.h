@@ -184,13 +184,13 @@ public:
 	CHTTPClientRequest( EHTTPMethod eMethod, const char *pchAbsoluteURL );
 
 	// The request that follows a redirect: the source's method, timeout, certificate and handlers, but neither its
-	// parameters nor its body. Of the headers it leaves out "Cookie", "Host", "Content-Length" and the cache's
-	// conditions, and "Authorization" on the way to another host or from HTTPS to HTTP.
+	// parameters nor its body. Of the headers it leaves out "Cookie", "Host" and the cache's conditions, and
+	// "Authorization" on the way to another host or from HTTPS to HTTP.
 	CHTTPClientRequest( const CHTTPClientRequest *pSrcRequest, const char *pchAbsoluteURL );
 
 	// Takes "scheme://host[:port][/path][?query]" apart, and appends the query to the GET parameters. Any scheme but
 	// "https" means plain HTTP, and a fragment is dropped. False, with host and URL as they were, for a text without
-	// "://", which is reported, and for one with a user before the host.
+	// a scheme, which is reported, and for one with a user before the host.
 	bool BSetFromAbsoluteURL( const char *pchAbsoluteURL );
 
 	// Scheme, host and URL, without the GET parameters. Answers the length.

@@ -102,10 +102,15 @@ TEST( HTTPRequest, TakesAbsoluteURLsApart )
 	}
 
 	CSpewCapture spew;
-	Request_t pRelative = NewRequest( "/only/a/path" );
-	EXPECT_THAT( spew.Take(), HasSubstr( "Bad absolute URL to CHTTPClientRequest constructor, must start with protocol://" ) );
-	EXPECT_STREQ( pRelative->GetHostname(), "" );
-	EXPECT_STREQ( pRelative->GetURL(), "/" );
+	for ( const char *pchURL : { "/only/a/path", "/login?next=https://b.example/", "?to=http://b.example", "#http://b.example" } )
+	{
+		SCOPED_TRACE( pchURL );
+		Request_t pRelative = NewRequest( pchURL );
+		EXPECT_THAT(
+			spew.Take(), HasSubstr( "Bad absolute URL to CHTTPClientRequest constructor, must start with protocol://" ) );
+		EXPECT_STREQ( pRelative->GetHostname(), "" );
+		EXPECT_STREQ( pRelative->GetURL(), "/" );
+	}
 }
 
 TEST( HTTPRequest, KeepsAQueryThatCameInTheURLButOutOfTheLog )
@@ -260,6 +265,13 @@ TEST( HTTPRequest, MakesAPOSTsBodyOfItsParameters )
 	EXPECT_THAT( spew.Take(), HasSubstr( "POST request shouldn't have body set, POST params become body! a.example /p" ) );
 }
 
+TEST( HTTPRequest, AnnouncesNoBodyThatItDoesNotHave )
+{
+	Request_t pRequest = NewRequest( "http://a.example/", k_EHTTPMethodPOST );
+	pRequest->SetRequestHeaderValue( "Content-Length", "500" );
+	EXPECT_THAT( PreparedHeadOf( pRequest ), HasSubstr( "Content-Length: 0\r\n" ) );
+}
+
 TEST( HTTPRequest, LeavesOutAHeaderThatWouldBreakTheLine )
 {
 	const std::pair< const char *, const char * > rgHeaders[] = { { "X", "1\r\n\r\nGET /smuggled HTTP/1.1" }, { "X", "1\nY: 2" },
@@ -317,7 +329,7 @@ TEST( HTTPRedirectCopy, KeepsTheSettingsButNothingOfTheOldHop )
 	EXPECT_EQ( PreparedHeadOf( pCopy ),
 		"POST /new?v=2 HTTP/1.1\r\nX-Own: 1\r\nAccept: text/html,*/*;q=0.9\r\nAccept-Encoding: identity,*;q=0\r\n"
 		"Accept-Charset: ISO-8859-1,utf-8,*;q=0.7\r\n" +
-			k_strAgentLine + "Host: b.example\r\nConnection: keep-alive\r\n\r\n" );
+			k_strAgentLine + "Content-Length: 0\r\nHost: b.example\r\nConnection: keep-alive\r\n\r\n" );
 
 	pCopy = NULL;
 	EXPECT_EQ( pStream->GetRefCount(), 1 );
