@@ -2,6 +2,7 @@
 
 #include "common/net/http.h"
 #include "common/net/httpclient.h"
+#include "common/net/httpclient.internal.h"
 #include "common/net/net_misc.h"
 #include "core0/validator.h"
 
@@ -34,17 +35,23 @@ uint32 ParseDottedQuad( const char *pchText )
 	return inet_pton( AF_INET, pchText, &addr ) == 1 ? ntohl( addr.s_addr ) : 0;
 }
 
+// Without "user:password@", both of which may hold an '@' themselves.
+const char *AfterCredentials( const char *pchProxy )
+{
+	const char *pchAt = strrchr( pchProxy, '@' );
+	return pchAt ? pchAt + 1 : pchProxy;
+}
+
 // Blocks while the name is looked up.
 netadr_t ResolveProxy( const char *pchProxy )
 {
-	CUtlString strHostAndPort = Before( After( After( pchProxy, "//" ), "@" ), "/" );
+	CUtlString strHostAndPort = Before( AfterCredentials( After( pchProxy, "//" ) ), "/" );
 	const char *pchColon = strchr( strHostAndPort, ':' );
 	CUtlString strHost = Before( strHostAndPort, ":" );
-	if ( strHost.IsEmpty() )
+	int nPort = pchColon ? Q_atoi( pchColon + 1 ) : 0;
+	if ( strHost.IsEmpty() || nPort < 0 || nPort > UINT16_MAX )
 		return netadr_t();
-
-	uint32 unIP = ParseDottedQuad( strHost );
-	return netadr_t( unIP ? unIP : ResolveHostNameToIP( strHost ), pchColon ? Q_atoi( pchColon + 1 ) : 0 );
+	return netadr_t( ResolveHostNameToIP( strHost ), nPort );
 }
 
 void AppendExclusions( CUtlVector< CUtlString > &vecExclusions, const char *pchList )
@@ -81,7 +88,7 @@ bool BExclusionCovers( const char *pchExclusion, const char *pchHost )
 bool BChooseProxy( const netadr_t &adrProxy, const CUtlVector< CUtlString > &vecExclusions, const CHTTPClientRequest *pRequest,
 	netadr_t *pAdrChosen )
 {
-	if ( !adrProxy.ip || !adrProxy.port || CHTTPClientWorkThread::BIsHostExcludedFromProxy( pRequest, vecExclusions ) )
+	if ( !BCanConnectTo( adrProxy ) || CHTTPClientWorkThread::BIsHostExcludedFromProxy( pRequest, vecExclusions ) )
 		return false;
 	*pAdrChosen = adrProxy;
 	return true;
@@ -91,7 +98,7 @@ bool BChooseProxy( const netadr_t &adrProxy, const CUtlVector< CUtlString > &vec
 bool CHTTPClientWorkThread::BIsHostExcludedFromProxy(
 	const CHTTPClientRequest *pRequest, const CUtlVector< CUtlString > &vecExclusions )
 {
-	CUtlString strHost = Before( pRequest->GetHostname(), ":" );
+	CUtlString strHost = HostWithoutPort( *pRequest );
 	return std::ranges::any_of(
 		vecExclusions, [&]( const CUtlString &strExclusion ) { return BExclusionCovers( strExclusion, strHost ); } );
 }
@@ -99,6 +106,7 @@ bool CHTTPClientWorkThread::BIsHostExcludedFromProxy(
 // While the environment names no proxy, it is asked again before each decision.
 void CHTTPClientWorkThread::LoadAutoDetectedProxySettings()
 {
+	m_bAutoDetectProxy = true;
 	const char *pchProxy = getenv( "http_proxy" );
 	if ( !pchProxy )
 		pchProxy = getenv( "all_proxy" );
@@ -111,7 +119,7 @@ void CHTTPClientWorkThread::LoadAutoDetectedProxySettings()
 	m_adrAutoDetectedProxy = ResolveProxy( pchProxy );
 	m_bAutoDetectedProxySettingsLoaded = true;
 
-	LogHTTP( "Auto-detected proxy settings: auto-detect(%s), proxy(%s), exclude:\n", "true",
+	LogHTTP( "Auto-detected proxy settings: auto-detect(%s), proxy(%s), exclude:\n", m_bAutoDetectProxy ? "true" : "false",
 		NetAdrToString( m_adrAutoDetectedProxy ) );
 	for ( const CUtlString &strExclusion : m_vecAutoDetectedProxyExcludedHosts )
 		LogHTTP( "  %s\n", strExclusion.Get() );
@@ -164,10 +172,8 @@ void CHTTPClientWorkThread::Validate( CValidator &validator, const char *pchName
 
 void CHTTPClient::SetManualProxy( bool bEnable, const char *pchProxyHost )
 {
-	// A password may stand before the host.
 	CUtlString strProxyHost = pchProxyHost;
-	const char *pchAt = strrchr( strProxyHost, '@' );
-	LogHTTP( "Manually configured HTTP Proxy: %s\n", pchAt ? pchAt + 1 : strProxyHost.Get() );
+	LogHTTP( "Manually configured HTTP Proxy: %s\n", AfterCredentials( strProxyHost ) );
 
 	std::lock_guard lock( m_MutexProxySettings );
 	m_strProxyHostString = std::move( strProxyHost );
@@ -200,9 +206,9 @@ bool CHTTPClient::BShouldRequestUseProxy(
 		pThread->LoadAutoDetectedProxySettings();
 
 	std::unique_lock lock( m_MutexProxySettings );
-	bool bManual = m_bUseManualProxy;
+	pThread->m_bUsingUserProxy = m_bUseManualProxy;
 	bool bRemember = m_bCacheProxyResultsByHostname;
-	bool bNewManualHost = bManual && m_strProxyHostString != pThread->m_strLastUserProxyHostString;
+	bool bNewManualHost = m_bUseManualProxy && m_strProxyHostString != pThread->m_strLastUserProxyHostString;
 	if ( bNewManualHost )
 	{
 		pThread->m_strLastUserProxyHostString = m_strProxyHostString;
@@ -214,7 +220,7 @@ bool CHTTPClient::BShouldRequestUseProxy(
 	// Not under the lock: the main loop would wait for the name server.
 	if ( bNewManualHost )
 		pThread->m_adrUserProxy = ResolveProxy( pThread->m_strLastUserProxyHostString );
-	if ( bManual )
+	if ( pThread->m_bUsingUserProxy )
 		return pThread->BGetUserProxy( pRequest, pAdrProxy );
 	if ( bRemember )
 		return pThread->BGetRememberedProxy( pRequest, pAdrProxy );

@@ -48,6 +48,8 @@ private:
 	bool m_bAutoDetectedProxySettingsLoaded = false;
 	netadr_t m_adrAutoDetectedProxy;
 	CUtlVector< CUtlString > m_vecAutoDetectedProxyExcludedHosts;
+	bool m_bAutoDetectProxy = false;  // the environment has been asked
+	bool m_bUsingUserProxy = false;   // the last decision was by the manual settings
 
 	// The client's manual settings, as they were when their host text last changed.
 	CUtlString m_strLastUserProxyHostString;

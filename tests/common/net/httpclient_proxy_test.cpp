@@ -63,6 +63,8 @@ TEST_F( HTTPProxy, ComesFromTheEnvironment )
 		{ "http://user:secret@192.0.2.1:3128/path", NULL, NULL, k_pchProxy },
 		{ "localhost:8080", NULL, NULL, "127.0.0.1:8080" },
 		{ "192.0.2.1", NULL, NULL, k_pchDirect },
+		{ "192.0.2.1:68664", NULL, NULL, k_pchDirect },
+		{ "http://me@work:p@ss@192.0.2.1:3128/", NULL, NULL, k_pchProxy },
 		{ ":3128", NULL, NULL, k_pchDirect },
 		{ NULL, k_pchProxy, NULL, k_pchProxy },
 		{ k_pchProxy, "192.0.2.2:1", NULL, k_pchProxy },
