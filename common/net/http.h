@@ -259,6 +259,13 @@ private:
 	CUtlString m_strPathPrivKeyPEMFile;
 };
 
+enum EHTTPContentCoding
+{
+	k_EHTTPContentCodingNone,
+	k_EHTTPContentCodingGzip,
+	k_EHTTPContentCodingUnknown,
+};
+
 class CHTTPResponse : public CRefCount
 {
 public:
@@ -274,6 +281,9 @@ public:
 	KeyValues *AccessResponseHeaders() const { return m_pkvResponseHeaders; }
 	const char *GetResponseHeaderValue( const char *pchName, const char *pchDefault = NULL ) const;
 	virtual void SetResponseHeaderValue( const char *pchName, const char *pchValue );
+
+	// What "content-encoding" says of the body on the wire.
+	EHTTPContentCoding GetContentCoding() const;
 
 	// "date" is now, and "expires" that much later.
 	void SetDateAndExpiresHeaders( int nSecondsFromNow );
@@ -325,8 +335,6 @@ public:
 	void Validate( CValidator &validator, const char *pchName ) override;
 
 private:
-	bool BHasContentCoding() const;
-
 	uint32 m_cubBodyReceived = 0;
 	uint32 m_cubContentLength = 0;
 	CUtlString m_strRequestURL;

@@ -43,6 +43,16 @@ void CHTTPResponse::SetResponseHeaderValue( const char *pchName, const char *pch
 	CHTTPUtil::SetReceivedHeaderValue( m_pkvResponseHeaders, pchName, pchValue );
 }
 
+EHTTPContentCoding CHTTPResponse::GetContentCoding() const
+{
+	const char *pchCoding = GetResponseHeaderValue( "content-encoding", "" );
+	if ( !*pchCoding || Q_stricmp( pchCoding, "none" ) == 0 )
+		return k_EHTTPContentCodingNone;
+	if ( Q_stricmp( pchCoding, "gzip" ) == 0 || Q_stricmp( pchCoding, "x-gzip" ) == 0 )
+		return k_EHTTPContentCodingGzip;
+	return k_EHTTPContentCodingUnknown;
+}
+
 void CHTTPResponse::SetDateAndExpiresHeaders( int nSecondsFromNow )
 {
 	time_t timeNow = Plat_time();
@@ -68,15 +78,9 @@ void CHTTPClientResponse::Reset()
 	m_bCertificateHostMatched = false;
 }
 
-bool CHTTPClientResponse::BHasContentCoding() const
-{
-	const char *pchCoding = GetResponseHeaderValue( "content-encoding", "" );
-	return *pchCoding && Q_stricmp( pchCoding, "none" ) != 0 && Q_stricmp( pchCoding, "identity" ) != 0;
-}
-
 bool CHTTPClientResponse::BSetBodyData( CUtlBuffer &bufData )
 {
-	if ( BHasContentCoding() )
+	if ( GetContentCoding() != k_EHTTPContentCodingNone )
 		return BSetBodyData( bufData.Base(), bufData.TellPut() );
 	AccessBody().Swap( bufData );
 	return true;
@@ -84,13 +88,12 @@ bool CHTTPClientResponse::BSetBodyData( CUtlBuffer &bufData )
 
 bool CHTTPClientResponse::BSetBodyData( const void *pvData, uint32 cubData )
 {
-	if ( !BHasContentCoding() )
+	EHTTPContentCoding eCoding = GetContentCoding();
+	if ( eCoding == k_EHTTPContentCodingNone )
 		return BSetDecodedBodyData( pvData, cubData );
 
-	const char *pchCoding = GetResponseHeaderValue( "content-encoding" );
-	bool bGzip = Q_stricmp( pchCoding, "gzip" ) == 0 || Q_stricmp( pchCoding, "x-gzip" ) == 0;
-	AssertMsg( bGzip, "Unknown content encoding in CHTTPResponse::BSetBodyData()" );
-	if ( !bGzip )
+	AssertMsg( eCoding == k_EHTTPContentCodingGzip, "Unknown content encoding in CHTTPResponse::BSetBodyData()" );
+	if ( eCoding != k_EHTTPContentCodingGzip )
 		return false;
 
 	AccessBody().Clear();

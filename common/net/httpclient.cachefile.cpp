@@ -8,7 +8,6 @@ static constexpr int32 k_nCacheFileVersion = 2;
 static constexpr const char *k_rgpchUnstoredRequestHeaders[] = { "connection", "keep-alive", "proxy-authenticate",
 	"proxy-authorization", "te", "trailers", "transfer-encoding", "upgrade", "proxy-connection", "authorization", "cookie" };
 static constexpr const char *k_rgpchUnstoredResponseHeaders[] = { "set-cookie" };
-static constexpr const char *k_rgpchGzipCodings[] = { "gzip", "x-gzip" };
 
 static bool BIsOneOf( const char *pchName, std::span< const char *const > names )
 {
@@ -118,7 +117,7 @@ static bool BIsSameResource( CUtlBuffer &buf, const CHTTPRequest &request )
 // The length of a compressed body says nothing about the stored one.
 static bool BIsShorterThanAnnounced( const CHTTPResponse &response, uint32 cubBody )
 {
-	if ( BIsOneOf( response.GetResponseHeaderValue( "content-encoding", "" ), k_rgpchGzipCodings ) )
+	if ( response.GetContentCoding() == k_EHTTPContentCodingGzip )
 		return false;
 	return Q_strtoi64( response.GetResponseHeaderValue( "content-length", "" ), NULL, 10 ) > cubBody;
 }
@@ -146,7 +145,7 @@ EHTTPCacheFile ReadHTTPCacheFile(
 	if ( !bufCachedData.IsValid() || ( bWantsBody && BIsShorterThanAnnounced( *pCachedResponse, body.size() ) ) )
 		return k_EHTTPCacheFileCorrupt;
 
-	if ( bWantsBody )
-		Assert( pCachedResponse->BSetDecodedBodyData( body.data(), body.size() ) );
-	return k_EHTTPCacheFileAnswers;
+	bool bWhole = !bWantsBody || pCachedResponse->BSetDecodedBodyData( body.data(), body.size() );
+	AssertMsg( bWhole, "pCachedResponse->BSetDecodedBodyData( (uint8*)bufCachedData.Base()+bufCachedData.TellGet(), unBodyBytes )" );
+	return bWhole ? k_EHTTPCacheFileAnswers : k_EHTTPCacheFileCorrupt;
 }

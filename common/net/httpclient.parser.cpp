@@ -219,10 +219,12 @@ CHTTPResponseParser::EStep CHTTPResponseParser::ChooseFraming()
 
 CHTTPResponseParser::EStep CHTTPResponseParser::CheckContentEncoding()
 {
-	const char *pchEncoding = GetHeader( "content-encoding" );
-	if ( !*pchEncoding || BEquals( pchEncoding, "none" ) )
+	EHTTPContentCoding eCoding = m_pHandle->AccessResponse()->GetContentCoding();
+	if ( eCoding == k_EHTTPContentCodingNone )
 		return k_EStepOn;
-	if ( !BEquals( pchEncoding, "gzip" ) && !BEquals( pchEncoding, "x-gzip" ) )
+
+	const char *pchEncoding = GetHeader( "content-encoding" );
+	if ( eCoding == k_EHTTPContentCodingUnknown )
 		return Fail( k_unknownContentEncoding, pchEncoding );
 	return m_bStreaming ? Fail( k_compressedStream, pchEncoding ) : k_EStepOn;
 }

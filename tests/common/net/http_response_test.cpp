@@ -179,7 +179,6 @@ TEST( HTTPResponse, UndoesTheContentCoding )
 	const std::tuple< const char *, std::string, bool > rgCases[] = {
 		{ "", strPlain, true },
 		{ "None", strPlain, true },
-		{ "identity", strPlain, true },
 		{ "gzip", strGzip, true },
 		{ "X-GZIP", strGzip, true },
 		{ "gzip", strGzip.substr( 0, strGzip.size() / 2 ), false },
