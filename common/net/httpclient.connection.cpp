@@ -19,6 +19,17 @@ constexpr int64 k_cMicroSecPerSecond = 1'000'000;
 constexpr uint32 k_cSecTimeoutWithoutRequest = 60;
 constexpr int64 k_nTunnelTimeoutFactor = 200;
 constexpr int64 k_cMicroSecTLSShutdownWait = 20'000;
+
+// The first that does, or NULL.
+const char *FindNameCovering( const CUtlVector< CUtlString > &vecNames, const char *pchHost )
+{
+	for ( const CUtlString &strName : vecNames )
+	{
+		if ( Q_MatchWildcardDNSName( strName, pchHost ) )
+			return strName;
+	}
+	return NULL;
+}
 }  // namespace
 
 CHTTPClientConnection::CHTTPClientConnection( CHTTPClient *pClient, const HostLookup_t &key )
@@ -154,11 +165,15 @@ void CHTTPClientConnection::StartHandshake()
 	m_pSSLConnection->StartHandshake();
 }
 
-// On a pool thread. A server that negotiates anew comes here again, when the names are the main loop's.
+// On a pool thread. The main loop judges the first certificate's names before each request. Those of a server
+// that negotiates anew are judged here: a request may be under way already.
 bool CHTTPClientConnection::BVerifyCertificate( COpenSSLConnection *, const COpenSSLCertificate *pCert )
 {
 	if ( std::exchange( m_bCertificateSeen, true ) )
-		return !m_vecCertificateNames.IsEmpty();
+	{
+		CUtlVector< CUtlString > vecNames;
+		return pCert->BGetHostNames( vecNames ) && FindNameCovering( vecNames, m_key.m_strTLSHost );
+	}
 
 	Assert( m_eConnectionState == k_EHTTPClientConnectionState_HANDSHAKING );
 	return pCert->BGetHostNames( m_vecCertificateNames );
@@ -178,16 +193,12 @@ bool CHTTPClientConnection::BCertificateCoversHost() const
 		return false;
 
 	const char *pchHost = m_key.m_strTLSHost;
-	for ( const CUtlString &strName : m_vecCertificateNames )
-	{
-		if ( Q_MatchWildcardDNSName( strName, pchHost ) )
-		{
-			LogHTTP( "SSL certificate hostname '%s' matches HTTPS request host '%s'\n", strName.Get(), pchHost );
-			return true;
-		}
-	}
-	LogHTTP( "SSL certificate does not match HTTPS request host '%s'\n", pchHost );
-	return false;
+	const char *pchName = FindNameCovering( m_vecCertificateNames, pchHost );
+	if ( pchName )
+		LogHTTP( "SSL certificate hostname '%s' matches HTTPS request host '%s'\n", pchName, pchHost );
+	else
+		LogHTTP( "SSL certificate does not match HTTPS request host '%s'\n", pchHost );
+	return pchName != NULL;
 }
 
 bool CHTTPClientConnection::BSendRequestHeadAndBody( const CUtlBuffer &bufHead, const CHTTPClientRequest &request )

@@ -80,7 +80,7 @@ private:
 	uint32 GetTimeoutSeconds() const;
 
 	CHTTPClient *const m_pClient;
-	HostLookup_t m_key;
+	HostLookup_t m_key;  // never changes
 	const bool m_bHTTPS;
 
 	EHTTPClientConnectionState m_eConnectionState = k_EHTTPClientConnectionState_CONNECTING;

@@ -46,7 +46,8 @@ public:
 	void Validate( CValidator &validator, const char *pchName ) override;
 
 	// From the end of the handshake on; a later one changes none of them. Verified is a peer whose chain leads into
-	// the context's trust store and whose certificate the owner accepted.
+	// the context's trust store and whose certificate the owner accepted. If it negotiates anew, it must pass both
+	// checks again or the session fails.
 	bool BIsPeerVerified() const { return m_bPeerVerified; }
 	const char *GetCipherName() const { return m_pszCipher; }
 	int GetCipherBits() const { return m_nCipherBits; }

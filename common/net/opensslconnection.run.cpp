@@ -159,6 +159,11 @@ void COpenSSLConnection::ThreadedPerformInitialHandshake()
 
 	// Without a certificate there was nothing to object to, and the result reads OK as well.
 	m_bPeerVerified = SSL_get_verify_result( m_pSSL ) == X509_V_OK && SSL_get0_peer_certificate( m_pSSL );
+
+	// The owner asks only once, so from here on a certificate that fails must end the session.
+	if ( m_bPeerVerified )
+		SSL_set_verify( m_pSSL, SSL_get_verify_mode( m_pSSL ) | SSL_VERIFY_PEER, NULL );
+
 	const SSL_CIPHER *pCipher = SSL_get_current_cipher( m_pSSL );
 	m_nCipherBits = SSL_CIPHER_get_bits( pCipher, NULL );
 	m_pszCipher = pCipher ? SSL_CIPHER_get_name( pCipher ) : "<invalid>";
