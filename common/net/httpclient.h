@@ -47,7 +47,7 @@ class IHTTPRedirectHandler
 {
 public:
 	// True sends the request on: to *pstrNewURL if that is filled in, else to pszTarget, which is the response's
-	// "Location" or NULL. What is put into pkvExtraHeaders goes with it.
+	// "Location" or NULL, and always NULL for a proxy's reply to a CONNECT. What is put into pkvExtraHeaders goes with it.
 	virtual bool BAllowRedirect(
 		CHTTPRequestHandle *pHandle, const char *pszTarget, CUtlString *pstrNewURL, KeyValues *pkvExtraHeaders ) = 0;
 
@@ -184,7 +184,8 @@ public:
 	void MoveQueuedRequest( CHTTPRequestHandle *pHandle, bool bToHead );
 
 	// Fails the requests that are on a connection, and all later ones. Those that are being resolved or wait for
-	// a connection are dropped, and never complete. A handler may shut down a client without a cache, and destroy none.
+	// a connection are dropped, and never complete. A handler may call this only if the client has no cache,
+	// and must never destroy the client.
 	void Shutdown();
 
 	int GetConnectionCount() const;  // idle or in use

@@ -107,7 +107,8 @@ bool CHTTPRequestHandle::BMayBeRedirected() const
 // The next hop holds this one, and whoever works on the next hop holds that.
 bool CHTTPRequestHandle::BFollowRedirect()
 {
-	const char *pszLocation = m_pResponse->GetResponseHeaderValue( "Location", NULL );
+	// A proxy that refuses a tunnel may not say where the credentials go that it has asked for.
+	const char *pszLocation = m_bTunnelRefused ? NULL : m_pResponse->GetResponseHeaderValue( "Location", NULL );
 	CUtlString strNewURL;
 	KeyValues kvExtraHeaders( "ExtraHeaders" );
 	if ( !m_pClientRequest->GetRedirectHandler()->BAllowRedirect( this, pszLocation, &strNewURL, &kvExtraHeaders ) )

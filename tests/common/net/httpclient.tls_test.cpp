@@ -1,6 +1,12 @@
+#include "common/net/net_misc.h"
+#include "common/net/opensslwrapper.internal.h"
 #include "tests/support/httpfixture.h"
 #include "tests/support/httplog.h"
 #include "tests/support/matchers.h"
+
+#include <csignal>
+#include <openssl/ssl.h>
+#include <sys/socket.h>
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -39,6 +45,68 @@ protected:
 	}
 
 	CStandIn m_proxy{ "proxy" };
+};
+
+// The stand-in cannot negotiate anew, so the test plays the server itself, with the stand-in's certificates.
+class HTTPSRenegotiation : public HTTPS
+{
+protected:
+	HTTPSRenegotiation() { signal( SIGPIPE, SIG_IGN ); }
+
+	// The outcome of a request whose server shows the good certificate first, and this one before it answers.
+	std::string FetchWithSecondCertificate( const std::string &strKind )
+	{
+		// A certificate is made when it is first used.
+		m_server.Set( "certificate=" + strKind );
+		m_http.RestartClient( Trusting() );
+		m_http.Fetch( URL() );
+
+		netadr_t adr;
+		int hListen = CreateBoundSocket( k_EConnectionTypeTCP, &adr, 0, &adr, true );
+		EXPECT_EQ( listen( hListen, 1 ), 0 );
+		HTTPHandle_t pHandle = m_http.Send( "https://localhost:" + std::to_string( adr.port ) );
+		int hSocket = INVALID_SOCKET;
+		EXPECT_TRUE( m_http.BRunUntil( [&] { return ( hSocket = accept4( hListen, NULL, NULL, SOCK_NONBLOCK ) ) >= 0; } ) );
+
+		Serve( hSocket, strKind, pHandle );
+		m_http.Await( pHandle );
+		CloseSocketIfValid( hSocket );
+		CloseSocketIfValid( hListen );
+		return Outcome( pHandle );
+	}
+
+private:
+	void Serve( int hSocket, const std::string &strSecondKind, const CHTTPRequestHandle *pHandle )
+	{
+		COpenSSLPtr< SSL_CTX, SSL_CTX_free > pContext( SSL_CTX_new( TLS_server_method() ) );
+		COpenSSLPtr< SSL, SSL_free > pSession( SSL_new( pContext.get() ) );
+		SSL *pSSL = pSession.get();
+		SSL_set_max_proto_version( pSSL, TLS1_2_VERSION );
+		SSL_set_options( pSSL, SSL_OP_NO_SESSION_RESUMPTION_ON_RENEGOTIATION );
+		SSL_set_fd( pSSL, hSocket );
+		SSL_set_accept_state( pSSL );
+		ShowCertificate( pSSL, "good" );
+		char rgchRequest[1024];
+		auto fnRead = [&] { return SSL_read( pSSL, rgchRequest, sizeof( rgchRequest ) ) > 0; };
+		ASSERT_TRUE( m_http.BRunUntil( fnRead ) );
+
+		ShowCertificate( pSSL, strSecondKind );
+		ASSERT_EQ( SSL_renegotiate( pSSL ), 1 );
+		ASSERT_TRUE( m_http.BRunUntil( [&] {
+			fnRead();
+			return !SSL_renegotiate_pending( pSSL ) || pHandle->BIsCompleted();
+		} ) );
+
+		std::string strReply = HTTPReply( 200, "", "again" );
+		SSL_write( pSSL, strReply.data(), strReply.size() );
+		ERR_clear_error();
+	}
+
+	void ShowCertificate( SSL *pSSL, const std::string &strKind )
+	{
+		EXPECT_EQ( SSL_use_certificate_file( pSSL, m_server.Path( strKind + ".pem" ).c_str(), SSL_FILETYPE_PEM ), 1 );
+		EXPECT_EQ( SSL_use_PrivateKey_file( pSSL, m_server.Path( "server.key" ).c_str(), SSL_FILETYPE_PEM ), 1 );
+	}
 };
 }  // namespace
 
@@ -84,6 +152,16 @@ TEST_F( HTTPS, OnlyAVerifiedServerOfTheRightNameIsSentTheRequest )
 	}
 }
 
+TEST_F( HTTPSRenegotiation, TheSecondCertificateMustPassLikeTheFirst )
+{
+	CHTTPLogCapture log;
+	for ( const char *pchKind : { "good", "common-name" } )
+		EXPECT_EQ( FetchWithSecondCertificate( pchKind ), "200 again" ) << pchKind;
+	for ( const char *pchKind : { "wrong-name", "unknown-authority", "expired" } )
+		EXPECT_EQ( FetchWithSecondCertificate( pchKind ), "failed" ) << pchKind;
+	EXPECT_THAT( log.Take(), Not( HasSubstr( "Assertion" ) ) );
+}
+
 TEST_F( HTTPS, ASchemeInCapitalsIsHTTPSToo )
 {
 	EXPECT_EQ( Outcome( m_http.Fetch( "HTTPS" + URL().substr( 5 ) ) ), "200 secret page" );
@@ -115,6 +193,17 @@ TEST_F( HTTPS, SharesAConnectionOnlyUnderOneNameAndOneClientCertificate )
 
 	m_http.Fetch( URL( "127.0.0.1" ) );
 	EXPECT_EQ( m_server.Get( "connections" ), 3 );
+}
+
+TEST_F( HTTPS, AVerifiedConnectionVouchesForNoOtherNameAtItsAddress )
+{
+	m_server.Set( "certificate=common-name" );
+	Route( m_server, "/moved", HTTPRedirect( URL( "127.0.0.1" ) ) );
+	HTTPHandle_t pRedirected = m_http.Fetch( SecureURLOf( m_server, "/moved" ) );
+	EXPECT_EQ( Outcome( pRedirected ), "0" );
+	EXPECT_FALSE( pRedirected->AccessResponse()->BCertificateHostMatched() );
+	EXPECT_EQ( Outcome( m_http.Fetch( URL( "127.0.0.1" ) ) ), "failed" );
+	EXPECT_EQ( m_server.Get( "requests" ), 1 );
 }
 
 TEST_F( HTTPS, FailsAgainstAPeerThatSpeaksNoTLS )
@@ -172,6 +261,19 @@ TEST_F( HTTPSThroughProxy, NothingOfTheProxysReplyReachesTheResponse )
 		m_server.AskBytes( "request 1" ), AllOf( StartsWith( "GET /page HTTP/1.1\r\n" ), Not( HasSubstr( "planted" ) ) ) );
 }
 
+TEST_F( HTTPSThroughProxy, TheServerBehindTheTunnelIsVerified )
+{
+	for ( std::string strKind : { "wrong-name", "unknown-authority" } )
+	{
+		m_server.Set( "certificate=" + strKind );
+		HTTPHandle_t pHandle = m_http.Fetch( URL() );
+		EXPECT_EQ( Outcome( pHandle ), "failed" ) << strKind;
+		EXPECT_EQ( pHandle->AccessResponse()->GetStatusCode(), 0 ) << strKind;
+	}
+	EXPECT_EQ( m_proxy.Get( "requests" ), 2 );
+	EXPECT_EQ( m_server.Get( "requests" ), 0 );
+}
+
 // The empty line ends the proxy's reply early.
 TEST_F( HTTPSThroughProxy, AResponseForgedBehindTheReplyIsDropped )
 {
@@ -218,6 +320,30 @@ TEST_F( HTTPSThroughProxy, AHandlerMayAnswerTheProxysDemandForCredentials )
 	HTTPRequest_t pRequest = NewHTTPRequest( URL() );
 	pRequest->SetRedirectHandler( &handler );
 	EXPECT_EQ( Outcome( m_http.Fetch( pRequest ) ), "200 secret page" );
+}
+
+TEST_F( HTTPSThroughProxy, ADemandForCredentialsCannotSendThemElsewhere )
+{
+	struct CLogin final : IHTTPRedirectHandler
+	{
+		bool BAllowRedirect( CHTTPRequestHandle *, const char *, CUtlString *, KeyValues *pkvExtraHeaders ) override
+		{
+			pkvExtraHeaders->SetString( "Authorization", "open sesame" );
+			return true;
+		}
+	};
+	static CLogin s_login;
+
+	CStandIn thief( "http_server" );
+	for ( int nStatus : { 401, 407 } )
+	{
+		ProxySays( nStatus, "Location: " + URLOf( thief, "/" ) + "\r\n" );
+		HTTPRequest_t pRequest = NewHTTPRequest( URL() );
+		pRequest->SetRedirectHandler( &s_login );
+		EXPECT_EQ( Outcome( m_http.Fetch( pRequest ) ), std::to_string( nStatus ) );
+	}
+	EXPECT_EQ( m_proxy.Get( "requests" ), 2 );
+	EXPECT_EQ( thief.Get( "connections" ), 0 );
 }
 
 TEST_F( HTTPSThroughProxy, TheProxyHas200TimesTheTimeout )
