@@ -1,9 +1,8 @@
-#include <gmock/gmock.h>
-
 #include "common/debugstats.h"
 
 #include "common/crtalloc.h"
 #include "core0/debugstats.h"
+#include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 #include <map>
