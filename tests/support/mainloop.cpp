@@ -6,11 +6,15 @@
 
 #include <sys/eventfd.h>
 #include <system_error>
+#include <thread>
+#include <valgrind/valgrind.h>
 
 using namespace std::chrono;
 
 namespace
 {
+constexpr milliseconds k_raceDetectorTurn = 50ms;
+
 class CEventSignal final : public IWorkThreadPoolSignal
 {
 public:
@@ -78,6 +82,10 @@ bool CMainLoop::RunFrame()
 
 	m_cFrames++;
 	m_longestFrame = std::max( m_longestFrame, ceil< microseconds >( steady_clock::now() - start ) );
+
+	// The race detector runs one thread at a time: a loop that spins for another thread's work would starve it.
+	if ( bWorkLeft && RUNNING_ON_VALGRIND )
+		std::this_thread::sleep_for( k_raceDetectorTurn );
 	return bWorkLeft;
 }
 
