@@ -10,6 +10,7 @@
 #include "core1/zprofscope.h"
 #include "public/rtime.h"
 
+#include <thread>
 #include <unistd.h>
 
 static constexpr int k_cMaxWaitingRequestsPerFrame = 4;
@@ -61,6 +62,10 @@ bool CHTTPRequestCache::BRunFrame( const CCycleTimer &budget )
 {
 	if ( m_pInitializationThread && m_pInitializationThread->Join( 0 ) )
 		m_pInitializationThread.reset();
+
+	// The main loop calls again at once for as long as the scan lasts, and the two may have to share a processor.
+	if ( m_pInitializationThread )
+		std::this_thread::yield();
 
 	bool bWorkRemains = BIsReady() ? BTakeWaitingRequests( budget ) : !BIsInitialized();
 	return m_FileIOThreadPool.BDispatchCompletedWorkItems( budget, NULL ) || bWorkRemains;
