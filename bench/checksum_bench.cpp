@@ -115,10 +115,10 @@ uint32 ReadEveryByte( const uint8 *pubBlock )
 }
 }  // namespace
 
-BENCH_AGAINST( "CRC-32, 1 MB", OverBlock< OurCRC >, "zlib", OverBlock< ZlibCRC >, 1.05 );
-BENCH_AGAINST( "CSHA1, 1 MB", OverBlock< OurSHA1 >, "OpenSSL", OverBlock< OpenSSLDigest< EVP_sha1 > >, 1.05 );
-BENCH_AGAINST( "MD5, 1 MB", OverBlock< OurMD5 >, "OpenSSL", OverBlock< OpenSSLDigest< EVP_md5 > >, 1.05 );
-BENCH_AGAINST(
+BENCH_SHORT_AGAINST( "CRC-32, 1 MB", OverBlock< OurCRC >, "zlib", OverBlock< ZlibCRC >, 1.05 );
+BENCH_SHORT_AGAINST( "CSHA1, 1 MB", OverBlock< OurSHA1 >, "OpenSSL", OverBlock< OpenSSLDigest< EVP_sha1 > >, 1.05 );
+BENCH_SHORT_AGAINST( "MD5, 1 MB", OverBlock< OurMD5 >, "OpenSSL", OverBlock< OpenSSLDigest< EVP_md5 > >, 1.05 );
+BENCH_SHORT_AGAINST(
 	"rolling Adler, 1 MB", OverBlock< OurRollingAdler >, "loop without divisions", OverBlock< PlainRollingAdler >, 1.0 );
-BENCH_AGAINST(
+BENCH_SHORT_AGAINST(
 	"rolling Adler against memory", OverBlock< OurRollingAdler >, "reading each byte", OverBlock< ReadEveryByte >, k_flNoAim );

@@ -19,14 +19,28 @@ enum EBenchClock
 // For a figure that is only shown.
 inline constexpr double k_flNoAim = 0.0;
 
+// The best repetition counts: it is the one that the rest of the machine disturbed least.
+struct BenchRepetitions_t
+{
+	int m_cRepetitions;
+	double m_flSecondsEach;  // at least
+};
+
+inline constexpr BenchRepetitions_t k_repetitionsFew = { 5, 0.2 };
+
+// For iterations of a few milliseconds at most, with little to set up. Of many short repetitions, some fall
+// wholly into a quiet moment of the machine.
+inline constexpr BenchRepetitions_t k_repetitionsMany = { 100, 0.005 };
+
 class CComparison
 {
 public:
 	using Func_t = void ( * )( benchmark::State & );
 
 	// flAim is the highest ratio of the path's time to the yardstick's that counts as met.
-	CComparison( const char *pchPath, Func_t pfnPath, const char *pchYardstick, Func_t pfnYardstick, double flAim,
-		EBenchClock eClock = k_EBenchClockProcessor );
+	CComparison( BenchRepetitions_t repetitions, const char *pchPath, Func_t pfnPath, const char *pchYardstick,
+		Func_t pfnYardstick, double flAim, EBenchClock eClock = k_EBenchClockProcessor );
 };
 
-#define BENCH_AGAINST( ... ) static CComparison BENCHMARK_PRIVATE_NAME( comparison )( __VA_ARGS__ )
+#define BENCH_AGAINST( ... ) static CComparison BENCHMARK_PRIVATE_NAME( comparison )( k_repetitionsFew, __VA_ARGS__ )
+#define BENCH_SHORT_AGAINST( ... ) static CComparison BENCHMARK_PRIVATE_NAME( comparison )( k_repetitionsMany, __VA_ARGS__ )

@@ -105,7 +105,7 @@ void AppendToStdVector( benchmark::State &state )
 
 BENCH_AGAINST( "CUtlMap insert", Insert< UtlMap_t >, "std::map", Insert< StdMap_t >, 1.0 );
 BENCH_AGAINST( "CUtlMap find", Find< UtlMap_t >, "std::map", Find< StdMap_t >, 1.0 );
-BENCH_AGAINST( "CUtlMap walk", Walk< UtlMap_t >, "std::map", Walk< StdMap_t >, 1.0 );
+BENCH_SHORT_AGAINST( "CUtlMap walk", Walk< UtlMap_t >, "std::map", Walk< StdMap_t >, 1.0 );
 BENCH_AGAINST( "CUtlHashMap insert", Insert< UtlHashMap_t >, "std::unordered_map", Insert< StdHashMap_t >, k_flNoAim );
 BENCH_AGAINST( "CUtlHashMap find", Find< UtlHashMap_t >, "std::unordered_map", Find< StdHashMap_t >, k_flNoAim );
-BENCH_AGAINST( "CUtlVector append", AppendToUtlVector, "std::vector", AppendToStdVector, k_flNoAim );
+BENCH_SHORT_AGAINST( "CUtlVector append", AppendToUtlVector, "std::vector", AppendToStdVector, k_flNoAim );

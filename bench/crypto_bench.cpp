@@ -100,14 +100,14 @@ void KernelIV( benchmark::State &state )
 }
 }  // namespace
 
-BENCH_AGAINST(
+BENCH_SHORT_AGAINST(
 	"CCrypto SHA-1, 1 MB", Time< k_cubChunk, &Message_t::Hash >, "EVP", Time< k_cubChunk, &Message_t::HashWithEVP >, 1.2 );
-BENCH_AGAINST( "CCrypto encrypt, 1 MB", Time< k_cubChunk, &Message_t::Encrypt >, "EVP",
+BENCH_SHORT_AGAINST( "CCrypto encrypt, 1 MB", Time< k_cubChunk, &Message_t::Encrypt >, "EVP",
 	Time< k_cubChunk, &Message_t::EncryptWithEVP >, 1.2 );
-BENCH_AGAINST( "CCrypto decrypt, 1 MB", Time< k_cubChunk, &Message_t::Decrypt >, "EVP",
+BENCH_SHORT_AGAINST( "CCrypto decrypt, 1 MB", Time< k_cubChunk, &Message_t::Decrypt >, "EVP",
 	Time< k_cubChunk, &Message_t::DecryptWithEVP >, 1.0 );
-BENCH_AGAINST( "CCrypto encrypt, 100 bytes", Time< k_cubPacket, &Message_t::Encrypt >, "EVP",
+BENCH_SHORT_AGAINST( "CCrypto encrypt, 100 bytes", Time< k_cubPacket, &Message_t::Encrypt >, "EVP",
 	Time< k_cubPacket, &Message_t::EncryptWithEVP >, k_flNoAim );
-BENCH_AGAINST( "CCrypto decrypt, 100 bytes", Time< k_cubPacket, &Message_t::Decrypt >, "EVP",
+BENCH_SHORT_AGAINST( "CCrypto decrypt, 100 bytes", Time< k_cubPacket, &Message_t::Decrypt >, "EVP",
 	Time< k_cubPacket, &Message_t::DecryptWithEVP >, k_flNoAim );
-BENCH_AGAINST( "CCrypto random IV", OurIV, "getrandom", KernelIV, k_flNoAim );
+BENCH_SHORT_AGAINST( "CCrypto random IV", OurIV, "getrandom", KernelIV, k_flNoAim );

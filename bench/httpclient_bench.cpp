@@ -94,8 +94,8 @@ void Download( benchmark::State &state )
 template < bool bTLS, EMeasure eMeasure >
 CComparison BesideCurl( const char *pchPath, double flAim )
 {
-	return { pchPath, Download< BFetchWithClient, bTLS, eMeasure >, "curl", Download< BFetchWithCurl, bTLS, eMeasure >, flAim,
-		k_EBenchClockManual };
+	return { k_repetitionsFew, pchPath, Download< BFetchWithClient, bTLS, eMeasure >, "curl",
+		Download< BFetchWithCurl, bTLS, eMeasure >, flAim, k_EBenchClockManual };
 }
 
 const CComparison k_rgComparisons[] = {

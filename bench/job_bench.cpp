@@ -40,7 +40,7 @@ static void ResumeAndPause( benchmark::State &state )
 	for ( auto _ : state )
 		job.GetJobMgr().BRouteWorkItemCompleted( job.GetJobID(), false, true, true );
 }
-BENCH_AGAINST( "job resume and pause", ResumeAndPause, "two bare switches, two clock readings", BareSwitchesAndClock, 1.5 );
+BENCH_SHORT_AGAINST( "job resume and pause", ResumeAndPause, "two bare switches, two clock readings", BareSwitchesAndClock, 1.5 );
 
 static void CreateRunAndEnd( benchmark::State &state )
 {

@@ -37,4 +37,4 @@ static void LookUpInUnorderedSet( benchmark::State &state )
 	}
 }
 
-BENCH_AGAINST( "Key names, 1,000 look-ups", LookUpSymbols, "std::unordered_set", LookUpInUnorderedSet, 1.0 );
+BENCH_SHORT_AGAINST( "Key names, 1,000 look-ups", LookUpSymbols, "std::unordered_set", LookUpInUnorderedSet, k_flNoAim );

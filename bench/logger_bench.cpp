@@ -11,5 +11,5 @@ static void CallBelowThreshold( benchmark::State &state )
 		pfnLog( k_ELogGroupNetwork, k_ESpewMessage, 4, 4, "Received %d bytes from %s\n", 1200, "a peer" );
 }
 
-BENCH_AGAINST( "CLogger::Log below its threshold", CallBelowThreshold< CLogger::Log >, "empty function",
+BENCH_SHORT_AGAINST( "CLogger::Log below its threshold", CallBelowThreshold< CLogger::Log >, "empty function",
 	CallBelowThreshold< EmptyFunction >, k_flNoAim );

@@ -6,10 +6,6 @@
 
 namespace
 {
-// The best of a few runs is the one that the rest of the machine disturbed least.
-constexpr int k_cRepetitions = 5;
-constexpr double k_flSecondsARepetition = 0.2;
-
 struct Row_t
 {
 	std::string m_strPath;
@@ -27,10 +23,10 @@ std::vector< Row_t > &Rows()
 	return s_vecRows;
 }
 
-void Register( const std::string &strName, CComparison::Func_t pfn, EBenchClock eClock )
+void Register( const std::string &strName, CComparison::Func_t pfn, BenchRepetitions_t repetitions, EBenchClock eClock )
 {
 	auto *pBenchmark = benchmark::RegisterBenchmark( strName.c_str(), pfn );
-	pBenchmark->Repetitions( k_cRepetitions )->MinTime( k_flSecondsARepetition )->MeasureProcessCPUTime();
+	pBenchmark->Repetitions( repetitions.m_cRepetitions )->MinTime( repetitions.m_flSecondsEach )->MeasureProcessCPUTime();
 	if ( eClock == k_EBenchClockWall )
 		pBenchmark->UseRealTime();
 	else if ( eClock == k_EBenchClockManual )
@@ -114,12 +110,12 @@ void CComparingReporter::Finalize()
 }
 }  // namespace
 
-CComparison::CComparison(
-	const char *pchPath, Func_t pfnPath, const char *pchYardstick, Func_t pfnYardstick, double flAim, EBenchClock eClock )
+CComparison::CComparison( BenchRepetitions_t repetitions, const char *pchPath, Func_t pfnPath, const char *pchYardstick,
+	Func_t pfnYardstick, double flAim, EBenchClock eClock )
 {
 	const Row_t &row = Rows().emplace_back( Row_t{ pchPath, pchYardstick, flAim, eClock } );
-	Register( row.m_strPath, pfnPath, eClock );
-	Register( row.YardstickBenchmark(), pfnYardstick, eClock );
+	Register( row.m_strPath, pfnPath, repetitions, eClock );
+	Register( row.YardstickBenchmark(), pfnYardstick, repetitions, eClock );
 }
 
 int main( int argc, char **argv )

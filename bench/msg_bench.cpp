@@ -125,4 +125,5 @@ void BuildAndSendProtoBufMsg( benchmark::State &state )
 
 BENCH_AGAINST( "MultiplexMultiMsg, 10,000 parts", UnpackMultiMsg, "inflate + 100 ns a part", InflateWithAllowance, 1.5,
 	k_EBenchClockManual );
-BENCH_AGAINST( "CProtoBufMsg of 200 bytes, built and serialized", BuildAndSendProtoBufMsg, "bare protobuf", SerializeBare, 2.0 );
+BENCH_SHORT_AGAINST(
+	"CProtoBufMsg of 200 bytes, built and serialized", BuildAndSendProtoBufMsg, "bare protobuf", SerializeBare, 2.0 );

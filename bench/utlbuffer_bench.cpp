@@ -72,5 +72,5 @@ void PutAndGet( benchmark::State &state )
 
 }  // namespace
 
-BENCH_AGAINST( "CUtlBuffer put and get, 1024 x 32 bits", PutAndGet< CUtlBuffer >, "memcpy with a bounds test",
+BENCH_SHORT_AGAINST( "CUtlBuffer put and get, 1024 x 32 bits", PutAndGet< CUtlBuffer >, "memcpy with a bounds test",
 	PutAndGet< CBareBuffer >, 2.0 );

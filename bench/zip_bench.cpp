@@ -56,4 +56,4 @@ static void ExtractChunk( benchmark::State &state )
 	}
 	chunk.Check();
 }
-BENCH_AGAINST( "ZipReaderExtract 1 MB", ExtractChunk, "inflate alone", InflateAlone, 1.05 );
+BENCH_SHORT_AGAINST( "ZipReaderExtract 1 MB", ExtractChunk, "inflate alone", InflateAlone, 1.05 );
