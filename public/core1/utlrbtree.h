@@ -171,6 +171,7 @@ private:
 	};
 
 	I Child( I i, int nSide ) const { return m_Elements[i].m_Links.m_rgiChild[nSide]; }
+	void Prefetch( I i ) const;
 	I Outermost( I i, int nSide ) const;
 	I Neighbor( I i, int nSide ) const;
 	bool BCheckLessFunc() const;
@@ -318,12 +319,24 @@ void CUtlRBTree< T, I, L >::Purge()
 	m_Elements.Purge();
 }
 
+// Any index will do, also an invalid one: the address is only a hint, and a test would cost more than a wrong hint.
+template < class T, class I, class L >
+void CUtlRBTree< T, I, L >::Prefetch( I i ) const
+{
+	__builtin_prefetch( reinterpret_cast< const void * >( uintptr_t( m_Elements.Base() ) + i * sizeof( Node_t ) ) );
+}
+
+// A walk comes back to every node passed here and goes on to its other child, which is in the cache by then.
 template < class T, class I, class L >
 I CUtlRBTree< T, I, L >::Outermost( I i, int nSide ) const
 {
-	while ( i != InvalidIndex() && Child( i, nSide ) != InvalidIndex() )
-		i = Child( i, nSide );
-	return i;
+	I iOutermost = i;
+	for ( ; i != InvalidIndex(); i = Child( i, nSide ) )
+	{
+		Prefetch( Child( i, !nSide ) );
+		iOutermost = i;
+	}
+	return iOutermost;
 }
 
 // The nearest node of the subtree on that side; without one, the first ancestor that lies on that side.
