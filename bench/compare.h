@@ -30,7 +30,7 @@ inline constexpr BenchRepetitions_t k_repetitionsFew = { 5, 0.2 };
 
 // For iterations of a few milliseconds at most, with little to set up. Of many short repetitions, some fall
 // wholly into a quiet moment of the machine.
-inline constexpr BenchRepetitions_t k_repetitionsMany = { 100, 0.005 };
+inline constexpr BenchRepetitions_t k_repetitionsMany = { 80, 0.005 };
 
 class CComparison
 {
