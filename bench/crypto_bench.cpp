@@ -1,6 +1,6 @@
 #include "bench/compare.h"
-#include "common/crypto.h"
-#include "common/crypto.internal.h"
+#include "common/crypto/crypto.h"
+#include "common/crypto/crypto.internal.h"
 #include "tests/support/bytes.h"
 #include "tests/support/files.h"
 

@@ -1,7 +1,7 @@
 // A disk cache of 5,000 files of 8 KB, all in the system's page cache, beside the bare system calls that its work needs.
 
 #include "bench/compare.h"
-#include "common/net/httpclient.cache.h"
+#include "common/net/http/httpclient.cache.h"
 #include "tests/support/httpfixture.h"
 
 #include <dirent.h>

@@ -1,5 +1,5 @@
 #include "bench/compare.h"
-#include "common/logger.h"
+#include "common/log/logger.h"
 
 // Not to be seen through, so that the call and its arguments stay.
 [[gnu::noipa]] static void EmptyFunction( int, int, int, int, const char *, ... ) {}

@@ -1,6 +1,6 @@
 #include "bench/compare.h"
-#include "common/msgprotobuf.h"
-#include "common/netconnectionbuffer.h"
+#include "common/messages/msgprotobuf.h"
+#include "common/messages/netconnectionbuffer.h"
 #include "tests/support/packets.h"
 
 #include "tavokmessages_base.pb.h"

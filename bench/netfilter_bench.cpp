@@ -1,5 +1,5 @@
 #include "bench/compare.h"
-#include "common/crypto.h"
+#include "common/crypto/crypto.h"
 #include "common/net/clientkeymgr.h"
 #include "core1/convar.h"
 #include "tests/support/bytes.h"

@@ -2,9 +2,9 @@
 // pool and back, and its memory.
 
 #include "bench/compare.h"
-#include "common/net/opensslconnection.h"
-#include "common/netpacket.h"
-#include "common/workthreadpool.h"
+#include "common/jobs/workthreadpool.h"
+#include "common/messages/netpacket.h"
+#include "common/net/tls/opensslconnection.h"
 #include "tests/support/certificates.h"
 #include "tests/support/files.h"
 #include "tests/support/mainloop.h"

@@ -1,5 +1,5 @@
 #include "bench/compare.h"
-#include "common/workthreadpool.h"
+#include "common/jobs/workthreadpool.h"
 #include "tests/support/mainloop.h"
 
 #include <condition_variable>

@@ -1,7 +1,7 @@
 #include "common/net/clientkeymgr.h"
 
-#include "common/crypto.h"
-#include "common/deployment.h"
+#include "common/crypto/crypto.h"
+#include "common/settings/deployment.h"
 #include "core0/dbg.h"
 
 constinit CClientKeyMgr g_ClientKeyMgr;

@@ -2,7 +2,7 @@
 
 #include "common/net/netfilter.h"
 
-// The public keys of the service, one a universe, from the texts of common/deployment.h. For the main loop only.
+// The public keys of the service, one a universe, from the texts of common/settings/deployment.h. For the main loop only.
 class CClientKeyMgr final : public INetFilterKeyCallback
 {
 public:

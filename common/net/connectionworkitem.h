@@ -1,7 +1,7 @@
 #pragma once
 
+#include "common/jobs/workitem.h"
 #include "common/net/net.h"
-#include "common/workitem.h"
 
 // Does something to a connection once the encryption that is queued now has been dispatched: the pool serves only
 // to keep that order. An item that goes round twice also lets through what those dispatches queue in their turn.

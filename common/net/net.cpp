@@ -2,13 +2,13 @@
 
 #include "common/net/net.h"
 
-#include "common/framefunction.h"
+#include "common/jobs/framefunction.h"
+#include "common/jobs/workthreadpool.h"
+#include "common/messages/netpacket.h"
+#include "common/messages/packetsender.h"
 #include "common/net/net_misc.h"
 #include "common/net/tcpconnection.h"
 #include "common/net/udpconnection.h"
-#include "common/netpacket.h"
-#include "common/packetsender.h"
-#include "common/workthreadpool.h"
 #include "core0/memalloc.h"
 #include "core0/validator.h"
 #include "core1/zprofscope.h"

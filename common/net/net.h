@@ -11,8 +11,8 @@
 // All of it belongs to the main loop. A handle that names no connection is no error: the answer is then false,
 // 0 or NULL unless a comment says otherwise.
 
-#include "common/connectioncallback.h"
-#include "common/emsg.h"
+#include "common/messages/connectioncallback.h"
+#include "common/messages/emsg.h"
 #include "common/net/nettypes.h"
 #include "core1/netadr.h"
 #include "core1/utlhashmap.h"

@@ -2,7 +2,7 @@
 
 #include "common/net/net.h"
 
-#include "common/msg.h"
+#include "common/messages/msg.h"
 #include "common/net/connectionworkitem.h"
 #include "common/net/tcpconnection.h"
 #include "core0/memalloc.h"

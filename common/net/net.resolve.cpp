@@ -2,8 +2,8 @@
 
 #include "common/net/net.h"
 
-#include "common/job.h"
-#include "common/workthreadpool.h"
+#include "common/jobs/job.h"
+#include "common/jobs/workthreadpool.h"
 #include "core0/strtools.h"
 #include "core1/utlstring.h"
 

@@ -1,6 +1,6 @@
 #include "common/net/net_misc.h"
 
-#include "common/logger.h"
+#include "common/log/logger.h"
 #include "common/net/net.h"
 #include "core0/strtools.h"
 #include "core1/convar.h"

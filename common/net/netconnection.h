@@ -1,10 +1,10 @@
 #pragma once
 
-#include "common/connectioncallback.h"
+#include "common/jobs/scheduledfunction.h"
+#include "common/messages/connectioncallback.h"
 #include "common/net/nettypes.h"
-#include "common/net/sslconnection.h"
 #include "common/net/streamparser.h"
-#include "common/scheduledfunction.h"
+#include "common/net/tls/sslconnection.h"
 #include "core1/netadr.h"
 #include "public/servertime.h"
 

@@ -1,6 +1,6 @@
 #include "common/net/netfilter.h"
 
-#include "common/logger.h"
+#include "common/log/logger.h"
 #include "common/net/netfilter.workitem.h"
 #include "common/net/udpstats.h"
 

@@ -2,10 +2,10 @@
 
 #include "common/net/netfilter.encryption.h"
 
-#include "common/logger.h"
+#include "common/log/logger.h"
+#include "common/messages/netpacket.h"
 #include "common/net/net_misc.h"
 #include "common/net/netfilter.workitem.h"
-#include "common/netpacket.h"
 #include "core0/memalloc.h"
 
 // The plaintext is copied to where its ciphertext will be, so one block serves both and the encryption wipes it.

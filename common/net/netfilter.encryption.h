@@ -9,8 +9,8 @@
 // From then on each message travels in CCrypto's AES envelope. All cryptography runs on the "CNet Encrypt" pool,
 // whose items complete in the order of their queueing; that alone keeps messages in order.
 
-#include "common/crypto.h"
-#include "common/emsg.h"
+#include "common/crypto/crypto.h"
+#include "common/messages/emsg.h"
 #include "common/net/netfilter.h"
 #include "core1/utlqueue.h"
 

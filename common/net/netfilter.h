@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/connectioncallback.h"
+#include "common/messages/connectioncallback.h"
 #include "common/net/nettypes.h"
 
 #include <optional>

@@ -1,8 +1,8 @@
 // How the two sides of an encrypted channel come by their session key.
 
-#include "common/enum_names.h"
-#include "common/logger.h"
-#include "common/msgbase.h"
+#include "common/log/enum_names.h"
+#include "common/log/logger.h"
+#include "common/messages/msgbase.h"
 #include "common/net/net_misc.h"
 #include "common/net/netfilter.encryption.h"
 #include "common/net/netfilter.workitem.h"

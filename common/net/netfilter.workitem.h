@@ -1,9 +1,9 @@
 #pragma once
 
+#include "common/jobs/workitem.h"
 #include "common/net/net.h"
 #include "common/net/netconnection.h"
 #include "common/net/netfilter.h"
-#include "common/workitem.h"
 
 // A filter's work on the "CNet Encrypt" pool. The connection may be destroyed meanwhile, so ThreadProcess works on
 // the item's own copies, and the filter is called only once it has been found again.

@@ -9,7 +9,7 @@
 // The parts add up to the single datagram that was too long, with its marker. With the top bit of the id set,
 // they add up to that datagram's size, its CRC-32 and its bzip2 stream; such parts have ten bytes of header.
 
-#include "common/msgbuffer.h"
+#include "common/messages/msgbuffer.h"
 #include "core1/utlvector.h"
 
 #include <bitset>

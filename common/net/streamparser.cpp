@@ -1,6 +1,6 @@
 #include "common/net/streamparser.h"
 
-#include "common/logger.h"
+#include "common/log/logger.h"
 #include "core1/utlbuffer.h"
 
 namespace

@@ -1,4 +1,4 @@
-#include "common/msgbase.h"
+#include "common/messages/msgbase.h"
 #include "common/net/udpconnection.h"
 #include "common/net/udpstats.h"
 

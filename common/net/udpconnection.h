@@ -9,10 +9,10 @@
 //	udpconnection.send.cpp      the window, resends, and the acknowledgements that arrive
 //	udpconnection.receive.cpp   order, reassembly, and the acknowledgements that leave
 
+#include "common/jobs/scheduler.h"
 #include "common/net/netconnection.h"
 #include "common/net/udppacket.h"
 #include "common/net/udpsocket.h"
-#include "common/scheduler.h"
 #include "core1/mempool.h"
 #include "core1/utlhashmap.h"
 #include "core1/utlstring.h"

@@ -1,4 +1,4 @@
-#include "common/logger.h"
+#include "common/log/logger.h"
 #include "common/net/udpconnection.h"
 #include "common/net/udpstats.h"
 #include "core1/convar.h"

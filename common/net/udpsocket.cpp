@@ -1,7 +1,7 @@
 #include "common/net/udpsocket.h"
 
-#include "common/debugstats.h"
-#include "common/logger.h"
+#include "common/log/debugstats.h"
+#include "common/log/logger.h"
 #include "common/net/net.h"
 #include "common/net/net_misc.h"
 #include "common/net/udpstats.h"

@@ -1,4 +1,4 @@
-#include "common/zipbuffer.h"
+#include "common/zip/zipbuffer.h"
 #include "core0/dbg.h"
 #include "core1/utlbuffer.h"
 #include "tests/fuzz/fuzz.h"

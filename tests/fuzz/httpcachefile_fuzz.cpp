@@ -1,5 +1,5 @@
-#include "common/net/httpclient.cachefile.h"
-#include "common/net/httpclient.cacherules.h"
+#include "common/net/http/httpclient.cachefile.h"
+#include "common/net/http/httpclient.cacherules.h"
 #include "tests/fuzz/fuzz.h"
 
 #include <stdlib.h>

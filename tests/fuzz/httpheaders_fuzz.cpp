@@ -1,4 +1,4 @@
-#include "common/net/http.h"
+#include "common/net/http/http.h"
 #include "tests/fuzz/fuzz.h"
 
 static std::vector< std::string > Samples()

@@ -1,8 +1,8 @@
 // Beyond surviving them, the parser must make the same of any bytes whether they come at once or in pieces.
 
-#include "common/net/http.h"
-#include "common/net/httpclient.h"
-#include "common/net/httpclient.parser.h"
+#include "common/net/http/http.h"
+#include "common/net/http/httpclient.h"
+#include "common/net/http/httpclient.parser.h"
 #include "tests/fuzz/fuzz.h"
 
 static std::vector< std::string > Samples()

@@ -2,8 +2,8 @@
 
 // What the entries for JPEG, PNG and TGA share.
 
-#include "common/imageresize.h"
-#include "common/jpegloader_common.h"
+#include "common/images/imageresize.h"
+#include "common/images/jpegloader_common.h"
 #include "core0/dbg.h"
 #include "tests/fuzz/fuzz.h"
 #include "tests/support/pictures.h"

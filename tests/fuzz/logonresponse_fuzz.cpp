@@ -1,4 +1,4 @@
-#include "common/messagetranslation.h"
+#include "common/messages/messagetranslation.h"
 #include "tests/fuzz/fuzz.h"
 #include "tests/support/bytes.h"
 #include "tests/support/packets.h"

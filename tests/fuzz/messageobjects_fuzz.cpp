@@ -1,4 +1,4 @@
-#include "common/messageobjects.h"
+#include "common/messages/messageobjects.h"
 #include "core1/utlbuffer.h"
 #include "tests/fuzz/fuzz.h"
 #include "tests/support/packets.h"

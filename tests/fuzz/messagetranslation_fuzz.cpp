@@ -1,4 +1,4 @@
-#include "tests/common/messagetranslation_cases.h"
+#include "tests/common/messages/messagetranslation_cases.h"
 #include "tests/fuzz/fuzz.h"
 #include "tests/support/bytes.h"
 

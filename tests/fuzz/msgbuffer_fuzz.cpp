@@ -1,4 +1,4 @@
-#include "common/msgbuffer.h"
+#include "common/messages/msgbuffer.h"
 #include "tests/fuzz/fuzz.h"
 #include "tests/support/packets.h"
 

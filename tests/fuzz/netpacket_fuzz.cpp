@@ -1,5 +1,5 @@
-#include "common/msgbase.h"
-#include "common/msgprotobuf.h"
+#include "common/messages/msgbase.h"
+#include "common/messages/msgprotobuf.h"
 #include "tests/fuzz/fuzz.h"
 #include "tests/support/packets.h"
 

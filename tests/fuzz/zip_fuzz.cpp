@@ -1,4 +1,4 @@
-#include "common/zipreader.h"
+#include "common/zip/zipreader.h"
 #include "tests/fuzz/fuzz.h"
 #include "tests/support/archives.h"
 

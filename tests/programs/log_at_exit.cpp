@@ -2,7 +2,7 @@
 // then ends the process under them. "direct" just returns from main; "shutdown" shuts the logger down first;
 // "buffered" does that in buffered mode.
 
-#include "common/logger.instance.h"
+#include "common/log/logger.instance.h"
 #include "public/rtime.h"
 #include "public/stat.h"
 

@@ -1,6 +1,6 @@
 // Prints the registry value "K\V", then replaces it by one lower-case letter after another until it is killed.
 
-#include "common/registry.h"
+#include "common/settings/registry.h"
 #include "core0/dbg.h"
 
 #include <stdio.h>

@@ -2,7 +2,7 @@
 
 // Certificates made on the spot, also such as no tool would issue.
 
-#include "common/net/opensslwrapper.internal.h"
+#include "common/net/tls/opensslwrapper.internal.h"
 
 #include <openssl/x509v3.h>
 #include <string>

@@ -1,6 +1,6 @@
 #include "tests/support/httpfixture.h"
 
-#include "common/deployment.h"
+#include "common/settings/deployment.h"
 
 #include <stdexcept>
 

@@ -7,8 +7,8 @@
 //	Route( server, "/a", HTTPReply( 200, "ETag: 1\r\n", "hello" ) );
 //	EXPECT_EQ( Outcome( http.Fetch( URLOf( server, "/a" ) ) ), "200 hello" );
 
-#include "common/net/http.h"
-#include "common/net/httpclient.h"
+#include "common/net/http/http.h"
+#include "common/net/http/httpclient.h"
 #include "tests/support/network.h"
 
 using HTTPRequest_t = CRefPtr< CHTTPClientRequest >;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/logger.h"
+#include "common/log/logger.h"
 #include "tests/support/spewcapture.h"
 
 // Collects every line of the group "httpclient" as well.

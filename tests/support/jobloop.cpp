@@ -1,6 +1,6 @@
 #include "tests/support/jobloop.h"
 
-#include "common/gid.h"
+#include "common/ids/gid.h"
 
 uint64 CLambdaJob::GetPauseTimeoutMicroSec( EJobPauseReason ePauseReason )
 {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/jobmgr.h"
+#include "common/jobs/jobmgr.h"
 #include "tests/support/mainloop.h"
 
 // A job whose work is a lambda. What that captures by value is the job's, so it is freed with a deleted job too.

@@ -1,7 +1,7 @@
 #include "tests/support/mainloop.h"
 
-#include "common/scheduledfunction.h"
-#include "common/workthreadpool.h"
+#include "common/jobs/scheduledfunction.h"
+#include "common/jobs/workthreadpool.h"
 #include "public/rtime.h"
 
 #include <sys/eventfd.h>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/framefunction.h"
+#include "common/jobs/framefunction.h"
 
 #include <chrono>
 #include <functional>

@@ -1,8 +1,8 @@
 #include "tests/support/network.h"
 
+#include "common/messages/netpacket.h"
 #include "common/net/tcpconnection.h"
 #include "common/net/udpconnection.h"
-#include "common/netpacket.h"
 
 CNetFixture::CNetFixture()
 {

@@ -1,6 +1,6 @@
 #include "tests/support/packets.h"
 
-#include "common/netconnectionbuffer.h"
+#include "common/messages/netconnectionbuffer.h"
 #include "public/servertime.h"
 #include "tests/support/files.h"
 #include "tests/support/process.h"

@@ -2,9 +2,9 @@
 
 // The two ends of the message layer without a network: packets that arrive, and what is sent.
 
-#include "common/connectioncallback.h"
-#include "common/netpacket.h"
-#include "common/packetsender.h"
+#include "common/messages/connectioncallback.h"
+#include "common/messages/netpacket.h"
+#include "common/messages/packetsender.h"
 
 #include <memory>
 #include <string>

@@ -1,6 +1,6 @@
-#include "common/crypto.h"
-#include "common/deployment.h"
+#include "common/crypto/crypto.h"
 #include "common/net/clientkeymgr.h"
+#include "common/settings/deployment.h"
 #include "tests/support/bytes.h"
 #include "tests/support/matchers.h"
 #include "tests/support/process.h"

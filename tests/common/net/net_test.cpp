@@ -1,9 +1,9 @@
 #include "common/net/net.h"
 
+#include "common/jobs/workitem.h"
+#include "common/messages/packetsender.h"
 #include "common/net/net_misc.h"
 #include "common/net/tcpconnection.h"
-#include "common/packetsender.h"
-#include "common/workitem.h"
 #include "core0/memalloc.h"
 #include "core0/validator.h"
 #include "tests/support/matchers.h"

@@ -1,9 +1,9 @@
 #include "common/net/tcpconnection.h"
 
-#include "common/logger.h"
+#include "common/log/logger.h"
+#include "common/messages/netpacket.h"
 #include "common/net/clientkeymgr.h"
 #include "common/net/net_misc.h"
-#include "common/netpacket.h"
 #include "core1/convar.h"
 #include "tests/support/bytes.h"
 #include "tests/support/matchers.h"

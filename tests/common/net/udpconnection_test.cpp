@@ -1,7 +1,7 @@
 // The protocol's rules, one packet at a time. The clocks stand still and the test plays the server, so every
 // packet that the client sends, and every one that it does not, is known.
 
-#include "common/logger.h"
+#include "common/log/logger.h"
 #include "common/net/udpconnection.h"
 #include "common/net/udpstats.h"
 #include "core0/validator.h"

@@ -1,0 +1,25 @@
+#include "common/jobs/scheduler.h"
+
+#include "core0/validator.h"
+
+void CScheduler::Schedule( uint32 unFirst, uint32 unSecond )
+{
+	m_ListScheduledItem.AddToTail( { unFirst, unSecond, CSTime( CSTime::LServerTimeCur() + m_ulDelay ) } );
+}
+
+uint32 CScheduler::PopNextDueItem( uint32 *punSecond )
+{
+	*punSecond = 0;
+	if ( m_ListScheduledItem.IsEmpty() || m_ListScheduledItem[m_ListScheduledItem.Head()].m_STimeDue.GetMicroSecsPassed() < 0 )
+		return k_unNothingDue;
+
+	CScheduledItem item = m_ListScheduledItem.PopHead();
+	*punSecond = item.m_unSecond;
+	return item.m_unFirst;
+}
+
+void CScheduler::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CScheduler", this, pchName );
+	ValidateObj( m_ListScheduledItem );
+}

@@ -1,0 +1,226 @@
+// From a URL to a request, and from a request to the bytes that are sent.
+
+#include "common/net/http/http.h"
+
+#include "common/log/enum_names.h"
+#include "common/net/http/httpclient.h"
+#include "core0/urltools.h"
+#include "core0/validator.h"
+#include "core1/fileio.h"
+
+namespace
+{
+constexpr std::string_view k_schemeEnd = "://";
+constexpr char k_pchSecurePrefix[] = "https://";
+
+// Without terminators, which PutString would add.
+template < class... Texts >
+void PutTexts( CUtlBuffer &buf, const Texts &...texts )
+{
+	( buf.Put( texts, Q_strlen( texts ) ), ... );
+}
+
+void PutURLEncoded( CUtlBuffer &buf, const char *pchData, uint32 cubData )
+{
+	int cubRoom = std::min< int64 >( 3 * int64( cubData ) + 1, INT32_MAX );
+	if ( !buf.CheckPut( cubRoom ) )
+		return;
+	char *pchDest = static_cast< char * >( buf.Base() ) + buf.TellPut();
+	buf.SeekPut( CUtlBuffer::SEEK_CURRENT, Q_URLEncode( pchDest, cubRoom, pchData, cubData ) );
+}
+
+// "a=1&b=2", with the lead before it unless there are no parameters.
+void PutParams( CUtlBuffer &buf, const char *pchLead, const CHTTPRequest::Params_t &vecParams )
+{
+	for ( const CHTTPRequestParam &param : vecParams )
+	{
+		PutTexts( buf, std::exchange( pchLead, "&" ) );
+		PutURLEncoded( buf, param.GetName(), Q_strlen( param.GetName() ) );
+		PutTexts( buf, "=" );
+		PutURLEncoded( buf, param.GetValue(), param.GetValueLength() );
+	}
+}
+
+// A line break would let whoever chose the text add headers, or a whole request, to a connection that others share.
+void PutHeader( CUtlBuffer &buf, const char *pchName, const char *pchValue )
+{
+	bool bValid = *pchName && !strpbrk( pchName, "\r\n" ) && !strpbrk( pchValue, "\r\n" );
+	AssertMsg( bValid, "Invalid headers pkv in http request object?" );
+	if ( bValid )
+		PutTexts( buf, pchName, ": ", pchValue, "\r\n" );
+}
+}  // namespace
+
+CHTTPClientRequest::CHTTPClientRequest( EHTTPMethod eMethod, const char *pchHost, const char *pchURL, bool bHTTPS )
+	: m_pRedirectHandler( AdoptRef< IHTTPRedirectHandler >( new CHTTPDefaultRedirectEnableHandlerInternal ) ), m_bHTTPS( bHTTPS )
+{
+	SetMethod( eMethod );
+	SetHostname( pchHost );
+	SetURL( pchURL );
+}
+
+CHTTPClientRequest::CHTTPClientRequest( bool bHTTPS ) : CHTTPClientRequest( k_EHTTPMethodInvalid, "", "", bHTTPS ) {}
+
+CHTTPClientRequest::CHTTPClientRequest( EHTTPMethod eMethod, const char *pchAbsoluteURL )
+	: CHTTPClientRequest( eMethod, "", "/", false )
+{
+	BSetFromAbsoluteURL( pchAbsoluteURL );
+}
+
+CHTTPClientRequest::CHTTPClientRequest( const CHTTPClientRequest *pSrcRequest, const char *pchAbsoluteURL )
+	: CHTTPClientRequest( k_EHTTPMethodInvalid, pchAbsoluteURL )
+{
+	Assert( pSrcRequest );
+	if ( !pSrcRequest )
+		return;
+
+	SetMethod( pSrcRequest->GetMethod() );
+	m_nTimeoutSeconds = pSrcRequest->m_nTimeoutSeconds;
+	m_strPathCertPEMFile = pSrcRequest->m_strPathCertPEMFile;
+	m_strPathPrivKeyPEMFile = pSrcRequest->m_strPathPrivKeyPEMFile;
+	m_pStreamingResponseHandler = pSrcRequest->m_pStreamingResponseHandler;
+	m_pRedirectHandler = pSrcRequest->m_pRedirectHandler;
+	CopyHeadersForRedirect( *pSrcRequest );
+}
+
+CHTTPClientRequest::~CHTTPClientRequest() = default;
+
+void CHTTPClientRequest::CopyHeadersForRedirect( const CHTTPClientRequest &source )
+{
+	KeyValues *pkvHeaders = AccessRequestHeaders();
+	pkvHeaders->MergeFrom( source.AccessRequestHeaders() );
+
+	// The client sets these two for each hop.
+	CHTTPUtil::RemoveHeader( pkvHeaders, "Cookie" );
+	CHTTPUtil::RemoveHeader( pkvHeaders, "Host" );
+
+	if ( source.m_bCacheSetIfNoneMatch )
+		CHTTPUtil::RemoveHeader( pkvHeaders, "If-None-Match" );
+	if ( source.m_bCacheSetIfModifiedSince )
+		CHTTPUtil::RemoveHeader( pkvHeaders, "If-Modified-Since" );
+
+	bool bOtherHost = Q_stricmp( GetHostname(), source.GetHostname() ) != 0;
+	if ( bOtherHost || ( source.m_bHTTPS && !m_bHTTPS ) )
+		CHTTPUtil::RemoveHeader( pkvHeaders, "Authorization" );
+}
+
+bool CHTTPClientRequest::BSetFromAbsoluteURL( const char *pchAbsoluteURL )
+{
+	std::string_view url = pchAbsoluteURL ? pchAbsoluteURL : "";
+	m_bHTTPS = Q_strnicmp( url.data(), k_pchSecurePrefix, Q_strlen( k_pchSecurePrefix ) ) == 0;
+
+	// The "://" in "/login?next=http://elsewhere" ends no scheme.
+	size_t iSchemeEnd = url.find( k_schemeEnd );
+	bool bAbsolute = iSchemeEnd < url.find_first_of( "/?#" );
+	AssertMsg( bAbsolute, "Bad absolute URL to CHTTPClientRequest constructor, must start with protocol://" );
+	if ( !bAbsolute )
+		return false;
+	url.remove_prefix( iSchemeEnd + k_schemeEnd.size() );
+	url = url.substr( 0, url.find( '#' ) );
+
+	std::string_view query = url.substr( std::min( url.find( '?' ), url.size() ) );
+	url.remove_suffix( query.size() );
+	std::string_view host = url.substr( 0, url.find( '/' ) );
+	std::string_view path = url.substr( host.size() );
+
+	// "user:password@" would be taken for the host, and so be logged and sent to the name server.
+	if ( host.find( '@' ) != host.npos )
+		return false;
+
+	SetHostname( CUtlString( host ) );
+	SetURL( CUtlString( path.empty() ? "/" : path ) );
+	return BParseURLEncodedDataAndSetGetOrPostParams( query.data(), query.size(), false );
+}
+
+int CHTTPClientRequest::GetFullURL( CUtlString *pstrURL ) const
+{
+	const char *pHost = GetHostname();
+	Assert( pHost && *pHost );
+	return pstrURL->Format( "%s://%s/%s", m_bHTTPS ? "https" : "http", pHost, GetURL() + strspn( GetURL(), "/" ) );
+}
+
+void CHTTPClientRequest::SetRedirectHandler( IHTTPRedirectHandler *pHandler )
+{
+	m_pRedirectHandler = pHandler;
+}
+
+void CHTTPClientRequest::SetClientCertAndKey( const char *pchCertPEMFile, const char *pchPrivKeyPEMFile )
+{
+	Assert( BFileExists( pchCertPEMFile ) );
+	Assert( BFileExists( pchPrivKeyPEMFile ) );
+	m_strPathCertPEMFile = pchCertPEMFile;
+	m_strPathPrivKeyPEMFile = pchPrivKeyPEMFile;
+}
+
+void CHTTPClientRequest::SetCacheConditions( const char *pchETag, const char *pchLastModified )
+{
+	if ( pchETag )
+	{
+		SetRequestHeaderValue( "If-None-Match", pchETag );
+		m_bCacheSetIfNoneMatch = true;
+	}
+	if ( pchLastModified )
+	{
+		SetRequestHeaderValue( "If-Modified-Since", pchLastModified );
+		m_bCacheSetIfModifiedSince = true;
+	}
+}
+
+void CHTTPClientRequest::PrepareForSend()
+{
+	if ( GetMethod() == k_EHTTPMethodPOST && !GetPOSTParams().IsEmpty() )
+		BuildBodyFromPostParams();
+
+	if ( !*GetRequestHeaderValue( "host", "" ) )
+		SetRequestHeaderValue( "Host", GetHostname() );
+	SetRequestHeaderValue( "Accept", "text/html,*/*;q=0.9" );
+
+	// Only a body that is collected whole can be inflated.
+	SetRequestHeaderValue( "Accept-Encoding", m_pStreamingResponseHandler ? "identity,*;q=0" : "gzip,identity,*;q=0" );
+	SetRequestHeaderValue( "Accept-Charset", "ISO-8859-1,utf-8,*;q=0.7" );
+	if ( !m_bUsesProxy )
+		SetRequestHeaderValue( "Connection", "keep-alive" );
+	if ( !GetRequestHeaderValue( "User-Agent" ) )
+		SetRequestHeaderValue( "User-Agent", k_pchDefaultUserAgent );
+
+	// A length that the caller or an earlier hop has left would make the server take the next request for this one's body.
+	int cubBody = GetBody().TellPut();
+	if ( cubBody > 0 || GetRequestHeaderValue( "Content-Length" ) )
+		SetRequestHeaderValue( "Content-Length", CFormatBuffer< sizeof( "2147483647" ) >( "%d", cubBody ) );
+}
+
+void CHTTPClientRequest::BuildBodyFromPostParams()
+{
+	AssertMsg( GetBody().TellPut() == 0, "POST request shouldn't have body set, POST params become body! %s %s", GetHostname(),
+		GetURLForLog().Get() );
+
+	CUtlBuffer bufBody;
+	PutParams( bufBody, "", GetPOSTParams() );
+	SwapBodyBuffer( bufBody );
+	SetRequestHeaderValue( "content-type", "application/x-www-form-urlencoded" );
+}
+
+void CHTTPClientRequest::SerializeRequestHead( CUtlBuffer &bufHead ) const
+{
+	bufHead.Clear();
+	PutTexts( bufHead, PchNameFromEHTTPMethod( GetMethod() ), " " );
+
+	// A proxy must be told the host. HTTPS goes through a tunnel, and speaks to the server itself.
+	if ( m_bUsesProxy && !m_bHTTPS )
+		PutTexts( bufHead, "http://", GetHostname() );
+	PutTexts( bufHead, GetURL() );
+	PutParams( bufHead, "?", GetGETParams() );
+	PutTexts( bufHead, " HTTP/1.1\r\n" );
+
+	for ( KeyValues *pkvHeader = AccessRequestHeaders()->GetFirstSubKey(); pkvHeader; pkvHeader = pkvHeader->GetNextKey() )
+		PutHeader( bufHead, pkvHeader->GetName(), pkvHeader->GetString() );
+	PutTexts( bufHead, "\r\n" );
+}
+
+void CHTTPClientRequest::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CHTTPClientRequest", this, pchName );
+	CHTTPRequest::Validate( validator, pchName );
+	ValidateObj( m_strPathCertPEMFile );
+	ValidateObj( m_strPathPrivKeyPEMFile );
+}

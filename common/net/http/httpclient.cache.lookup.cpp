@@ -1,0 +1,289 @@
+// A request's way through the cache: waiting, the lookup, and the answer from a file or by way of the server.
+
+#include "common/log/enum_names.h"
+#include "common/log/logger.h"
+#include "common/net/http/httpclient.cache.h"
+#include "common/net/http/httpclient.cachefile.h"
+#include "common/net/http/httpclient.cacherules.h"
+#include "core0/plattime.h"
+#include "core1/fileio.h"
+#include "core1/zprofscope.h"
+#include "public/rtime.h"
+
+#include <thread>
+#include <unistd.h>
+
+static constexpr int k_cMaxWaitingRequestsPerFrame = 4;
+
+// Reads a request's file, and back on the main loop decides what becomes of the request.
+class CWorkItemThreadedGetCachedResponse final : public CNamedWorkItem< "CWorkItemThreadedGetCachedResponse" >
+{
+public:
+	CWorkItemThreadedGetCachedResponse( CHTTPRequestHandle *pRequestHandle, CHTTPRequestCache *pHTTPRequestCache )
+		: m_pRequestHandle( pRequestHandle ), m_pHTTPRequestCache( pHTTPRequestCache )
+	{}
+
+	bool ThreadProcess( CWorkThread * ) override;
+	bool DispatchCompletedWorkItem( CJobMgr * ) override;
+
+private:
+	friend class CHTTPRequestCache;
+
+	void ProcessCachedResponse();
+	void ProcessMiss();
+	void Serve( uint32 unAge );
+
+	const CRefPtr< CHTTPRequestHandle > m_pRequestHandle;
+	CHTTPRequestCache *const m_pHTTPRequestCache;
+	const CRefPtr< CHTTPClientResponse > m_cachedResponse = AdoptRef( new CHTTPClientResponse );
+	bool m_bFound = false;
+	HTTPCacheTimes_t m_times;
+	CUtlString m_strFilenameToUpdateLRUFor;
+	CUtlString m_strFilenameToUnlink;
+};
+
+void CHTTPRequestCache::SubmitRequest( CHTTPRequestHandle *pRequestHandle )
+{
+	if ( !BIsReady() )
+	{
+		m_vecRequestsWaitingForCache.AddToTail( pRequestHandle );
+		return;
+	}
+
+	EHTTPMethod eMethod = pRequestHandle->AccessClientRequest()->GetMethod();
+	if ( ( eMethod == k_EHTTPMethodGET || eMethod == k_EHTTPMethodHEAD ) &&
+		m_FileIOThreadPool.BHandOverWorkItem( new CWorkItemThreadedGetCachedResponse( pRequestHandle, this ) ) )
+		m_listRequestsBeingLookedUp.AddToTail( pRequestHandle );
+	else
+		m_pHTTPClient->QueueResolveWorkItem( pRequestHandle );
+}
+
+bool CHTTPRequestCache::BRunFrame( const CCycleTimer &budget )
+{
+	if ( m_pInitializationThread && m_pInitializationThread->Join( 0 ) )
+		m_pInitializationThread.reset();
+
+	// The main loop calls again at once for as long as the scan lasts, and the two may have to share a processor.
+	if ( m_pInitializationThread )
+		std::this_thread::yield();
+
+	bool bWorkRemains = BIsReady() ? BTakeWaitingRequests( budget ) : !BIsInitialized();
+	return m_FileIOThreadPool.BDispatchCompletedWorkItems( budget, NULL ) || bWorkRemains;
+}
+
+// True when it has taken as many as one frame may.
+bool CHTTPRequestCache::BTakeWaitingRequests( const CCycleTimer &budget )
+{
+	int cTaken = 0;
+	while ( !m_vecRequestsWaitingForCache.IsEmpty() && cTaken < k_cMaxWaitingRequestsPerFrame && !budget.BBudgetExhausted() )
+	{
+		CRefPtr< CHTTPRequestHandle > pRequestHandle = std::move( m_vecRequestsWaitingForCache[0] );
+		m_vecRequestsWaitingForCache.Remove( 0 );
+		SubmitRequest( pRequestHandle );
+		cTaken++;
+	}
+
+	if ( m_vecRequestsWaitingForCache.IsEmpty() )
+		m_vecRequestsWaitingForCache.Purge();
+	return cTaken == k_cMaxWaitingRequestsPerFrame;
+}
+
+bool CHTTPRequestCache::BReadCachedResponseFromDisk( CWorkItemThreadedGetCachedResponse *pWorkItem,
+	CHTTPRequestHandle *pRequestHandle, CHTTPClientResponse *pCachedResponse, HTTPCacheTimes_t *pTimes )
+{
+	ZPROF_SCOPE( "CHTTPRequestCache::BReadCachedResponseFromDisk", ClientDLL );
+
+	// A file of this name holds what came over plain HTTP, which anybody on the way may have written.
+	const CHTTPClientRequest &request = *pRequestHandle->AccessClientRequest();
+	if ( request.BIsHTTPS() )
+		return false;
+
+	CUtlString strFilename = GetFilename( pRequestHandle );
+	CUtlString strPath = pWorkItem->m_pHTTPRequestCache->GetPath( strFilename );
+
+	// Asked exactly at first: for a file that is not there, the loader would search folders for other spellings.
+	CUtlBuffer bufCachedData;
+	if ( access( strPath, F_OK ) != 0 || !BLoadFileIntoBuffer( strPath, bufCachedData, false ) )
+		return false;
+	BSetFileTime( strPath, Plat_time() );
+
+	EHTTPCacheFile eFile = ReadHTTPCacheFile( bufCachedData, request, pCachedResponse, pTimes );
+	if ( eFile == k_EHTTPCacheFileCorrupt )
+		pWorkItem->m_strFilenameToUnlink = std::move( strFilename );
+	else
+		pWorkItem->m_strFilenameToUpdateLRUFor = std::move( strFilename );
+	return eFile == k_EHTTPCacheFileAnswers;
+}
+
+bool CWorkItemThreadedGetCachedResponse::ThreadProcess( CWorkThread * )
+{
+	m_bFound = CHTTPRequestCache::BReadCachedResponseFromDisk( this, m_pRequestHandle, m_cachedResponse, &m_times );
+	return true;
+}
+
+bool CWorkItemThreadedGetCachedResponse::DispatchCompletedWorkItem( CJobMgr * )
+{
+	m_pHTTPRequestCache->m_listRequestsBeingLookedUp.PopHead();
+	if ( !m_strFilenameToUnlink.IsEmpty() )
+		m_pHTTPRequestCache->UnlinkCacheFile( m_strFilenameToUnlink );
+	else if ( !m_strFilenameToUpdateLRUFor.IsEmpty() )
+		m_pHTTPRequestCache->MarkUsed( m_strFilenameToUpdateLRUFor );
+
+	ProcessCachedResponse();
+	return true;
+}
+
+void CWorkItemThreadedGetCachedResponse::ProcessCachedResponse()
+{
+	if ( !m_bFound )
+	{
+		ProcessMiss();
+		return;
+	}
+
+	const CHTTPClientRequest &request = *m_pRequestHandle->AccessClientRequest();
+	LogHTTP( "Cached data found and deserialized for %s\n", request.GetURLForLog().Get() );
+
+	// A file from the future, as after the clock was set back, comes out as very old.
+	uint32 unAge = CRTime::RTime32TimeCur() - m_times.m_rtResponseTime;
+	m_cachedResponse->SetResponseHeaderValue( "Age", CFormatBuffer< 16 >( "%u", unAge ) );
+
+	if ( BMayServeWithoutValidation( request, *m_cachedResponse, m_times.m_nFreshnessLifetime, unAge ) )
+		Serve( unAge );
+	else
+		m_pHTTPRequestCache->Revalidate( m_pRequestHandle, m_cachedResponse );
+}
+
+void CWorkItemThreadedGetCachedResponse::ProcessMiss()
+{
+	const CHTTPClientRequest &request = *m_pRequestHandle->AccessClientRequest();
+	if ( !BIsOnlyIfCached( request ) )
+	{
+		m_pHTTPRequestCache->m_pHTTPClient->QueueResolveWorkItem( m_pRequestHandle );
+		return;
+	}
+
+	CLogger::Log( k_ELogGroupHTTPClient, k_ESpewMessage, 3, 3,
+		"Request %s gets 504 response from cache since only-if-cached is set and no data is available\n",
+		request.GetURLForLog().Get() );
+	m_pHTTPRequestCache->CompleteWithGatewayTimeout( m_pRequestHandle );
+}
+
+void CWorkItemThreadedGetCachedResponse::Serve( uint32 unAge )
+{
+	if ( unAge > m_times.m_nFreshnessLifetime )
+	{
+		const char *pchWarning = m_cachedResponse->GetResponseHeaderValue( "Warning" );
+		m_cachedResponse->SetResponseHeaderValue(
+			"Warning", pchWarning ? CFormatBuffer< 1024 >( "%s,100 127.0.0.1 stale", pchWarning ).Get() : "100 127.0.0.1 stale" );
+	}
+
+	CUtlString strURL = m_pRequestHandle->AccessClientRequest()->GetURLForLog();
+	m_pRequestHandle->ReplaceResponse( m_cachedResponse );
+	m_pRequestHandle->SetSkipCacheStore();
+	m_pRequestHandle->SetSucceeded( true );
+	m_pRequestHandle->DispatchRequest();
+	LogHTTP( "Request %s fulfilled from cache unconditionally (no validation needed)\n", strURL.Get() );
+}
+
+void CHTTPRequestCache::Revalidate( CHTTPRequestHandle *pRequestHandle, CHTTPClientResponse *pCachedResponse )
+{
+	CHTTPClientRequest *pRequest = pRequestHandle->AccessClientRequest();
+	CUtlString strURL = pRequest->GetURLForLog();
+	if ( BIsOnlyIfCached( *pRequest ) )
+	{
+		LogHTTP( "Request %s gets 504 response from cache since only-if-cached is set and non-stale data is unavailable\n",
+			strURL.Get() );
+		CompleteWithGatewayTimeout( pRequestHandle );
+		return;
+	}
+
+	const char *pchETag = pCachedResponse->GetResponseHeaderValue( "etag" );
+	const char *pchLastModified = pCachedResponse->GetResponseHeaderValue( "last-modified" );
+	if ( !pchETag && !pchLastModified )
+	{
+		LogHTTP( "Cached data was found for %s, but is unusable (expired and unverifiable)\n", strURL.Get() );
+		DeleteCachedResponseForRequest( pRequestHandle );
+		m_pHTTPClient->QueueResolveWorkItem( pRequestHandle );
+		return;
+	}
+
+	// A streaming handler would be told of the 304 and its empty body.
+	if ( pRequest->GetStreamingResponseHandler() )
+	{
+		m_pHTTPClient->QueueResolveWorkItem( pRequestHandle );
+		return;
+	}
+
+	pRequest->SetCacheConditions( pchETag, pchLastModified );
+	LogHTTP( "Request %s requires validation (ie, conditional GET request)\n", strURL.Get() );
+
+	// It is on record before it starts, since a request that the client cannot take completes at once.
+	auto pConditionalHandle = AdoptRef( new CHTTPRequestHandle( pRequest, m_pHTTPClient ) );
+	pConditionalHandle->SetRequestHandler( this );
+	pConditionalHandle->SetSkipCacheStore();
+	m_mapOutstandingConditionalRequests.Insert( pConditionalHandle, { pCachedResponse, pRequestHandle } );
+	m_pHTTPClient->StartRequest( pConditionalHandle, pRequest, true );
+}
+
+void CHTTPRequestCache::OnRequestCompleted( CHTTPRequestHandle *pConditionalHandle )
+{
+	int iMap = m_mapOutstandingConditionalRequests.Find( pConditionalHandle );
+	if ( iMap == m_mapOutstandingConditionalRequests.InvalidIndex() )
+	{
+		AssertMsg( false, "Got completed conditional request dispatched to client cache, but no data for it in our map?" );
+		return;
+	}
+	auto [pCachedResponse, pRequestHandle] = std::move( m_mapOutstandingConditionalRequests.Element( iMap ) );
+	m_mapOutstandingConditionalRequests.RemoveAt( iMap );
+
+	// The answer moves to the caller's handle, so that this one does not go on to follow a redirect as well.
+	CRefPtr< CHTTPClientResponse > pAnswer = pConditionalHandle->AccessResponse();
+	pConditionalHandle->ReplaceResponse( AdoptRef( new CHTTPClientResponse ) );
+
+	CUtlString strURL = pRequestHandle->AccessClientRequest()->GetURLForLog();
+	if ( pConditionalHandle->BSucceeded() && pAnswer->GetStatusCode() == k_EHTTPStatusCode304NotModified )
+	{
+		for ( KeyValues *pkv = pAnswer->AccessResponseHeaders()->GetFirstValueKey(); pkv; pkv = pkv->GetNextValueKey() )
+			pCachedResponse->SetResponseHeaderValue( pkv->GetName(), pkv->GetString() );
+		LogHTTP( "Request for %s, required conditional validation, but is using cached data.\n", strURL.Get() );
+		pRequestHandle->ReplaceResponse( pCachedResponse );
+	}
+	else
+	{
+		LogHTTP( "Request for %s, required conditional validation and found new data.\n", strURL.Get() );
+		pRequestHandle->ReplaceResponse( pAnswer );
+		DeleteCachedResponseForRequest( pRequestHandle );
+	}
+
+	// Either response is now offered for storing like any other.
+	pRequestHandle->SetSucceeded( pConditionalHandle->BSucceeded() );
+	pRequestHandle->DispatchRequest();
+}
+
+void CHTTPRequestCache::CompleteWithGatewayTimeout( CHTTPRequestHandle *pRequestHandle )
+{
+	constexpr EHTTPStatusCode k_eStatus = k_EHTTPStatusCode504GatewayTimeout;
+	const char *pchReason = PchNameFromEHTTPStatusCode( k_eStatus );
+	CFormatBuffer< 1024 > page(
+		"<html>\n<head>\n<title>%d %s</title>\n</head>\n<body>\n<h1>%s</h1>\n</body>\n</html>", k_eStatus, pchReason, pchReason );
+
+	pRequestHandle->AccessResponse()->SetStatusCode( k_eStatus );
+	pRequestHandle->AccessResponse()->BSetDecodedBodyData( page.Get(), page.Length() );
+	pRequestHandle->SetSucceeded( true );
+	pRequestHandle->DispatchRequest();
+}
+
+// The client is shut down, so whatever a handler does about a failure does not come back here.
+void CHTTPRequestCache::FailUnansweredRequests()
+{
+	for ( auto &[pConditionalHandle, waiting] : m_mapOutstandingConditionalRequests )
+	{
+		pConditionalHandle->SetRequestHandler( NULL );
+		waiting.m_pOriginatingRequestHandle->DispatchRequest();
+	}
+	for ( CHTTPRequestHandle *pRequestHandle : m_listRequestsBeingLookedUp )
+		pRequestHandle->DispatchRequest();
+	for ( CHTTPRequestHandle *pRequestHandle : m_vecRequestsWaitingForCache )
+		pRequestHandle->DispatchRequest();
+}

@@ -1,0 +1,520 @@
+#include "common/net/http/httpclient.connection.h"
+
+#include "common/log/enum_names.h"
+#include "common/log/logger.h"
+#include "common/messages/netpacket.h"
+#include "common/net/net.h"
+#include "common/net/net_misc.h"
+#include "common/net/tls/opensslconnection.h"
+#include "core0/urltools.h"
+
+namespace
+{
+using ConnectionRef_t = CRefPtr< CHTTPClientConnection >;
+
+constexpr uint32 k_uNetFlagsHTTP = k_uNetFlagNoIOCP | k_uNetFlagRawStream | k_uNetFlagRawStreamSend | k_uNetFlagGrowingWindow;
+constexpr int k_cubRequestHeadInitial = 1024;
+
+constexpr int64 k_cMicroSecPerSecond = 1'000'000;
+constexpr uint32 k_cSecTimeoutWithoutRequest = 60;
+constexpr int64 k_nTunnelTimeoutFactor = 200;
+constexpr int64 k_cMicroSecTLSShutdownWait = 20'000;
+
+// The first that does, or NULL.
+const char *FindNameCovering( const CUtlVector< CUtlString > &vecNames, const char *pchHost )
+{
+	for ( const CUtlString &strName : vecNames )
+	{
+		if ( Q_MatchWildcardDNSName( strName, pchHost ) )
+			return strName;
+	}
+	return NULL;
+}
+}  // namespace
+
+CHTTPClientConnection::CHTTPClientConnection( CHTTPClient *pClient, const HostLookup_t &key )
+	: m_pClient( pClient ), m_key( key ), m_bHTTPS( !key.m_strTLSHost.IsEmpty() )
+{}
+
+CHTTPClientConnection::~CHTTPClientConnection() = default;
+
+bool CHTTPClientConnection::BIsConnected() const
+{
+	return CNet::BIsConnected( m_hConnection );
+}
+
+bool CHTTPClientConnection::BAsyncSendRequest( CHTTPRequestHandle *pHandle )
+{
+	Assert( !m_bAborted );
+	Assert( pHandle );
+	if ( !pHandle )
+		return false;
+
+	LogHTTP( "Sending request for %s\n", DescribeForLog( *pHandle->AccessClientRequest() ).Get() );
+	Assert( m_pRequestHandle == NULL );
+	m_pRequestHandle = pHandle;
+	RestartTimeout();
+
+	if ( m_hConnection != k_hConnectionInvalid )
+	{
+		Assert( m_eConnectionState == k_EHTTPClientConnectionState_KEEPALIVE );
+		AsyncSendCurrentRequest();
+		return true;
+	}
+
+	Assert( m_eConnectionState == k_EHTTPClientConnectionState_CONNECTING );
+	m_hConnection = CNet::AsyncConnectDefaultParser( k_EConnectionTypeTCP, this, &m_key.m_adrConnect, k_uNetFlagsHTTP );
+
+	// Not at once: the next request of the queue would fail inside this one's failure, and so on.
+	if ( m_hConnection == k_hConnectionInvalid )
+		m_ScheduledAbort.Schedule( 1 );
+	return true;
+}
+
+void CHTTPClientConnection::ConnectSucceeded( HConnection )
+{
+	Assert( !m_bDisconnecting );
+	RestartTimeout();
+	m_bConnectedThisRequest = true;
+	LogHTTP( "HTTP client connect completed\n" );
+	if ( !m_pRequestHandle )
+		return;
+
+	Assert( m_eConnectionState == k_EHTTPClientConnectionState_CONNECTING );
+	AsyncSendCurrentRequest();
+}
+
+void CHTTPClientConnection::ConnectFailed( HConnection, EResult )
+{
+	CLogger::Log(
+		k_ELogGroupHTTPClient, k_ESpewMessage, 5, 5, "Aborting HTTP request because we received a ConnectFailed callback\n" );
+	AbortConnection();
+}
+
+bool CHTTPClientConnection::BQueryUnused()
+{
+	Assert( false );
+	return false;
+}
+
+void CHTTPClientConnection::OnTransportReady( HConnection, const netadr_t *, const netadr_t * )
+{
+	Assert( false );
+}
+
+// Sends what is due: the wish for a tunnel, the start of the handshake, or the request itself.
+void CHTTPClientConnection::AsyncSendCurrentRequest()
+{
+	Assert( m_pRequestHandle->AccessClientRequest() );
+	m_eConnectionState = k_EHTTPClientConnectionState_SENDINGREQUEST;
+	RestartTimeout();
+
+	if ( m_bHTTPS && !m_bHTTPSTunnelCompleted && m_key.m_adrConnect != m_key.m_adrTarget )
+		return RequestTunnel();
+	if ( m_bHTTPS && !m_pSSLConnection )
+		return StartHandshake();
+
+	m_bCertificateHostMatched = m_bHTTPS && BCertificateCoversHost();
+	if ( m_bHTTPS && !m_bCertificateHostMatched )
+	{
+		LogHTTP( "Aborting HTTP request due to lack of SSL certificate verification\n" );
+	}
+	else
+	{
+		CUtlBuffer bufHead( 0, k_cubRequestHeadInitial );
+		GetRequest().SerializeRequestHead( bufHead );
+		if ( BSendRequestHeadAndBody( bufHead, GetRequest() ) )
+			return AwaitResponse();
+
+		// The server closed it while it was idle, and the news is still on its way.
+		if ( BMayRetryRequest() )
+			return CloseAndDelete();
+	}
+
+	LogHTTP( "Aborting HTTP request because !bSent\n" );
+	AbortConnection();
+}
+
+void CHTTPClientConnection::RequestTunnel()
+{
+	LogHTTP( "Need to establish HTTPS Tunnel through proxy, sending CONNECT request\n" );
+	CUtlString strTarget = GetRequest().GetHostname();
+	if ( !strchr( strTarget, ':' ) )
+		strTarget += ":443";
+	CUtlString strHead;
+	strHead.Format( "CONNECT %s HTTP/1.1\r\nHost: %s\r\n\r\n", strTarget.Get(), strTarget.Get() );
+
+	RestartTimeout( k_nTunnelTimeoutFactor );
+	if ( !BSend( strHead.Get(), strHead.Length() ) )
+	{
+		CLogger::Log( k_ELogGroupHTTPClient, k_ESpewMessage, 4, 4,
+			"Aborting HTTP request because BAsyncSend() failed (AsyncSendCurrentRequest)" );
+		return AbortConnection();
+	}
+	m_bTunnelRequested = true;
+	AwaitResponse();
+}
+
+void CHTTPClientConnection::StartHandshake()
+{
+	Assert( m_pSSLConnection == NULL );
+	m_eConnectionState = k_EHTTPClientConnectionState_HANDSHAKING;
+	m_pSSLConnection = AdoptRef(
+		new COpenSSLConnection( this, k_ESSLConnectionType_Client, m_key.m_pSSLContext, m_pClient->GetTLSThreadPool() ) );
+	m_pSSLConnection->SetServerName( m_key.m_strTLSHost );
+	m_pSSLConnection->StartHandshake();
+}
+
+// On a pool thread. The main loop judges the first certificate's names before each request. Those of a server
+// that negotiates anew are judged here: a request may be under way already.
+bool CHTTPClientConnection::BVerifyCertificate( COpenSSLConnection *, const COpenSSLCertificate *pCert )
+{
+	if ( std::exchange( m_bCertificateSeen, true ) )
+	{
+		CUtlVector< CUtlString > vecNames;
+		return pCert->BGetHostNames( vecNames ) && FindNameCovering( vecNames, m_key.m_strTLSHost );
+	}
+
+	Assert( m_eConnectionState == k_EHTTPClientConnectionState_HANDSHAKING );
+	return pCert->BGetHostNames( m_vecCertificateNames );
+}
+
+void CHTTPClientConnection::OnSSLHandshakeComplete()
+{
+	Assert( m_eConnectionState == k_EHTTPClientConnectionState_HANDSHAKING );
+	Assert( !m_bDisconnecting );
+	if ( !m_bDisconnecting )
+		AsyncSendCurrentRequest();
+}
+
+bool CHTTPClientConnection::BCertificateCoversHost() const
+{
+	if ( !m_pSSLConnection->BIsPeerVerified() )
+		return false;
+
+	const char *pchHost = m_key.m_strTLSHost;
+	const char *pchName = FindNameCovering( m_vecCertificateNames, pchHost );
+	if ( pchName )
+		LogHTTP( "SSL certificate hostname '%s' matches HTTPS request host '%s'\n", pchName, pchHost );
+	else
+		LogHTTP( "SSL certificate does not match HTTPS request host '%s'\n", pchHost );
+	return pchName != NULL;
+}
+
+bool CHTTPClientConnection::BSendRequestHeadAndBody( const CUtlBuffer &bufHead, const CHTTPClientRequest &request )
+{
+	const CUtlBuffer &bufBody = request.GetBody();
+	return BSend( bufHead.Base(), bufHead.TellPut() ) && BSend( bufBody.Base(), bufBody.TellPut() );
+}
+
+// In pieces that the network layer takes.
+bool CHTTPClientConnection::BSend( const void *pubData, uint32 cubData )
+{
+	if ( m_pSSLConnection )
+		return m_pSSLConnection->BAsyncSend( pubData, cubData );
+
+	for ( std::string_view rest( static_cast< const char * >( pubData ), cubData ); !rest.empty(); )
+	{
+		std::string_view piece = rest.substr( 0, k_cubMaxExpectedMsgDataSize );
+		if ( !CNet::BAsyncSend( k_EMsgNonStdMsgHTTPClient, m_hConnection, piece.data(), piece.size() ) )
+			return false;
+		rest.remove_prefix( piece.size() );
+	}
+	return true;
+}
+
+bool CHTTPClientConnection::BSendEncryptedData( const void *pubData, uint32 cubData )
+{
+	if ( CNet::BAsyncSend( k_EMsgNonStdMsgHTTPClient, m_hConnection, pubData, cubData ) )
+		return true;
+
+	// A request that met a closed connection is sent again when the close is reported.
+	if ( !m_pSSLConnection->BConnectionHasShutdown() && !BMayRetryRequest() )
+	{
+		LogHTTP( "Unable to send encrypted SSL data over connection\n" );
+		AbortConnection();
+	}
+	return false;
+}
+
+void CHTTPClientConnection::AwaitResponse()
+{
+	m_parser.BeginResponse( m_pRequestHandle, m_bTunnelRequested );
+	m_eConnectionState = m_parser.GetState();
+}
+
+void CHTTPClientConnection::RecvPkt( CNetPacket *pPacket )
+{
+	RestartTimeout();
+	if ( m_pSSLConnection )
+		m_pSSLConnection->RecvPkt( pPacket );
+	else
+		RecvPlaintext( pPacket->PubData(), pPacket->CubData() );
+}
+
+void CHTTPClientConnection::RecvPlaintext( const void *pubData, uint32 cubData )
+{
+	if ( cubData == 0 || !m_pRequestHandle )
+		AbortConnection();
+	else
+		RecvHTTPResponseData( pubData, cubData );
+}
+
+void CHTTPClientConnection::RecvHTTPResponseData( const void *pubData, uint32 cubData )
+{
+	ConnectionRef_t pHeld = this;
+	CRefPtr< CHTTPRequestHandle > pHandle = m_pRequestHandle;
+	RestartTimeout();
+	if ( IHTTPRequestHandler *pHandler = pHandle->GetRequestHandler() )
+		pHandler->OnBytesReceived( pHandle, cubData );
+	if ( m_bDestroyed )
+		return;
+
+	// What a server says along with its handshake waits until it has been verified and asked.
+	m_parser.Receive( { static_cast< const char * >( pubData ), cubData } );
+	if ( m_eConnectionState < k_EHTTPClientConnectionState_WAITING_RESPONSELINE_VERSION )
+		return;
+
+	CHTTPResponseParser::EProgress eProgress = m_parser.Parse();
+	if ( eProgress == CHTTPResponseParser::k_EHeadComplete )
+	{
+		OnHeadComplete();
+		if ( m_bDestroyed )
+			return;
+		eProgress = m_parser.Parse();
+	}
+
+	m_eConnectionState = m_parser.GetState();
+	if ( eProgress == CHTTPResponseParser::k_EFailed )
+		return AbortConnection();
+
+	StreamBodyData();
+	if ( eProgress == CHTTPResponseParser::k_EResponseComplete && !m_bDestroyed )
+		OnResponseComplete();
+}
+
+void CHTTPClientConnection::OnHeadComplete()
+{
+	CHTTPClientResponse *pResponse = m_pRequestHandle->AccessResponse();
+	pResponse->SetCertificateHostMatched( m_bCertificateHostMatched );
+	if ( !m_parser.BIsStreaming() )
+		return;
+
+	m_pRequestHandle->m_bStreamed = true;
+	m_pStream = GetRequest().GetStreamingResponseHandler();
+	m_pStream->OnHeadersReceived( m_pRequestHandle, pResponse->AccessResponseHeaders() );
+}
+
+void CHTTPClientConnection::StreamBodyData()
+{
+	CUtlBuffer &bufData = m_parser.AccessStreamedData();
+	if ( !m_pStream || bufData.TellPut() == 0 )
+		return;
+
+	uint32 unOffset = m_parser.GetBodyBytes() - bufData.TellPut();
+	m_pStream->OnBodyData( m_pRequestHandle, &bufData, unOffset );
+	bufData.Clear();
+}
+
+void CHTTPClientConnection::EndStream()
+{
+	CRefPtr< IHTTPStreamingResponseHandler > pStream = std::move( m_pStream );
+	if ( !pStream )
+		return;
+
+	CRefPtr< CHTTPRequestHandle > pHandle = m_pRequestHandle;
+	m_parser.AccessStreamedData().Purge();
+	AssertMsg( pHandle->AccessResponse()->GetBody().TellPut() == 0, "m_pRequestHandle->AccessResponse()->GetBodyBuffer()->TellPut() == 0" );
+	pStream->OnBodyComplete( pHandle, m_parser.GetBodyBytes() );
+}
+
+void CHTTPClientConnection::OnResponseComplete()
+{
+	if ( m_bTunnelRequested && m_pRequestHandle->AccessResponse()->GetStatusCode() == k_EHTTPStatusCode200OK )
+		return OnTunnelEstablished();
+
+	EndStream();
+	if ( !m_bDestroyed )
+		CompleteRequest();
+}
+
+// Nothing that the proxy has said may pass for the server's.
+void CHTTPClientConnection::OnTunnelEstablished()
+{
+	LogHTTP( "HTTPS Tunnel established, proceeding to send actual HTTP request through OpenSSL\n" );
+	Assert( m_bHTTPSTunnelCompleted == false );
+	m_bTunnelRequested = false;
+	m_bHTTPSTunnelCompleted = true;
+	m_pRequestHandle->ResetResponse();
+	m_parser.DiscardUnparsed();
+	StartHandshake();
+}
+
+// The connection moves on first, so the next request is under way while this one's owner works.
+void CHTTPClientConnection::CompleteRequest()
+{
+	// The body of a proxy's refusal is not read, and would be taken for the next reply.
+	bool bReusable =
+		!m_bTunnelRequested && !m_bDisconnecting && BIsConnected() && ( !m_pSSLConnection || m_pSSLConnection->BAcceptsSends() );
+	bool bKeep = bReusable && m_pClient->GetKeepAliveSeconds() != 0 && m_parser.BServerKeepsConnection();
+
+	CRefPtr< CHTTPRequestHandle > pHandle = std::move( m_pRequestHandle );
+	pHandle->m_bTunnelRefused = m_bTunnelRequested;
+	if ( bKeep )
+	{
+		SetTimeout( m_pClient->GetKeepAliveSeconds() * k_cMicroSecPerSecond );
+		m_bConnectedThisRequest = false;
+		m_eConnectionState = k_EHTTPClientConnectionState_KEEPALIVE;
+		m_pClient->AddClientConnectionBackToPool( this );
+	}
+	else
+	{
+		CNet::AsyncDisconnect( m_hConnection );
+	}
+
+	pHandle->SetSucceeded( true );
+	pHandle->DispatchRequest();
+}
+
+void CHTTPClientConnection::ConnectionDisconnected( HConnection, EResult eResult )
+{
+	if ( !m_bDisconnecting && eResult == k_EResultRemoteDisconnect )
+		m_bClosedByPeer = true;
+	CloseAndDelete();
+}
+
+void CHTTPClientConnection::OnSSLShutdown()
+{
+	if ( !m_bDisconnecting )
+		m_bClosedByPeer = true;
+	m_bTLSEnded = true;
+	CloseAndDelete();
+}
+
+void CHTTPClientConnection::HandleSSLFailure( EResult eResult )
+{
+	LogHTTP( "Disconnecting HTTP connection due to SSL failure: %s(%d)\n", PchNameFromEResult( eResult ), eResult );
+	AbortConnection();
+}
+
+void CHTTPClientConnection::OnActivityTimeout()
+{
+	if ( int64 cMicroSecLeft = -m_timeTimeout.GetMicroSecsPassed(); cMicroSecLeft > 0 )
+		return m_ScheduledTimeout.Schedule( cMicroSecLeft );
+
+	LogHTTP( "Aborting stale client HTTP connection due to timeout: %s - %X\n",
+		NetAdrToString( CNet::GetRemoteAddress( m_hConnection ) ), m_hConnection );
+	AbortConnection();
+}
+
+void CHTTPClientConnection::AbortConnection()
+{
+	LogHTTP( "Aborting client HTTP connection\n" );
+	m_bAborted = true;
+	CloseAndDelete();
+}
+
+// Runs again, from its timer, until the TLS session has delivered what it was working on.
+void CHTTPClientConnection::CloseAndDelete()
+{
+	ConnectionRef_t pHeld = this;
+	LeavePool();
+	if ( m_bDestroyed || BDeferCloseForTLS() )
+		return;
+
+	if ( BMayRetryRequest() )
+	{
+		m_pClient->AssignRequestToConnection( std::exchange( m_pRequestHandle, nullptr ) );
+	}
+	else if ( m_pRequestHandle && m_bClosedByPeer && !m_bAborted && m_parser.BFinishAtClose() )
+	{
+		EndStream();
+		if ( m_pRequestHandle )
+			m_pRequestHandle->SetSucceeded( true );
+	}
+	Destroy();
+}
+
+bool CHTTPClientConnection::BDeferCloseForTLS()
+{
+	if ( m_bAborted || m_bTLSEnded || !m_pSSLConnection )
+		return false;
+	if ( m_cTLSShutdownWaits == 0 )
+		m_pSSLConnection->StartShutdown();
+
+	int64 cWaitsMax = GetTimeoutSeconds() * k_cMicroSecPerSecond / k_cMicroSecTLSShutdownWait;
+	if ( !m_pSSLConnection->BHasPendingWork() || m_cTLSShutdownWaits >= cWaitsMax )
+		return false;
+	m_cTLSShutdownWaits++;
+	m_ScheduledFinish.Schedule( k_cMicroSecTLSShutdownWait );
+	return true;
+}
+
+// A server may close an idle connection just as a request sets out on it. That request was never answered.
+bool CHTTPClientConnection::BMayRetryRequest() const
+{
+	bool bUnanswered = m_eConnectionState == k_EHTTPClientConnectionState_SENDINGREQUEST ||
+		m_eConnectionState == k_EHTTPClientConnectionState_WAITING_RESPONSELINE_VERSION;
+	return m_pRequestHandle && bUnanswered && !m_bConnectedThisRequest && !m_bAborted;
+}
+
+void CHTTPClientConnection::LeavePool()
+{
+	if ( !std::exchange( m_bDisconnecting, true ) )
+		m_pClient->RemoveClientConnection( this );
+}
+
+// The request's owner hears of it last, when nothing leads here any more.
+void CHTTPClientConnection::Destroy()
+{
+	ConnectionRef_t pHeld = this;
+	LeavePool();
+	if ( std::exchange( m_bDestroyed, true ) )
+		return;
+
+	m_ScheduledFinish.Cancel();
+	m_ScheduledTimeout.Cancel();
+	m_ScheduledAbort.Cancel();
+	if ( m_pSSLConnection )
+		m_pSSLConnection->DetachCallback( this );
+	if ( CNet::BIsValidConnection( m_hConnection ) )
+	{
+		CNet::BRemoveConnectionCallback( m_hConnection, this );
+		CNet::AsyncDisconnect( m_hConnection );
+		CNet::DestroyConnection( m_hConnection );
+	}
+	m_pClient->ReleaseClientConnection( this );
+
+	if ( CRefPtr< CHTTPRequestHandle > pHandle = std::move( m_pRequestHandle ) )
+		pHandle->DispatchRequest();
+}
+
+uint32 CHTTPClientConnection::GetTimeoutSeconds() const
+{
+	return m_pRequestHandle ? GetRequest().GetTimeoutSeconds() : k_cSecTimeoutWithoutRequest;
+}
+
+void CHTTPClientConnection::RestartTimeout( int64 nFactor )
+{
+	SetTimeout( GetTimeoutSeconds() * k_cMicroSecPerSecond * nFactor );
+}
+
+// Each packet moves the timeout, so the timer follows it only when it fires.
+void CHTTPClientConnection::SetTimeout( int64 cMicroSeconds )
+{
+	m_timeTimeout.SetToServerTimePlus( cMicroSeconds );
+	if ( !m_ScheduledTimeout.BIsScheduled() || m_timeTimeout.LTime() < m_ScheduledTimeout.GetTimeDue().LTime() )
+		m_ScheduledTimeout.Schedule( cMicroSeconds );
+}
+
+void CHTTPClientConnection::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CHTTPClientConnection", this, pchName );
+	ValidateObj( m_key );
+	ValidateObj( m_parser );
+	ValidateShared( validator, m_pRequestHandle.Get() );
+	if ( m_pSSLConnection )
+		ValidateObj( *m_pSSLConnection );
+	if ( m_eConnectionState != k_EHTTPClientConnectionState_HANDSHAKING )
+		ValidateObj( m_vecCertificateNames );
+}

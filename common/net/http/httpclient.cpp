@@ -1,0 +1,253 @@
+// The client's life and frame, and a request's way up to the pools.
+
+#include "common/net/http/httpclient.h"
+
+#include "common/log/logger.h"
+#include "common/net/http/http.h"
+#include "common/net/http/httpclient.cache.h"
+#include "common/net/http/httpclient.connection.h"
+#include "common/net/http/httpclient.proxy.h"
+#include "common/net/net_misc.h"
+#include "common/net/tls/opensslwrapper.h"
+#include "common/settings/deployment.h"
+#include "core0/validator.h"
+#include "core1/zprofscope.h"
+
+namespace
+{
+constexpr int k_cWorkThreads = 3;
+constexpr uint16 k_usPortHTTP = 80;
+constexpr uint16 k_usPortHTTPS = 443;
+
+// A bad certificate does not end the handshake: the connection asks afterwards, and sends nothing.
+CRefPtr< COpenSSLContext > CreateSSLContext( const char *pchCertPEMFile, const char *pchPrivKeyPEMFile )
+{
+	return AdoptRef( new COpenSSLContext( k_ESSLConnectionType_Client, k_ESSLCipherSuite_All, k_nSSLVerifyNone, pchCertPEMFile,
+		pchPrivKeyPEMFile, g_TrustStorePath.GetString(), NULL ) );
+}
+
+// Blocks. The address is 0 when there is none, also for a request whose head would break into other lines.
+netadr_t ResolveTarget( const CHTTPClientRequest &request )
+{
+	if ( strpbrk( request.GetHostname(), "\r\n" ) || strpbrk( request.GetURL(), "\r\n" ) )
+		return {};
+
+	const char *pchColon = strchr( request.GetHostname(), ':' );
+	int nPort = pchColon ? Q_atoi( pchColon + 1 ) : 0;
+	if ( nPort < 0 || nPort > UINT16_MAX )
+		return {};
+	if ( nPort == 0 )
+		nPort = request.BIsHTTPS() ? k_usPortHTTPS : k_usPortHTTP;
+
+	// The resolver reads dotted addresses as well, and knows "3d.example" from one.
+	CUtlString strName = HostWithoutPort( request );
+	return netadr_t( strName.IsEmpty() ? 0 : ResolveHostNameToIP( strName ), nPort );
+}
+
+// Between its queueing and its dispatch, the request is the work thread's.
+class CWorkItemHTTPClientRequest final : public CNamedWorkItem< "CWorkItemHTTPClientRequest" >
+{
+public:
+	CWorkItemHTTPClientRequest( CHTTPRequestHandle *pHandle, CHTTPClient *pClient )
+		: m_pRequestHandle( pHandle ), m_pClient( pClient )
+	{}
+
+	bool ThreadProcess( CWorkThread *pThread ) override
+	{
+		if ( m_pClient->BIsShutdown() )
+			return true;
+
+		CHTTPClientRequest *pRequest = m_pRequestHandle->AccessClientRequest();
+		netadr_t adrTarget = ResolveTarget( *pRequest );
+		pRequest->SetTargetAddress( adrTarget );
+
+		netadr_t adrProxy;
+		bool bUsesProxy =
+			m_pClient->BShouldRequestUseProxy( static_cast< CHTTPClientWorkThread * >( pThread ), pRequest, &adrProxy );
+		if ( m_pClient->BIsShutdown() )
+			return true;
+
+		netadr_t adrConnect = bUsesProxy && BCanConnectTo( adrProxy ) ? adrProxy : adrTarget;
+		pRequest->SetUsesProxy( bUsesProxy );
+		pRequest->SetConnectAddress( adrConnect );
+		CLogger::Log( k_ELogGroupHTTPClient, k_ESpewMessage, 5, 5, "HTTP request resolved %s to %s, connecting to %s\n",
+			pRequest->GetHostname(), NetAdrToString( adrTarget ), NetAdrToString( adrConnect ) );
+		return true;
+	}
+
+	bool DispatchCompletedWorkItem( CJobMgr * ) override
+	{
+		m_pRequestHandle->AccessClientRequest()->PrepareForSend();
+		m_pClient->AssignRequestToConnection( m_pRequestHandle );
+		return true;
+	}
+
+private:
+	const CRefPtr< CHTTPRequestHandle > m_pRequestHandle;
+	CHTTPClient *const m_pClient;
+};
+}  // namespace
+
+void LogHTTP( const char *pchFmt, ... )
+{
+	va_list args;
+	va_start( args, pchFmt );
+	CLogger::EmitEvent( k_ELogGroupHTTPClient, 4, 5, LogContext_t(), pchFmt, args );
+	va_end( args );
+}
+
+CHTTPClient::CHTTPClient( CFrameFunctionMgr *pFrameFunctionMgr, uint32 nKeepAliveSeconds, const char *pchCacheDirectory,
+	uint32 cMaxCacheSizeMB, uint32 unMaxInFlightRequestsPerHost, COpenSSLContext *pSSLContext, CWorkThreadPool *pTLSThreadPool )
+	: m_unMaxInFlightRequestsPerHost( unMaxInFlightRequestsPerHost ), m_nKeepAliveSeconds( nKeepAliveSeconds ),
+	  m_pFrameFunctionMgr( pFrameFunctionMgr ),
+	  m_FrameFunction( "CHTTPClient::BFrameFuncHandleCompletedWorkItems", k_EFrameTypeRunUntilCompleted, this,
+		  &CHTTPClient::BFrameFuncHandleCompletedWorkItems ),
+	  m_pSSLContext( pSSLContext ), m_pTLSThreadPool( pTLSThreadPool ? pTLSThreadPool : &m_ThreadPool )
+{
+	m_ThreadPool.SetEnsureOutputOrder( true );
+
+	// A TLS session queues one item at a time, so a download would never make the queue long.
+	m_ThreadPool.SetThreadCount( k_cWorkThreads, this, k_EPoolGrowthWhenAllBusy );
+	m_pFrameFunctionMgr->Register( &m_FrameFunction );
+	if ( pchCacheDirectory && *pchCacheDirectory )
+		m_pRequestCache = std::make_unique< CHTTPRequestCache >( pchCacheDirectory, cMaxCacheSizeMB, this );
+	if ( !m_pSSLContext )
+		m_pSSLContext = CreateSSLContext( NULL, NULL );
+}
+
+CHTTPClient::~CHTTPClient()
+{
+	Shutdown();
+}
+
+void CHTTPClient::Shutdown()
+{
+	if ( m_bIsShutdown.exchange( true ) )
+		return;
+
+	m_pFrameFunctionMgr->Deregister( &m_FrameFunction );
+	m_ThreadPool.ShutdownWorkThreads();
+	m_listHandlesDelayedForCache.Purge();
+	m_MapHostsToPersistentConnections.Purge();
+
+	// Each takes itself out of the vector, and the handler of its request may abort others.
+	while ( !m_vecConnections.IsEmpty() )
+		m_vecConnections[0]->Destroy();
+
+	m_pRequestCache.reset();
+	m_MapSSLContexts.Purge();
+	m_pSSLContext = NULL;
+}
+
+CWorkThread *CHTTPClient::CreateWorkerThread( CWorkThreadPool *pThreadPool )
+{
+	Assert( !m_bIsShutdown );
+	return new CHTTPClientWorkThread( pThreadPool );
+}
+
+bool CHTTPClient::BFrameFuncHandleCompletedWorkItems( const CCycleTimer &budget )
+{
+	ZPROF_SCOPE( "CHTTPClient::BFrameFuncHandleCompletedWorkItems", Network );
+	Assert( !m_bIsShutdown );
+	bool bWorkLeft = BAssignDelayedRequests( budget );
+	if ( m_pRequestCache && m_pRequestCache->BRunFrame( budget ) )
+		bWorkLeft = true;
+	return bWorkLeft || m_ThreadPool.BDispatchCompletedWorkItems( budget, NULL );
+}
+
+// True when the budget stopped it.
+bool CHTTPClient::BAssignDelayedRequests( const CCycleTimer &budget )
+{
+	while ( !m_listHandlesDelayedForCache.IsEmpty() && !BIsCacheBusy() )
+	{
+		AssignRequestToConnection( m_listHandlesDelayedForCache.PopHead() );
+		if ( budget.BBudgetExhausted() )
+			return true;
+	}
+	return false;
+}
+
+bool CHTTPClient::BIsCacheBusy() const
+{
+	return m_pRequestCache && CHTTPRequestCache::BIsFileIOBacklogged();
+}
+
+bool CHTTPClient::BHasPendingWork() const
+{
+	// A pool that has been shut down keeps its items, but nobody will work on them.
+	if ( m_bIsShutdown )
+		return false;
+	return m_pTLSThreadPool->BHasPendingWork() || m_ThreadPool.BHasPendingWork() ||
+		( m_pRequestCache && m_pRequestCache->BHasPendingWork() );
+}
+
+CHTTPRequestHandle *CHTTPClient::SendRequest( CHTTPClientRequest *pRequest, bool bSkipCache )
+{
+	CHTTPRequestHandle *pHandle = new CHTTPRequestHandle( pRequest, this );
+	StartRequest( pHandle, pRequest, bSkipCache );
+	return pHandle;
+}
+
+void CHTTPClient::StartRequest( CHTTPRequestHandle *pHandle, CHTTPClientRequest *pRequest, bool bSkipCache )
+{
+	CUtlString strCookies =
+		m_SessionCookies.GetCookieHeader( pRequest->GetHostname(), pRequest->GetURL(), pRequest->BIsHTTPS(), true );
+	if ( !strCookies.IsEmpty() )
+		pRequest->SetRequestHeaderValue( "Cookie", strCookies );
+
+	if ( m_bIsShutdown )
+		pHandle->DispatchRequest();
+	else if ( m_pRequestCache && !bSkipCache )
+		m_pRequestCache->SubmitRequest( pHandle );
+	else
+		QueueResolveWorkItem( pHandle );
+}
+
+void CHTTPClient::QueueResolveWorkItem( CHTTPRequestHandle *pHandle )
+{
+	if ( m_ThreadPool.BHandOverWorkItem( new CWorkItemHTTPClientRequest( pHandle, this ) ) )
+		return;
+	AssertMsg( false, "Thread pool rejected HTTP work item, bad news." );
+	pHandle->DispatchRequest();
+}
+
+CRefPtr< COpenSSLContext > CHTTPClient::GetSSLContext( const char *pchCertPEMFile, const char *pchPrivKeyPEMFile )
+{
+	SSLContextLookup_t key{ pchCertPEMFile, pchPrivKeyPEMFile };
+	if ( key.m_strCertPEMFile.IsEmpty() && key.m_strPrivKeyPEMFile.IsEmpty() )
+		return m_pSSLContext;
+
+	CRefPtr< COpenSSLContext > &pContext = m_MapSSLContexts.FindOrInsert( std::move( key ) );
+	if ( !pContext )
+		pContext = CreateSSLContext( pchCertPEMFile, pchPrivKeyPEMFile );
+	return pContext;
+}
+
+void CHTTPClient::SSLContextLookup_t::Validate( CValidator &validator, const char * )
+{
+	ValidateObj( m_strCertPEMFile );
+	ValidateObj( m_strPrivKeyPEMFile );
+}
+
+void CHTTPClient::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CHTTPClient", this, pchName );
+	ValidateObj( m_ThreadPool );
+	ValidateObj( m_MapHostsToPersistentConnections );
+	ValidateObj( m_vecConnections );
+	ValidateObj( m_listHandlesDelayedForCache );
+	ValidateObj( m_MapSSLContexts );
+	ValidateObj( m_SessionCookies );
+	for ( CHTTPClientConnection *pConnection : m_vecConnections )
+		ValidateShared( validator, pConnection );
+	for ( CHTTPRequestHandle *pHandle : m_listHandlesDelayedForCache )
+		ValidateShared( validator, pHandle );
+	for ( auto &[key, pContext] : m_MapSSLContexts )
+		ValidateShared( validator, pContext.Get() );
+	ValidateShared( validator, m_pSSLContext.Get() );
+	ValidateShared( validator, m_pRequestCache.get() );
+
+	std::lock_guard lock( m_MutexProxySettings );
+	ValidateObj( m_strProxyHostString );
+	ValidateObj( m_vecProxyOverrideExcludedHosts );
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+// What the client's own files share.
+
+#include "common/net/http/http.h"
+#include "core0/validator.h"
+
+inline bool BCanConnectTo( const netadr_t &adr )
+{
+	return adr.type != k_ENetAdrNone && adr.ip != 0 && adr.port != 0;
+}
+
+inline CUtlString HostWithoutPort( const CHTTPClientRequest &request )
+{
+	return CUtlString( request.GetHostname(), strcspn( request.GetHostname(), ":" ) );
+}
+
+// "https://host/path", without the query.
+inline CUtlString DescribeForLog( const CHTTPClientRequest &request )
+{
+	CUtlString str;
+	str.Format( "http%s://%s%s", request.BIsHTTPS() ? "s" : "", request.GetHostname(), request.GetURLForLog().Get() );
+	return str;
+}
+
+// Claims an object and what it owns, unless another of its holders came first.
+template < class T >
+void ValidateShared( CValidator &validator, T *pObject )
+{
+	if ( !pObject || validator.IsClaimed( pObject ) )
+		return;
+	validator.ClaimMemory( pObject );
+	ValidateObj( *pObject );
+}

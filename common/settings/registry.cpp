@@ -1,0 +1,272 @@
+#include "common/settings/registry.h"
+
+#include "common/crypto/crypto.h"
+#include "common/settings/registry.file.h"
+#include "core0/dbg.h"
+#include "core0/pathtools.h"
+#include "core0/threadtools.h"
+#include "core1/KeyValues.parser.h"
+#include "core1/utlstring.h"
+
+#include <mutex>
+#include <stdlib.h>
+#include <string>
+
+// The file has no escapes: a quote would end its string, and the reader drops all from a DEL on.
+static constexpr const char *k_pchUnstorable = "\"\x7F";
+
+// In the order of ERegKeyRoot.
+static constexpr struct
+{
+	const char *m_pchName;
+	const char *m_pchLongName;
+} k_rgRoots[] = {
+	{ "HKLM", "HKEY_LOCAL_MACHINE" },
+	{ "HKCU", "HKEY_CURRENT_USER" },
+	{ "HKCR", "HKEY_CLASSES_ROOT" },
+};
+
+const char *HKeyGet( ERegKeyRoot eRegKeyRoot )
+{
+	if ( uint32( eRegKeyRoot ) < std::size( k_rgRoots ) )
+		return k_rgRoots[eRegKeyRoot].m_pchName;
+	AssertMsg( false, "Unhandled eRegKeyRoot passed into HKeyGet" );
+	return NULL;
+}
+
+static constinit CThreadMutex s_mutex;
+
+// The object is never destroyed: the main loop may still run while the process exits.
+static CRegistryFile &GetRegistryFile()
+{
+	static CRegistryFile *s_pFile = [] {
+		atexit( [] {
+			std::lock_guard lock( s_mutex );
+			GetRegistryFile().Release();
+		} );
+		return new CRegistryFile;
+	}();
+	return *s_pFile;
+}
+
+namespace
+{
+
+// One place in the registry, for the length of one operation, during which no other thread gets in.
+class CRegistryEntry
+{
+public:
+	CRegistryEntry( ERegKeyRoot eRegKeyRoot, const char *pchKey, const char *pchValueName = NULL );
+
+	// NULL when it is not there.
+	KeyValues *Find() const { return m_szPath[0] ? m_tree.FindKey( m_szPath ) : NULL; }
+	const char *GetString() const { return KeyValues::StringOf( Find() ); }
+
+	// False, and no change, for a path that may not be written.
+	template < class T >
+	bool BSet( void ( KeyValues::*pfnSet )( T ), T value );
+	bool BDelete();
+
+private:
+	bool BMayWrite() const;
+
+	std::lock_guard< CThreadMutex > m_lock{ s_mutex };
+	KeyValues &m_tree = GetRegistryFile().GetTree();
+	char m_szPath[255] = "";  // "HKCU/Software/Zorvo/Name"; empty under an unknown root
+};
+
+CRegistryEntry::CRegistryEntry( ERegKeyRoot eRegKeyRoot, const char *pchKey, const char *pchValueName )
+{
+	const char *pchRoot = HKeyGet( eRegKeyRoot );
+	if ( !pchRoot )
+		return;
+
+	int cchPath = Q_snprintf( m_szPath, sizeof( m_szPath ), "%s%s%s", pchRoot, pchKey ? "/" : "", pchKey ? pchKey : "" );
+	Q_FixSlashes( m_szPath );
+	if ( pchKey && pchValueName )
+		Q_snprintf( m_szPath + cchPath, sizeof( m_szPath ) - cchPath, "/%s", pchValueName );
+}
+
+// A key named "" would make a file that never parses again, and a path that is a root alone or ends with
+// a slash would stand for everything above the place that was meant.
+bool CRegistryEntry::BMayWrite() const
+{
+	const char *pchLastSlash = strrchr( m_szPath, '/' );
+	return pchLastSlash && pchLastSlash[1] && !strstr( m_szPath, "//" ) && !strpbrk( m_szPath, k_pchUnstorable );
+}
+
+template < class T >
+bool CRegistryEntry::BSet( void ( KeyValues::*pfnSet )( T ), T value )
+{
+	KeyValues *pNode = BMayWrite() ? m_tree.FindKey( m_szPath, true ) : NULL;
+	if ( !pNode )
+		return false;
+	( pNode->*pfnSet )( value );
+	GetRegistryFile().MarkChanged();
+	return true;
+}
+
+bool CRegistryEntry::BDelete()
+{
+	if ( !BMayWrite() )
+		return false;
+
+	CKeyValuesAutoDelete pDoomed( Find() );
+	if ( pDoomed )
+	{
+		CUtlString strParent( m_szPath, strrchr( m_szPath, '/' ) - m_szPath );
+		m_tree.FindKey( strParent.Get() )->RemoveSubKey( pDoomed );
+	}
+	GetRegistryFile().MarkChanged();
+	return pDoomed != NULL;
+}
+
+}  // namespace
+
+bool BGetRegistryValueStr( ERegKeyRoot eRegKeyRoot, const char *pchKey, const char *pchValueName, char *pchOut, int cchOut )
+{
+	CRegistryEntry entry( eRegKeyRoot, pchKey, pchValueName );
+	const char *pchValue = entry.GetString();
+	if ( !*pchValue )
+		return false;
+	if ( pchOut )
+		Q_strncpy( pchOut, pchValue, cchOut );
+	return true;
+}
+
+bool BGetRegistryValueUint( ERegKeyRoot eRegKeyRoot, const char *pchKey, const char *pchValueName, uint32 *punOut )
+{
+	CRegistryEntry entry( eRegKeyRoot, pchKey, pchValueName );
+	if ( uint32 unValue = KeyValues::Uint64Of( entry.Find() ) )
+		*punOut = unValue;
+	return true;
+}
+
+bool BGetRegistryValueBin( ERegKeyRoot eRegKeyRoot, const char *pchKey, const char *pchValueName, uint8 *pubOut, uint32 *pcubOut )
+{
+	CRegistryEntry entry( eRegKeyRoot, pchKey, pchValueName );
+	const char *pchBase64 = entry.GetString();
+	return *pchBase64 && pubOut && CCrypto::Base64Decode( pchBase64, pubOut, pcubOut, true );
+}
+
+bool BSetRegistryValueStr( ERegKeyRoot eRegKeyRoot, const char *pchKey, const char *pchValueName, const char *pchValue )
+{
+	if ( pchValue && ( strpbrk( pchValue, k_pchUnstorable ) || strlen( pchValue ) >= CKeyValuesTextParser::k_cubMaxToken ) )
+		return false;
+	return CRegistryEntry( eRegKeyRoot, pchKey, pchValueName ).BSet( &KeyValues::SetString, pchValue );
+}
+
+// As 64 bits, since a 32-bit leaf would be written with a sign.
+bool BSetRegistryValueUint( ERegKeyRoot eRegKeyRoot, const char *pchKey, const char *pchValueName, uint32 unValue )
+{
+	return CRegistryEntry( eRegKeyRoot, pchKey, pchValueName ).BSet( &KeyValues::SetUint64, uint64( unValue ) );
+}
+
+bool BSetRegistryValueBin(
+	ERegKeyRoot eRegKeyRoot, const char *pchKey, const char *pchValueName, const uint8 *pubData, uint32 cubData )
+{
+	if ( cubData >= CKeyValuesTextParser::k_cubMaxToken )
+		return false;
+
+	std::string strBase64( CCrypto::Base64EncodeMaxOutput( cubData, "\n" ), '\0' );
+	if ( !CCrypto::Base64Encode( pubData, cubData, strBase64.data(), strBase64.size(), true ) )
+	{
+		Assert( !"failed to base64 encode value" );
+		return false;
+	}
+	return BSetRegistryValueStr( eRegKeyRoot, pchKey, pchValueName, strBase64.c_str() );
+}
+
+bool BDeleteRegistryKey( ERegKeyRoot eRegKeyRoot, const char *pchKey )
+{
+	return CRegistryEntry( eRegKeyRoot, pchKey ).BDelete();
+}
+
+bool BRegistryKeyExists( ERegKeyRoot eRegKeyRoot, const char *pchKey )
+{
+	return CRegistryEntry( eRegKeyRoot, pchKey ).Find() != NULL;
+}
+
+static bool BNotOnThisPlatform()
+{
+	Assert( !"Implement me" );
+	return false;
+}
+
+bool BDeleteRegistryValue( ERegKeyRoot, const char *, const char * )
+{
+	return BNotOnThisPlatform();
+}
+
+bool BGetRegistrySubKeys( ERegKeyRoot, const char *, CUtlVector< CUtlString > * )
+{
+	return BNotOnThisPlatform();
+}
+
+bool BGetRegistryValues( ERegKeyRoot, const char *, CUtlVector< CUtlString > * )
+{
+	return BNotOnThisPlatform();
+}
+
+bool BEnumerateRegistryKey( ERegKeyRoot, const char *, int, char *, int )
+{
+	return BNotOnThisPlatform();
+}
+
+bool BEnumerateRegistryValue( ERegKeyRoot, const char *, int, char *, int )
+{
+	return BNotOnThisPlatform();
+}
+
+static bool BParseRoot( const char *pchRoot, ERegKeyRoot *peRoot )
+{
+	for ( size_t i = 0; i < std::size( k_rgRoots ); i++ )
+	{
+		if ( !Q_stricmp( pchRoot, k_rgRoots[i].m_pchLongName ) || !Q_stricmp( pchRoot, k_rgRoots[i].m_pchName ) )
+		{
+			*peRoot = ERegKeyRoot( i );
+			return true;
+		}
+	}
+	return false;
+}
+
+bool BParseRegPath( const char *pchRegPath, ERegKeyRoot *peRoot, char *pchKey, int cchKey, char *pchValueName, int cchValueName )
+{
+	Assert( pchRegPath );
+	char rgchPath[512];
+	Q_strncpy( rgchPath, pchRegPath ? pchRegPath : "", sizeof( rgchPath ) );
+
+	char *pchFirst = strchr( rgchPath, '\\' );
+	if ( !pchFirst || !pchFirst[1] )
+		return false;
+
+	// Where the first backslash is also the last, the one name is both key and value name.
+	if ( pchValueName && cchValueName > 0 )
+	{
+		char *pchLast = strrchr( rgchPath, '\\' );
+		Q_strncpy( pchValueName, pchLast + 1, cchValueName );
+		*pchLast = '\0';
+	}
+	Q_strncpy( pchKey, pchFirst + 1, cchKey );
+	*pchFirst = '\0';
+	return BParseRoot( rgchPath, peRoot );
+}
+
+void RegistryRunFrame()
+{
+	std::lock_guard lock( s_mutex );
+	GetRegistryFile().RunFrame();
+}
+
+void RegistryShutdown()
+{
+	std::lock_guard lock( s_mutex );
+	GetRegistryFile().Shutdown();
+}
+
+void ValidateRegistry( CValidator &validator )
+{
+	std::lock_guard lock( s_mutex );
+	GetRegistryFile().Validate( validator, "registry" );
+}
