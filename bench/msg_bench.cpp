@@ -103,7 +103,7 @@ void SerializeBare( benchmark::State &state )
 		FillMessage( header, body );
 
 		uint8 rgubPacket[k_cubMessage];
-		const uint32 rgunPrefix[] = { k_EMsgClientLogon | k_unEMsgProtoBufFlag, header.ByteSizeLong() };
+		const uint32 rgunPrefix[] = { k_EMsgClientLogon | k_unEMsgProtoBufFlag, uint32( header.ByteSizeLong() ) };
 		const uint32 cubPacket = sizeof( rgunPrefix ) + rgunPrefix[1] + body.ByteSizeLong();
 		memcpy( rgubPacket, rgunPrefix, sizeof( rgunPrefix ) );
 		body.SerializeWithCachedSizesToArray( header.SerializeWithCachedSizesToArray( rgubPacket + sizeof( rgunPrefix ) ) );

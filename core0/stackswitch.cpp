@@ -2,8 +2,8 @@
 
 #include <new>
 
-// Arguments come in eax, edx and ecx. SwitchStacks ends with a jump: a return would be predicted from the
-// calls on the stack that was just left, and so always wrongly.
+// SwitchStacks ends with a jump: a return would be predicted from the calls on the stack that was just left, and so
+// always wrongly. Arguments come in eax, edx and ecx at 32 bits, and in rdi, rsi and rdx at 64.
 // clang-format off
 asm( R"(
 	.pushsection .text
@@ -19,7 +19,9 @@ asm( R"(
 		.cfi_endproc
 		.size \name, . - \name
 	.endm
-
+)"
+#if defined( __i386__ )
+R"(
 	BEGIN_FUNCTION SwitchStacks
 		.irp reg, ebp, ebx, esi, edi
 			push %\reg
@@ -58,8 +60,52 @@ asm( R"(
 		.cfi_adjust_cfa_offset -4
 		ret
 	END_FUNCTION CallOnStack
-	.popsection
-)" );
+)"
+#else
+R"(
+	BEGIN_FUNCTION SwitchStacks
+		.irp reg, rbp, rbx, r12, r13, r14, r15
+			push %\reg
+			.cfi_adjust_cfa_offset 8
+			.cfi_rel_offset %\reg, 0
+		.endr
+		mov %rsp, (%rdi)
+		mov %rsi, %rsp
+		.irp reg, r15, r14, r13, r12, rbx, rbp
+			pop %\reg
+			.cfi_adjust_cfa_offset -8
+			.cfi_restore %\reg
+		.endr
+		mov %edx, %eax
+		pop %rcx
+		.cfi_adjust_cfa_offset -8
+		.cfi_register %rip, %rcx
+		jmp *%rcx
+	END_FUNCTION SwitchStacks
+
+	BEGIN_FUNCTION CallOnStack
+		push %rbx
+		.cfi_adjust_cfa_offset 8
+		mov %rsp, %rbx
+		lea -8(%rdi), %rsp          # aligned for a call
+		.cfi_remember_state
+		.cfi_def_cfa_offset 64
+		.cfi_offset %rbp, -16
+		.cfi_offset %rbx, -24
+		.cfi_offset %r12, -32
+		.cfi_offset %r13, -40
+		.cfi_offset %r14, -48
+		.cfi_offset %r15, -56
+		call *%rsi
+		mov %rbx, %rsp
+		.cfi_restore_state
+		pop %rbx
+		.cfi_adjust_cfa_offset -8
+		ret
+	END_FUNCTION CallOnStack
+)"
+#endif
+".popsection" );
 // clang-format on
 
 StackContext_t *MakeStackContext( void *pvStackEnd, void ( *pfnEntry )() )

@@ -1,20 +1,26 @@
 #pragma once
 
-// The change from one stack to another, for the coroutines. A context is the stack pointer of a stack that was
-// left; there lie the four registers that a call must keep, and the address to go on at. Floating-point modes
-// are the thread's and stay.
+// Switches from one stack to another, for the coroutines. A context is the stack pointer of a stack that was left.
+// It points at the registers that a call must preserve and at the address to resume at. Floating-point modes belong
+// to the thread and are not switched.
 
 #include <stdint.h>
 
+#if defined( __i386__ )
 #define STACK_SWITCH_CALL extern "C" __attribute__( ( visibility( "hidden" ), regparm( 3 ) ) )
+inline constexpr int k_cPreservedRegisters = 4;
+#else
+#define STACK_SWITCH_CALL extern "C" __attribute__( ( visibility( "hidden" ) ) )
+inline constexpr int k_cPreservedRegisters = 6;
+#endif
 
 struct StackContext_t
 {
-	uintptr_t m_rgunRegisters[4];
+	uintptr_t m_rgunRegisters[k_cPreservedRegisters];
 	void ( *m_pfnGoOn )();
 };
 
-// Leaves this stack in *ppLeft and goes on with the other, where its own call of this function answers bAnswer.
+// Leaves this stack in *ppLeft and resumes pTarget, whose own call of this function then returns bAnswer.
 STACK_SWITCH_CALL bool SwitchStacks( StackContext_t **ppLeft, StackContext_t *pTarget, bool bAnswer );
 
 // Calls a function on top of a stack that was left, as if that stack's SwitchStacks had called it.

@@ -233,8 +233,7 @@ std::vector< std::string_view > Q_SplitString( std::string_view text, char chSep
 
 int32 Q_atoi( const char *pchText, const char **ppchEnd )
 {
-	static_assert( sizeof( long ) == sizeof( int32 ) );
-	return ParseNumber( strtol_l, pchText, ppchEnd, 10 );
+	return std::clamp< int64 >( ParseNumber( strtoll_l, pchText, ppchEnd, 10 ), INT32_MIN, INT32_MAX );
 }
 
 double Q_atof( const char *pchText, const char **ppchEnd )

@@ -18,7 +18,7 @@ struct TSLNodeBase_t
 	TSLNodeBase_t *m_pNext;
 };
 
-// A stack of nodes, last in first out, changed only by 64-bit compare-exchange. A node that is popped
+// A stack of nodes, last in first out, changed only by a two-word compare-exchange. A node that is popped
 // may still be read by a racing Pop, so its memory stays mapped while the list is in use.
 class CORE0_INTERFACE CTSListBase
 {
@@ -35,10 +35,10 @@ public:
 
 private:
 	// The count of changes tells a head that went and came back from one that stayed.
-	struct alignas( 8 ) Head_t
+	struct alignas( 2 * sizeof( void * ) ) Head_t
 	{
 		TSLNodeBase_t *m_pFirst;
-		uint32 m_cChanges;
+		uintptr_t m_cChanges;
 	};
 
 	std::atomic< Head_t > m_head = Head_t{};

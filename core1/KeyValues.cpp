@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-static_assert( sizeof( KeyValues ) == 24 );
+static_assert( sizeof( void * ) != 4 || sizeof( KeyValues ) == 24 );
 
 static HKeySymbol SymbolForNodeName( const char *pchName )
 {

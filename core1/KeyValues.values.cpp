@@ -40,7 +40,7 @@ static int ParseInt( const char *pchText, const char **ppchEnd )
 
 static int ParseWideInt( const wchar_t *pwchText, const wchar_t **ppwchEnd )
 {
-	return wcstol( pwchText, const_cast< wchar_t ** >( ppwchEnd ), 10 );
+	return std::clamp< int64 >( wcstoll( pwchText, const_cast< wchar_t ** >( ppwchEnd ), 10 ), INT32_MIN, INT32_MAX );
 }
 
 static uint64 ParseUint64( const char *pchText, const char **ppchEnd )

@@ -85,7 +85,9 @@ int32 CConCommandArgs::ArgAsInt( int iArg ) const
 
 uint32 CConCommandArgs::ArgAsUint( int iArg ) const
 {
-	return strtoul( Arg( iArg ), NULL, 10 );
+	// As strtoul at 32 bits: a negative number wraps, and one that is out of range saturates.
+	int64 nValue = strtoll( Arg( iArg ), NULL, 10 );
+	return nValue > UINT32_MAX || nValue < -int64( UINT32_MAX ) ? UINT32_MAX : uint32( nValue );
 }
 
 bool CConCommandArgs::BArgAsUint64( int iArg, uint64 *pulValue ) const

@@ -11,7 +11,8 @@
 
 namespace
 {
-typedef uint32 Marker_t;
+// As wide as a pointer, so that the block behind it is aligned for one.
+typedef uintptr_t Marker_t;
 constexpr Marker_t k_nMemPoolMagic_Free = 0xEEEEEEEE;
 constexpr Marker_t k_nMemPoolMagic_InUse = 0xAAAAAAAA;
 

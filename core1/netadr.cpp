@@ -122,7 +122,7 @@ bool netadr_t::ResolveAndSetFromString( const char *pchAddress )
 	SetFromSockadr( pResults->ai_addr );
 	freeaddrinfo( pResults );
 	if ( pchColon )
-		port = strtol( pchColon + 1, NULL, 10 );
+		port = Q_atoi( pchColon + 1 );
 	return true;
 }
 

@@ -279,6 +279,9 @@ int CUtlBuffer::VaScanf( const char *pFmt, va_list list )
 	if ( !pFmt || !IsText() || !IsValid() )
 		return 0;
 
+	// At 64 bits a va_list parameter is a pointer, which does not bind to a reference.
+	va_list args;
+	va_copy( args, list );
 	int cConverted = 0;
 	for ( ; *pFmt && CheckGet( 1 ); ++pFmt )
 	{
@@ -286,11 +289,12 @@ int CUtlBuffer::VaScanf( const char *pFmt, va_list list )
 			EatWhiteSpace();
 		else if ( *pFmt != '%' && PeekStringMatch( 0, pFmt, 1 ) )
 			++m_Get;
-		else if ( *pFmt == '%' && BScanConversion( *++pFmt, list ) )
+		else if ( *pFmt == '%' && BScanConversion( *++pFmt, args ) )
 			++cConverted;
 		else
 			break;
 	}
+	va_end( args );
 	return cConverted;
 }
 

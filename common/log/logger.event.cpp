@@ -167,18 +167,25 @@ void SerializeArgument( CUtlBuffer &buffer, const Conversion_t &conversion, va_l
 	}
 }
 
-void SerializeVaArgs( CUtlBuffer &buffer, const char *pchFormat, va_list args )
+void SerializeVaArgs( CUtlBuffer &buffer, const char *pchFormat, va_list list )
 {
+	// At 64 bits a va_list parameter is a pointer, which does not bind to a reference.
+	va_list args;
+	va_copy( args, list );
 	for ( const char *pch = strchr( pchFormat, '%' ); pch; )
 	{
 		Conversion_t conversion( pch );
 		if ( conversion.BRefused() )
-			return ReportRefusal( conversion );
+		{
+			ReportRefusal( conversion );
+			break;
+		}
 
 		AssertMsg( !conversion.BOldQualifier(), "Stop using I64/I32 - use lld or d, respectively" );
 		SerializeArgument( buffer, conversion, args );
 		pch = strchr( conversion.m_pchEnd, '%' );
 	}
+	va_end( args );
 }
 
 // Answers the length written.

@@ -86,7 +86,7 @@ struct MsgInfo_t
 	uint32 m_cSentSinceReset = 0;
 	uint64 m_cubSentSinceReset = 0;
 };
-static_assert( sizeof( MsgInfo_t ) == 40 );
+static_assert( sizeof( void * ) != 4 || sizeof( MsgInfo_t ) == 40 );
 
 template < class THeader >
 class CMsgBase_t;

@@ -172,7 +172,7 @@ void CNetFilterEncryption::OnEncryptRequest( IMsgNetPacket *pPacket )
 void CNetFilterEncryption::SendResponse( const SessionKey_t &sessionKey, std::span< const uint8 > encryptedSessionKey )
 {
 	CMsg< MsgChannelEncryptResponse_t > msg;
-	msg.Body() = { .m_unProtocolVer = k_unProtocolVer, .m_cubEncryptedKey = encryptedSessionKey.size() };
+	msg.Body() = { .m_unProtocolVer = k_unProtocolVer, .m_cubEncryptedKey = uint32( encryptedSessionKey.size() ) };
 	msg.AddVarData( encryptedSessionKey.data(), encryptedSessionKey.size() );
 	msg.AddUintData( CRC32_ProcessSingleBuffer( encryptedSessionKey.data(), encryptedSessionKey.size() ) );
 	msg.AddUintData( uint32( 0 ) );

@@ -379,7 +379,7 @@ static void FrameSingleMember( uint8 *pubArchive, uint32 cubCompressed, uint32 c
 	tail.m_end = { .m_cEntriesOnThisDisk = 1,
 		.m_cEntries = 1,
 		.m_cubDirectory = sizeof( tail.m_entry ) + sizeof( tail.m_chName ),
-		.m_unDirectoryOffset = sizeof( head ) + cubCompressed };
+		.m_unDirectoryOffset = uint32( sizeof( head ) + cubCompressed ) };
 
 	memcpy( pubArchive, &head, sizeof( head ) );
 	memcpy( pubArchive + sizeof( head ) + cubCompressed, &tail, sizeof( tail ) );

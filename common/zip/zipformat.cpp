@@ -31,5 +31,7 @@ tm CalendarFromDosTime( uint32 unDosTime )
 time_t TimeFromDosTime( uint32 unDosTime )
 {
 	tm calendar = CalendarFromDosTime( unDosTime );
-	return mktime( &calendar );
+	// After 2038 mktime fails at 32 bits. The 64-bit build does the same.
+	int64 nTime = mktime( &calendar );
+	return nTime > INT32_MAX ? -1 : nTime;
 }

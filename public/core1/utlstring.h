@@ -159,7 +159,7 @@ public:
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
-	static constexpr uint32 k_nMaxInline = 15;
+	static constexpr uint32 k_nMaxInline = 2 * sizeof( char * ) + 7;  // 15 at 32 bits
 	static constexpr uint32 k_nMaxSlack = 1000000;
 	static constexpr uint8 k_nFormHeap = 0x80;
 	static constexpr uint8 k_nFormError = 0xC0;
@@ -168,15 +168,15 @@ private:
 	// the terminator of a text that fills the object.
 	union Data_t
 	{
-		char m_rgchInline[k_nMaxInline + 1] = { 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, k_nMaxInline };
+		char m_rgchInline[k_nMaxInline + 1];
 		struct
 		{
 			char *m_pchText;
 			uint32 m_nLength;
 			uint32 m_nCapacity;
-			uint8 m_rgubUnused[3];
+			uint8 m_rgubUnused[sizeof( char * ) - 1];
 			uint8 m_nForm;
-		} m_heap;
+		} m_heap = { NULL, 0, 0, {}, k_nMaxInline };
 
 		bool IsHeap() const { return m_heap.m_nForm >= k_nFormHeap; }
 		bool HasError() const { return m_heap.m_nForm == k_nFormError; }
@@ -184,7 +184,7 @@ private:
 		uint32 Length() const { return IsHeap() ? m_heap.m_nLength : k_nMaxInline - m_heap.m_nForm; }
 		uint32 Capacity() const { return IsHeap() ? m_heap.m_nCapacity : k_nMaxInline; }
 	};
-	static_assert( sizeof( Data_t ) == 16 );
+	static_assert( sizeof( Data_t ) == k_nMaxInline + 1 );
 
 	void Reset();
 	bool BReallocate( uint32 nCapacity );

@@ -24,7 +24,7 @@ std::string Whole( EUDPPktType eType, uint32 nSeq, uint32 nSeqAcked, std::string
 		.m_nSeqAcked = nSeqAcked,
 		.m_nPktsInMsg = 1,
 		.m_nMsgStartSeq = nSeq,
-		.m_cbMsgData = payload.size() };
+		.m_cbMsgData = uint32( payload.size() ) };
 	return Step( hdr, payload, cTimeSteps );
 }
 

@@ -37,7 +37,7 @@ void CScriptedUDPServer::SendWhole( EUDPPktType eType, uint32 nSeq, uint32 nSeqA
 		.m_nSeqAcked = nSeqAcked,
 		.m_nPktsInMsg = 1,
 		.m_nMsgStartSeq = nSeq,
-		.m_cbMsgData = payload.size(),
+		.m_cbMsgData = uint32( payload.size() ),
 	};
 	Send( hdr, payload );
 }

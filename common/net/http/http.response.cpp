@@ -57,8 +57,7 @@ void CHTTPResponse::SetDateAndExpiresHeaders( int nSecondsFromNow )
 {
 	time_t timeNow = Plat_time();
 	SetDateHeader( *this, "date", timeNow );
-	SetDateHeader(
-		*this, "expires", std::min< int64 >( int64( timeNow ) + nSecondsFromNow, std::numeric_limits< time_t >::max() ) );
+	SetDateHeader( *this, "expires", std::min< int64 >( int64( timeNow ) + nSecondsFromNow, INT32_MAX ) );
 }
 
 void CHTTPResponse::Validate( CValidator &validator, const char *pchName )
