@@ -1,5 +1,6 @@
 #include "core0/system.h"
 
+#include "tests/support/machine.h"
 #include "tests/support/matchers.h"
 #include "tests/support/process.h"
 
@@ -14,11 +15,13 @@ TEST( System, AgreesWithTheMachinesOwnTools )
 	EXPECT_EQ( cpu.m_cLogicalProcessors, std::stoi( OutputOf( "env -i nproc" ) ) );
 	EXPECT_GE( cpu.m_cPhysicalProcessors, 1 );
 	EXPECT_LE( cpu.m_cPhysicalProcessors, cpu.m_cLogicalProcessors );
-	EXPECT_EQ( Is64BitOS(), OutputOf( "uname -m" ) == "x86_64\n" );
 
 	char rgchName[256];
 	ASSERT_TRUE( GetLocalHostname( rgchName, sizeof( rgchName ) ) );
 	EXPECT_EQ( rgchName + std::string( "\n" ), OutputOf( "uname -n" ) );
+
+	SKIP_IF_EMULATED( "qemu reports a 32-bit machine, and the real uname a 64-bit one" );
+	EXPECT_EQ( Is64BitOS(), OutputOf( "uname -m" ) == "x86_64\n" );
 }
 
 TEST( System, RandomNumbersIncludeBothLimits )
@@ -31,6 +34,7 @@ TEST( System, RandomNumbersIncludeBothLimits )
 
 TEST( System, NoticesADebugger )
 {
+	SKIP_IF_EMULATED( "qemu has no ptrace" );
 	pid_t pid = fork();
 	if ( pid == 0 )
 	{

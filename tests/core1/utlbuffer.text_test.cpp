@@ -103,7 +103,6 @@ TEST( TextBuffer, KeepsATerminatorWhereThereIsRoom )
 // Value and length of every kind of number, in random strings of the pieces that numbers are made of.
 TEST( TextBuffer, ReadsNumbersAsTheCLibraryDoes )
 {
-	static_assert( sizeof( long ) == 4 );
 	const char *rgpchPieces[] = { " ", "\n", "-", "+", "0", "1", "9", "0x", "X", "f", "e", "E", ".", "inf", "g", "308", "400",
 		"2147483647", "2147483648", "4294967295", "4294967296", "18446744073709551615", "18446744073709551616", "ffffffff" };
 	std::mt19937 random( 1 );
@@ -115,13 +114,16 @@ TEST( TextBuffer, ReadsNumbersAsTheCLibraryDoes )
 
 		auto BAgree = [&]( auto pfnGet, auto pfnReference, auto... base ) {
 			char *pchEnd;
-			auto expected = pfnReference( sText.c_str(), &pchEnd, base... );
+			decltype( ( std::declval< CTextReader >().*pfnGet )() ) expected = pfnReference( sText.c_str(), &pchEnd, base... );
 			CTextReader buf( sText );
 			return ( buf.*pfnGet )() == expected && buf.TellGet() == pchEnd - sText.c_str() && buf.IsValid();
 		};
-		ASSERT_TRUE( BAgree( &CUtlBuffer::GetInt, strtol, 10 ) ) << sText;
-		ASSERT_TRUE( BAgree( &CUtlBuffer::GetIntHex, strtol, 16 ) ) << sText;
-		ASSERT_TRUE( BAgree( &CUtlBuffer::GetUnsignedInt, strtoul, 10 ) ) << sText;
+		if constexpr ( sizeof( long ) == sizeof( int32 ) )
+		{
+			ASSERT_TRUE( BAgree( &CUtlBuffer::GetInt, strtol, 10 ) ) << sText;
+			ASSERT_TRUE( BAgree( &CUtlBuffer::GetIntHex, strtol, 16 ) ) << sText;
+			ASSERT_TRUE( BAgree( &CUtlBuffer::GetUnsignedInt, strtoul, 10 ) ) << sText;
+		}
 		ASSERT_TRUE( BAgree( &CUtlBuffer::GetUint64, strtoull, 10 ) ) << sText;
 		ASSERT_TRUE( BAgree( &CUtlBuffer::GetDouble, strtod ) ) << sText;
 	}

@@ -2,6 +2,7 @@
 
 #include "core0/memalloc.h"
 #include "core0/validator.h"
+#include "tests/support/machine.h"
 #include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
@@ -195,7 +196,8 @@ TEST( Buffer, KeepsItsDataWhenItCannotGrow )
 	EXPECT_FALSE( buf.IsValid() );
 	EXPECT_EQ( DataOf( buf ), "kept" );
 
-#ifndef __SANITIZE_ADDRESS__  // whose allocator does not survive a lack of address space
+#ifndef SANITIZED_BUILD
+	SKIP_IF_EMULATED( "qemu ignores a limit on the address space" );
 	rlimit limitBefore;
 	ASSERT_EQ( getrlimit( RLIMIT_AS, &limitBefore ), 0 );
 	rlimit limit = { 512 << 20, limitBefore.rlim_max };

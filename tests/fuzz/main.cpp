@@ -1,4 +1,5 @@
 #include "tests/fuzz/fuzz.h"
+#include "tests/support/machine.h"
 
 #include "core0/dbg.h"
 
@@ -167,7 +168,7 @@ int main( int argc, char **argv )
 	s_strCrashFile = std::string( argv[1] ) + ".crash";
 	signal( SIGABRT, SaveInputAndDie );
 	signal( SIGALRM, SaveInputAndDie );
-#ifndef __SANITIZE_ADDRESS__
+#ifndef SANITIZED_BUILD
 	signal( SIGSEGV, SaveInputAndDie );
 	const rlimit limit = { 512 << 20, 512 << 20 };
 	setrlimit( RLIMIT_AS, &limit );

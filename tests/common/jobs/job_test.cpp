@@ -1,6 +1,7 @@
 // The life of a job, its simple waits, and their time-outs.
 
 #include "tests/common/jobs/jobfixture.h"
+#include "tests/support/machine.h"
 
 #include "common/jobs/jobfuncs.h"
 #include "core1/zprofscope.h"
@@ -125,10 +126,11 @@ TEST_F( Jobs, AJobThatIsBeingDeletedIsNeitherResumedNorDeletedAgain )
 	EXPECT_EQ( m_jobMgr.GetStats().m_cJobsCompleted, std::size( rgfnHooks ) );
 }
 
-// The address sanitizer cannot do without new address space itself.
-#ifndef __SANITIZE_ADDRESS__
+#ifndef SANITIZED_BUILD
 TEST_F( Jobs, AJobWithoutRoomForItsStackFailsWithoutRunning )
 {
+	SKIP_IF_EMULATED( "qemu ignores a limit on the address space" );
+
 	// Leaves the next job its blocks of the heap, but no stack.
 	Start( []( CJob & ) {} );
 	Coroutine_ReleaseThreadMemory();

@@ -1,6 +1,7 @@
 #include "common/jobs/workthreadpool.h"
 
 #include "tests/support/files.h"
+#include "tests/support/machine.h"
 #include "tests/support/mainloop.h"
 #include "tests/support/matchers.h"
 #include "tests/support/process.h"
@@ -393,10 +394,10 @@ TEST_F( WorkThreadPool, OrderedPoolKeepsOrderAmongManyProducersAndWorkers )
 	EXPECT_EQ( m_pPool->GetThreadCount(), 0 );
 }
 
-// Valgrind cannot run what the address sanitizer watches.
-#ifndef __SANITIZE_ADDRESS__
+#ifndef SANITIZED_BUILD
 TEST( WorkThreadPoolUnderHelgrind, HasNoRace )
 {
+	SKIP_IF_EMULATED( "valgrind does not run under qemu" );
 	EXPECT_EQ( CountPassedUnderHelgrind( "WorkThreadPool.Ordered*:WorkThreadPool.Expired*:WorkThreadPool.Shut*" ), 4 );
 }
 #endif

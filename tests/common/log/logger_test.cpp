@@ -1,6 +1,7 @@
 #include "common/log/logger.h"
 
 #include "tests/support/files.h"
+#include "tests/support/machine.h"
 #include "tests/support/matchers.h"
 #include "tests/support/ownprocess.h"
 #include "tests/support/process.h"
@@ -96,10 +97,10 @@ TEST( Logger, ThreadsLogWhileTheProcessExits )
 	}
 }
 
-// Valgrind cannot run what the address sanitizer watches.
-#ifndef __SANITIZE_ADDRESS__
+#ifndef SANITIZED_BUILD
 TEST( Logger, ThreadsLogWithoutARace )
 {
+	SKIP_IF_EMULATED( "valgrind does not run under qemu" );
 	for ( const char *pchMode : { " direct", " shutdown", " buffered" } )
 	{
 		std::string strHelgrind = "valgrind -q --tool=helgrind --fair-sched=yes --error-exitcode=9 ";

@@ -6,6 +6,7 @@
 #include "common/net/tcpconnection.h"
 #include "core0/memalloc.h"
 #include "core0/validator.h"
+#include "tests/support/machine.h"
 #include "tests/support/matchers.h"
 #include "tests/support/network.h"
 #include "tests/support/spewcapture.h"
@@ -323,9 +324,10 @@ TEST( NetShutdown, LeavesNothingBehindAtAnyMoment )
 }
 
 // One lookup at a time: helgrind cannot see the locks inside the C library's resolver.
-#ifndef __SANITIZE_ADDRESS__
+#ifndef SANITIZED_BUILD
 TEST( NetShutdown, HasNoRace )
 {
+	SKIP_IF_EMULATED( "valgrind does not run under qemu" );
 	EXPECT_EQ( CountPassedUnderHelgrind( "NetShutdown.Leaves*:Net.Ends*:Net.OwnerMay*:Net.JobMay*" ), 5 );
 }
 #endif

@@ -3,6 +3,7 @@
 #include "common/messages/netpacket.h"
 #include "tests/common/net/encryptedchannel.h"
 #include "tests/support/bytes.h"
+#include "tests/support/machine.h"
 #include "tests/support/matchers.h"
 #include "tests/support/packets.h"
 #include "tests/support/spewcapture.h"
@@ -346,9 +347,10 @@ TEST( NetFilterEnd, NetworkShutsDownInMidTrafficAndInMidHandshake )
 	EXPECT_EQ( CNetPacket::GetLivePacketCount(), 0 );
 }
 
-#ifndef __SANITIZE_ADDRESS__
+#ifndef SANITIZED_BUILD
 TEST( NetFilterUnderHelgrind, EndsWithoutARace )
 {
+	SKIP_IF_EMULATED( "valgrind does not run under qemu" );
 	EXPECT_EQ( CountPassedUnderHelgrind( "NetFilterEnd.*" ), 3 );
 }
 #endif

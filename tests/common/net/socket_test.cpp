@@ -1,6 +1,7 @@
 #include "common/net/socket.h"
 #include "core0/plattime.h"
 #include "tests/support/bytes.h"
+#include "tests/support/machine.h"
 #include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 #include "tests/support/standin.h"
@@ -301,9 +302,10 @@ TEST( SocketEnd, SocketOutlivesTheThread )
 	SendSingle( *s_pSocket, s_pSocket->GetLocalAddress().port, "to itself" );
 }
 
-#ifndef __SANITIZE_ADDRESS__
+#ifndef SANITIZED_BUILD
 TEST( SocketUnderHelgrind, EndsWithoutARace )
 {
+	SKIP_IF_EMULATED( "valgrind does not run under qemu" );
 	EXPECT_EQ( CountPassedUnderHelgrind( "SocketEnd.*" ), 2 );
 }
 #endif

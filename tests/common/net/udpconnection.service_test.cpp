@@ -4,6 +4,7 @@
 #include "common/net/udpstats.h"
 #include "core1/convar.h"
 #include "tests/common/net/encryptedchannel.h"
+#include "tests/support/machine.h"
 #include "tests/support/matchers.h"
 #include "tests/support/network.h"
 
@@ -288,10 +289,10 @@ TEST_F( UDPInterrupted, ByOwnersThatWithdraw )
 	ExpectSilence();
 }
 
-// Valgrind cannot run what the address sanitizer watches.
-#ifndef __SANITIZE_ADDRESS__
+#ifndef SANITIZED_BUILD
 TEST( UDPUnderHelgrind, InterruptionsHaveNoRace )
 {
+	SKIP_IF_EMULATED( "valgrind does not run under qemu" );
 	EXPECT_EQ( CountPassedUnderHelgrind( "UDPInterrupted.*" ), 2 );
 }
 #endif

@@ -5,6 +5,7 @@
 #include "tests/support/archives.h"
 #include "tests/support/httpfixture.h"
 #include "tests/support/httplog.h"
+#include "tests/support/machine.h"
 #include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
@@ -509,9 +510,10 @@ TEST_F( HTTPCache, ShutdownInMidWorkLeavesACacheThatWorks )
 	EXPECT_THAT( spew.Take(), Not( HasSubstr( "Assertion" ) ) );
 }
 
-#ifndef __SANITIZE_ADDRESS__
+#ifndef SANITIZED_BUILD
 TEST( HTTPCacheThreads, HaveNoRace )
 {
+	SKIP_IF_EMULATED( "valgrind does not run under qemu" );
 	EXPECT_EQ( CountPassedUnderHelgrind( "HTTPCache.Shutdown*" ), 2 );
 }
 #endif

@@ -1,6 +1,7 @@
 // The client goes away in the middle of every kind of work. The sanitizers and the race detector are the judges.
 
 #include "tests/support/httpfixture.h"
+#include "tests/support/machine.h"
 #include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
@@ -111,12 +112,13 @@ TEST_F( HTTPShutdown, InLookupsRevalidationsAndStores )
 		InterruptAtEveryStage( { URLOf( server, "/fresh" ), URLOf( server, "/stale" ), URLOf( server, "/moved" ) } );
 }
 
-#ifndef __SANITIZE_ADDRESS__
+#ifndef SANITIZED_BUILD
 class HTTPShutdownRaces : public testing::TestWithParam< const char * >
 {};
 
 TEST_P( HTTPShutdownRaces, AreNoneToTheRaceDetector )
 {
+	SKIP_IF_EMULATED( "valgrind does not run under qemu" );
 	EXPECT_EQ( CountPassedUnderHelgrind( std::string( "HTTPShutdown." ) + GetParam() ), 1 );
 }
 

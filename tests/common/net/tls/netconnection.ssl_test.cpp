@@ -2,6 +2,7 @@
 
 #include "common/messages/netpacket.h"
 #include "common/net/tls/opensslconnection.h"
+#include "tests/support/machine.h"
 #include "tests/support/matchers.h"
 #include "tests/support/network.h"
 #include "tests/support/packets.h"
@@ -266,10 +267,10 @@ TEST_F( NetConnectionSSLEnd, NetworkShutsDownInHandshakeAndTransfer )
 	EXPECT_TRUE( BAwaitCounter( "open", 0 ) );
 }
 
-// Valgrind cannot run what the address sanitizer watches.
-#ifndef __SANITIZE_ADDRESS__
+#ifndef SANITIZED_BUILD
 TEST( NetConnectionSSLUnderHelgrind, EndsWithoutARace )
 {
+	SKIP_IF_EMULATED( "valgrind does not run under qemu" );
 	EXPECT_EQ( CountPassedUnderHelgrind( "NetConnectionSSLEnd.*" ), 3 );
 }
 #endif
