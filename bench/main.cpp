@@ -1,5 +1,7 @@
 #include "bench/compare.h"
 
+#include "tests/support/machine.h"
+
 #include <map>
 #include <string>
 #include <vector>
@@ -87,6 +89,7 @@ void CComparingReporter::ReportRuns( const std::vector< Run > &vecRuns )
 
 void CComparingReporter::Finalize()
 {
+	printf( "%zu-bit build%s\n\n", 8 * sizeof( void * ), BEmulated() ? ", emulated: these figures measure qemu" : "" );
 	printf( "| path | time | yardstick | time | ratio | aim |\n|---|---|---|---|---|---|\n" );
 	for ( const Row_t &row : Rows() )
 	{

@@ -1,6 +1,6 @@
 # Prepares a Debian 12 machine for building and running the product. Sourced by the scripts in the top folder.
 
-build_tools=( g++-multilib cmake ninja-build pkg-config ccache mold protobuf-compiler python3 googletest valgrind )
+build_tools=( g++-multilib cmake ninja-build pkg-config ccache lld protobuf-compiler python3 googletest valgrind )
 libraries=( libssl-dev libcrypto++-dev libprotobuf-dev zlib1g-dev libbz2-dev libpng-dev libjpeg62-turbo-dev
 	libutf8proc-dev libboost-context-dev libbenchmark-dev libexpat1-dev libc6-dbg )
 

@@ -42,12 +42,12 @@ TEST( MemoryPool, GrowsAsItsModeSays )
 
 TEST( MemoryPool, BlocksAreNotRoundedButHoldALink )
 {
-	for ( auto [cubBlock, cubUsable] : { std::pair( 10, 10 ), std::pair( 2, 4 ) } )
+	for ( auto [cubBlock, cubUsable] : { std::pair( 10, 10 ), std::pair( 2, int( sizeof( void * ) ) ) } )
 	{
 		CMemoryPool pool( cubBlock, 8 );
 		EXPECT_EQ( pool.Alloc( cubUsable + 1 ), nullptr );
 		char *pchFirst = static_cast< char * >( pool.Alloc( cubUsable ) );
-		EXPECT_EQ( pool.Alloc(), pchFirst + cubUsable + 4 );
+		EXPECT_EQ( pool.Alloc(), pchFirst + cubUsable + sizeof( void * ) );
 	}
 }
 

@@ -143,16 +143,18 @@ TYPED_TEST( EveryString, KeepsItsTextWhenFormattingFails )
 	EXPECT_STREQ( str, "old" );
 }
 
-TEST( UtlStringBuilder, Keeps15CharactersInItselfAndGrowsWithSlack )
+TEST( UtlStringBuilder, KeepsAShortStringInItselfAndGrowsWithSlack )
 {
-	CUtlStringBuilder builder( "%015d", 7 );
+	constexpr uint32 k_cchInline = sizeof( void * ) == 4 ? 15 : 23;
+	const std::string strFull( k_cchInline, 'x' );
+	CUtlStringBuilder builder( "%s", strFull.c_str() );
 	EXPECT_EQ( static_cast< const void * >( builder.Get() ), &builder );
-	EXPECT_STREQ( builder, "000000000000007" );
-	EXPECT_FALSE( builder.SetLength( 16 ) );
+	EXPECT_EQ( builder.Get(), strFull );
+	EXPECT_FALSE( builder.SetLength( k_cchInline + 1 ) );
 	builder.AppendChar( '!' );
-	EXPECT_EQ( builder.Capacity(), 56u );
+	EXPECT_EQ( builder.Capacity(), sizeof( void * ) == 4 ? 56u : 68u );
 
-	EXPECT_STREQ( builder.PrepareBuffer( 16, true, 100 ), "000000000000007!" );
+	EXPECT_EQ( builder.PrepareBuffer( k_cchInline + 1, true, 100 ), strFull + "!" );
 	EXPECT_EQ( builder.Capacity(), 100u );
 	builder.PrepareBuffer( 3000000, false, 3000000 );
 	EXPECT_EQ( builder.Capacity(), 4000000u );
@@ -161,7 +163,7 @@ TEST( UtlStringBuilder, Keeps15CharactersInItselfAndGrowsWithSlack )
 	CSpewCapture spew;
 	EXPECT_STREQ( builder.PrepareBuffer( 4, true, 4 ), "back" );
 	EXPECT_THAT( spew.Take(), HasSubstr( "nMinCapacity > Capacity()" ) );
-	EXPECT_EQ( builder.Capacity(), 15u );
+	EXPECT_EQ( builder.Capacity(), k_cchInline );
 
 	EXPECT_EQ( builder.Format( "%s", "" ), 0 );
 	EXPECT_THAT( spew.Take(), HasSubstr( "len > 0 || HasError()" ) );

@@ -87,12 +87,13 @@ public:
 private:
 	bool BFrameFuncRun( const CCycleTimer & )
 	{
-		m_strUnsent.erase(
-			0, std::max( 0, send( m_socket.Get(), m_strUnsent.data(), m_strUnsent.size(), MSG_DONTWAIT | MSG_NOSIGNAL ) ) );
+		m_strUnsent.erase( 0,
+			std::max< ssize_t >(
+				0, send( m_socket.Get(), m_strUnsent.data(), m_strUnsent.size(), MSG_DONTWAIT | MSG_NOSIGNAL ) ) );
 
 		char rgchReceived[4096];
 		m_strUnread.append(
-			rgchReceived, std::max( 0, recv( m_socket.Get(), rgchReceived, sizeof( rgchReceived ), MSG_DONTWAIT ) ) );
+			rgchReceived, std::max< ssize_t >( 0, recv( m_socket.Get(), rgchReceived, sizeof( rgchReceived ), MSG_DONTWAIT ) ) );
 		while ( BRouteNextPacket() )
 			;
 		return false;
