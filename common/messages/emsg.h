@@ -14,6 +14,7 @@ enum EMsg : uint32
 	k_EMsgInvalid = 0,
 	k_EMsgMulti = 1,
 	k_EMsgJobKeepAlive = 123,
+	k_EMsgClientFavoritesList = 786,
 	k_EMsgChannelEncryptResult = 1305,
 	k_EMsgClientRequestAuthList = 5431,
 	k_EMsgClientUCMPublishedFileDeleted = 7368,

@@ -1,0 +1,411 @@
+#pragma once
+
+// One user's session with a connection manager (CM), the server through which all of a user's messages reach the
+// service. The session picks a CM and a transport, logs on, keeps the connection alive, reconnects when it is lost,
+// and hands incoming messages to jobs.
+//
+//	CCMInterface &session = pUser->GetCMInterface();
+//	session.SetAccountName( "gamer" );
+//	session.SetPassword( "secret" );
+//	session.SetTavokID( tavokID );
+//	session.LogOn();
+//	// TavokServersConnected_t, or TavokServerConnectFailure_t with the reason (public/callbacks/session.h)
+//
+//	CProtoBufMsg< CMsgClientUIMode > msg( k_EMsgClientCurrentUIMode );
+//	session.BSendProtoBufMsgIfLoggedOn( msg );
+//
+// The logon states:
+//
+//	not logged on --LogOn--> logging on --response--> logged on --LogOff--> logging off
+//	      ^                       |                       |                      |
+//	      +------------------ the connection ends, in any state -----------------+
+//
+// When the connection ends, the session reconnects after a growing delay, unless the user logged off or the service
+// gave a result that another attempt cannot change (a wrong password). Every step is a line in logs/connection_log.txt.
+//
+// All of it belongs to the main loop. The sources are split by topic: cminterface.cpp (connect and disconnect), .logon,
+// .recv, .send, .servers, .reconnect, .stats and .web.
+
+#include "common/ids/tavokid.h"
+#include "common/jobs/scheduledfunction.h"
+#include "common/log/logfile.h"
+#include "common/messages/connectioncallback.h"
+#include "common/net/nettypes.h"
+#include "core1/netadr.h"
+#include "core1/utlstring.h"
+#include "core1/utlvector.h"
+
+#include <memory>
+
+class CBaseUser;
+class CMachineIDInfo;
+class CMsgClientLogon;
+class CMsgClientLogonResponse;
+class CUser;
+class CUtlBuffer;
+class IMsgNetPacket;
+class IProtoBufMsg;
+struct ExtendedClientMsgHdr_t;
+template < class THeader >
+class CMsgBase_t;
+enum EClientStat : int32;
+enum EConnectionPriority : int32;
+
+class CCMInterface final : public IConnectionCallback
+{
+public:
+	using ClientMsg_t = CMsgBase_t< ExtendedClientMsgHdr_t >;  // any CClientMsg< T >
+
+	CCMInterface();
+	// Sends the logoff message if logged on. Posts no callback.
+	~CCMInterface();
+
+	// The owner calls this once, before anything else. Builds the CM list. Always true.
+	bool Init( CBaseUser *pUser );
+
+	// Identity and credentials for the next logon. NULL clears a string; one that is too long is cut.
+
+	// The account type chooses the form of the logon message. The id's universe is replaced by the engine's, in the
+	// argument too. A game server that has an id keeps it when it is given a blank anonymous one.
+	void SetTavokID( CTavokID &tavokID );
+	void SetAccountName( const char *pchAccountName );  // also sets the environment variable "TavokUser"
+	void SetPassword( const char *pchPassword );
+	void SetLoginKey( const char *pchLoginKey );  // sent when there is no password
+	void Set2ndFactorAuthCode( const char *pchCode, bool bDontRememberComputer );
+	void SetRememberPassword( bool bRemember ) { m_bRememberPassword = bRemember; }
+	void SetAccountCreationTime( RTime32 rtCreation ) { m_rtAccountCreation = rtCreation; }
+	void SetGameServerAppID( AppId_t nAppID );  // refused while logged on
+	void SetTavok2Ticket( const void *pubTicket, uint32 cubTicket );
+
+	const CTavokID &GetTavokID() const { return m_TavokID; }
+	const CTavokID &GetConsoleTavokID() const { return m_ConsoleTavokID; }
+	const char *GetAccountName() const { return m_rgchAccountName; }
+	const char *GetLoginKey() const { return m_rgchLoginKey; }
+	bool BHasPassword() const { return m_rgchPassword[0] != '\0'; }
+	bool BRememberPassword() const { return m_bRememberPassword; }
+	RTime32 GetAccountCreationTime() const { return m_rtAccountCreation; }
+	// Where the service mailed a guard code, as the last failed logon reported it.
+	const char *GetEmailDomain() const { return m_rgchEmailDomain; }
+
+	// The old-protocol ticket that the service issues with a logon response. The getter returns the ticket's size,
+	// or 0 when there is none or it does not fit.
+	void SetTavok2FullASTicket( const void *pubTicket, uint32 cubTicket );
+	int GetTavok2FullASTicket( void *pubTicket, int cubTicket ) const;
+
+	// Logging on and off.
+
+	// The outcome is a callback. A refusal (no credentials, already logging on, offline mode) is only logged.
+	void LogOn();
+	// With bUserInitiated the session stays offline; without it, it reconnects as after any lost connection.
+	void LogOff( bool bUserInitiated );
+	// The service has ended the session.
+	void RecvMsgClientLoggedOff( EResult eResult );
+	// k_EResultServiceUnavailable sends the logon again on the same connection in 5 seconds; any other result disconnects.
+	void HandleLogOnFailure( EResult eResult );
+
+	ELogonState GetLogonState() const { return m_SessionState.m_eLogonState; }
+	bool BLoggedOn() const { return GetLogonState() == k_ELogonStateLoggedOn; }
+	bool BConnected() const;
+	// True while a reconnect is scheduled.
+	bool BTryingToLogin() const { return !BLoggedOn() && m_ScheduledAttemptReconnect.BIsScheduled(); }
+	// True when LogOn would be refused with "already logging on", which includes being logged on.
+	bool BLogOnUnderWay() const;
+	// A game server's secure flag. It outlasts a short disconnection.
+	bool BSecure();
+
+	// Sending. Each writes the session id and the account id into the header, and returns true once the message is
+	// queued on the connection. A header that already names another session or account is refused.
+
+	bool BSendClientMsg( ClientMsg_t &msg );
+	bool BSendProtoBufMsg( IProtoBufMsg &msg );
+	bool BSendClientMsgIfLoggedOn( ClientMsg_t &msg ) { return BLoggedOn() && BSendClientMsg( msg ); }
+	bool BSendProtoBufMsgIfLoggedOn( IProtoBufMsg &msg ) { return BLoggedOn() && BSendProtoBufMsg( msg ); }
+	// Unreliable, and only over UDP.
+	bool BSendClientMsgDatagram( ClientMsg_t &msg );
+	bool BSendProtoBufMsgDatagram( IProtoBufMsg &msg );
+	// Only fill in the header.
+	bool BPrepareClientMsgForSend( ClientMsg_t &msg ) const;
+	bool BPrepareProtoBufMsgForSend( IProtoBufMsg &msg ) const;
+
+	// Tells the service the client user's persona. Returns k_EResultDuplicatedRequest, without sending, when state and
+	// name are those last sent and bForce is false. The service's answer goes to jobIDSource, unless that is 0.
+	EResult ChangeStatus( uint8 ePersonaState, const char *pchPersonaName, bool bForce, JobID_t jobIDSource = 0 );
+
+	// Has the owner send its auth list after the delay, if logged on by then. An earlier request keeps its time.
+	void ScheduleSendClientAuthList( int nDelayMicroseconds );
+
+	// Requests for jobs. All of them yield.
+
+	// Waits up to 15 seconds for the session to be logged on, and hurries a pending reconnect.
+	[[nodiscard]] bool BYieldingTryCMConnection();
+	// Returns the service's result, or k_EResultNoConnection or k_EResultTimeout. The session does not keep the key.
+	[[nodiscard]] EResult BYieldingGetDecryptionKeyForDepot( AppId_t nAppID, DepotId_t nDepotID, CUtlBuffer *pKey );
+	// Trades the nonce, or else the login key, for a web token. On failure pchToken is unchanged.
+	[[nodiscard]] bool BYieldingWebAPIAuthenticateUser( char *pchToken, int cchToken );
+	void SetWebAPIAuthenticateUserNonce( const char *pchNonce );
+	// Waits up to 30 seconds for the address of the depot upload server. Its port is 0 if none came.
+	netadr_t BYieldingGetMDSServerAddress();
+
+	// Connection priority. While any request is held, reconnects come sooner and the connection has a higher
+	// quality-of-service level.
+
+	// Returns the request's handle, or 0 for priority 0. The request ends with its pipe at the latest.
+	int RaiseConnectionPriority( EConnectionPriority ePriority, HTavokPipe hPipe );
+	void ResetConnectionPriority( int hPriority );  // ignores 0 and unknown handles
+	void ResetConnectionPrioritiesForPipe( HTavokPipe hPipe );
+	// Holds or releases one of two medium requests that belong to no pipe.
+	void SetKeepConnected( bool bKeep, bool bForAuthTickets );
+	ENetQOSLevel GetConnectionQoSLevel() const;
+	// Moves a scheduled reconnect to the next frame. It starts none.
+	void ScheduleImmediateReconnect();
+	// The random delay of a reconnect attempt. Attempts count from 1.
+	int64 GetReconnectDelayMicroSec( int nAttempt ) const;
+	// False for the results that end a session for good.
+	static bool BReconnectAfterResult( EResult eResult );
+
+	// Servers and transport.
+
+	// From the forced list, else the list that the service last sent, else the universe's built-in list.
+	void BuildCMList();
+	void SetCMList( const netadr_t *pAddresses, int nCount );
+	void AddCMAddressIfAbsent( uint32 unIP, uint16 usPort );
+	// 0 returns to the automatic choice. Refused while there is a connection.
+	void ForceConnectionType( EConnectionType eType );
+
+	netadr_t GetCMServerAddress() const { return m_netadrCM; }
+	void GetSTUNServerAddress( netadr_t *pAdr ) const;
+	void GetRelayServerAddress( netadr_t *pAdr ) const;
+	netadr_t GetUFSServerAddress() const { return m_netadrUFS; }                 // port 0 until the service names one
+	void GetContentServerList( CUtlVector< netadr_t > &vecServers ) const;       // appends
+	bool BGetGMSServerList( const netadr_t **ppAddresses, int *pnCount ) const;  // false before the first server list
+
+	// The server roles that the CM can reach. The setter leaves its argument empty. Each connection begins with none.
+	void SetAvailableServices( CUtlVector< EServerType > &vecServerTypes );
+	int GetAvailableServiceCount( EServerType eServerType ) const;
+	bool BHasAvailableServices() const { return !m_vecAvailableServices.IsEmpty(); }
+
+	uint32 GetPublicIP() const { return m_unPublicIP; }  // as the CM saw it at the last logon
+	uint32 GetPrivateIP() const { return m_unPrivateIP; }
+	uint32 GetLocalIP() const;  // of the connection; 0 without one
+	EOSType GetOSType() const { return m_eOSType; }
+
+	// Client statistics. Only the kinds that the service has asked for are uploaded.
+
+	// Moves a running total.
+	void AddClientStat( EClientStat eClientStat, int32 nDelta );
+	// Reports one value. The three ids may each be their "invalid" constant.
+	void AddClientStat2( EClientStat eClientStat, int64 llValue, AppId_t nAppID, CellID_t nCellID, DepotId_t nDepotID );
+
+	// A game server's verdicts on old-protocol tickets, posted to every pipe.
+	void PostTavok2AuthDenied( uint32 unUserID, uint32 eDenyReason );
+	void PostTavok2AuthApproved( uint32 unUserID, const CTavokID &tavokID );
+
+	// Appends a line to the connection log. Never pass a secret.
+	void LogConnectionState( const char *pchText );
+	// A game server has a connection log of its own, named after its game port.
+	void SetConnectionLogPort( uint16 usGamePort );
+
+	// For the developer's console and for tests. The first two return false without a connection.
+
+	// Closes the connection as if the CM had, so the session reconnects.
+	bool DropConnection();
+	bool Test_FakeConnectionTimeout();
+	// The next attempt to connect only posts TavokServerConnectFailure_t.
+	void FailNextConnect() { m_bFailNextConnect = true; }
+
+	void Validate( CValidator &validator, const char *pchName );
+	static void ValidateStatics( CValidator &validator );
+
+	// IConnectionCallback
+	void ConnectSucceeded( HConnection hConnection ) override;
+	void ConnectFailed( HConnection hConnection, EResult eResult ) override;
+	void ConnectionDisconnected( HConnection hConnection, EResult eResult ) override;
+	void RecvPkt( CNetPacket *pPacket ) override;
+
+private:
+	static constexpr int k_cClientStats = 5;
+
+	// What belongs to one connection, and starts afresh with the next.
+	struct SessionState_t
+	{
+		ELogonState m_eLogonState = k_ELogonStateNotLoggedOn;
+		bool m_bWaitingForLogonResponse = false;
+		int32 m_nSessionID = 0;
+		bool m_bUserInitiatedLogoff = false;
+		bool m_bDisconnectRequested = false;            // by this side
+		EResult m_eResultLogonSession = k_EResultFail;  // the service's last word on the session
+	};
+
+	struct BadCMData_t
+	{
+		netadr_t m_adrCM;
+		RTime32 m_rtimePenaltyEnd;
+	};
+
+	struct ConnectionPriority_t
+	{
+		EConnectionPriority m_ePriority;
+		HTavokPipe m_hPipe;
+	};
+
+	// A value that waits for its upload. An id that is "invalid" is not sent.
+	struct ClientStat2Detail_t
+	{
+		EClientStat m_eClientStat;
+		int64 m_llValue;
+		RTime32 m_rtimeOfDay;
+		CellID_t m_nCellID = k_uCellIDInvalid;
+		DepotId_t m_nDepotID = k_uDepotIdInvalid;
+		AppId_t m_nAppID = k_uAppIdInvalid;
+	};
+
+	// cminterface.cpp
+	void Connect();
+	void AsyncDisconnect();
+	void DestroyConnection();
+	void OnConnectAttemptFailed( EConnectionType eType, EResult eResult );
+	void ResetSessionState();
+	void LogConnectionStateF( const char *pchFormat, ... ) __attribute__( ( format( printf, 2, 3 ) ) );
+
+	// cminterface.logon.cpp
+	void SendLoginCredentialsToCM();
+	void SendClientLogOn();
+	void SendAnonLogOn();
+	void SendContentServerLogOn();
+	void FillLogOnBasics( CMsgClientLogon &body ) const;
+	void FillLogOnHistory( CMsgClientLogon &body ) const;
+	void FillLogOnCredentials( CMsgClientLogon &body, CUser *pUser ) const;
+	void FillLogOnMachineID( CMsgClientLogon &body );
+	void FillLogOnSecondFactor( CMsgClientLogon &body, CUser &user ) const;
+	void SendLogOnAndWait( IProtoBufMsg &msg );
+	void ScheduledRetryLogon();
+	void RecvMsgClientLogOnResponse( IMsgNetPacket *pPacket );
+	void OnLogOnAccepted( const CMsgClientLogonResponse &body, CTavokID tavokID, int32 nSessionID );
+	void AdoptTavokID( CTavokID tavokID );
+
+	// cminterface.recv.cpp
+	bool BAcceptsMsg( const IMsgNetPacket *pPacket ) const;
+	void HandleMsg( IMsgNetPacket *pPacket );
+	void HandlePing( IMsgNetPacket *pPacket );
+	void HandleGSStatusReply( IMsgNetPacket *pPacket );
+	void HandleGameConnectTokens( IMsgNetPacket *pPacket );
+	void HandleUpdateUserGameInfo( IMsgNetPacket *pPacket );
+
+	// cminterface.send.cpp
+	bool BOwnsHeader( int32 nSessionID, CTavokID tavokID ) const;
+	void OnReliableSend();
+	void SendClientZTTCert();
+	void SetHeartbeatRate( int nInGameRateSec );
+	void HeartBeat();
+	void ScheduledSendClientAuthList();
+
+	// cminterface.servers.cpp
+	void HandleCMList( IMsgNetPacket *pPacket );
+	void HandleServerList( IMsgNetPacket *pPacket );
+	void MarkCMBad( const netadr_t &adrCM );
+	void RestoreDefaultAndBadCMs();
+	void ScheduledRestoreBadCMs();
+	EConnectionType ChooseConnectionType();
+	void OnTransportConnected( EConnectionType eType );
+	void SetNCTF( bool bTCPHasWorked );
+	void ScheduledClearForceTCP();
+
+	// cminterface.reconnect.cpp
+	void StartAutoReconnect();
+	void ScheduledAttemptReconnect();
+	void ApplyConnectionPriority();
+
+	// cminterface.stats.cpp
+	void SendConnectionStats();
+	void RecvMsgClientRequestedClientStats( IMsgNetPacket *pPacket );
+	void AggregateClientStat( const ClientStat2Detail_t &detail );
+	void ScheduleUploadClientStats();
+	void ScheduledUploadClientStats();
+
+	CBaseUser *m_pBaseUser = NULL;
+	SessionState_t m_SessionState;
+	HConnection m_hConnection = k_hConnectionInvalid;
+	bool m_bConnectionEncrypted = false;
+	bool m_bFailNextConnect = false;
+	CLogFile m_ConnectionLog;
+
+	// What a logon message carries. The login key and the guard code are sent with their zero padding.
+	CTavokID m_TavokID;
+	CTavokID m_ConsoleTavokID;
+	char m_rgchAccountName[64] = {};
+	char m_rgchPassword[81] = {};
+	char m_rgchLoginKey[20] = {};
+	char m_rgchAuthCode[20] = {};
+	bool m_bDontRememberComputer = false;
+	bool m_bRememberPassword = false;
+	AppId_t m_nAccountAppID = k_uAppIdInvalid;
+	RTime32 m_rtAccountCreation = k_RTime32Nil;
+	CUtlVector< uint8 > m_vecTavok2Ticket;
+	int32 m_nLastSessionID = 0;
+	uint32 m_unPrivateIP = 0;
+	EOSType m_eOSType = k_EOSTypeUnknown;
+	bool m_bMachineIDTried = false;
+	std::unique_ptr< CMachineIDInfo > m_pMachineIDInfo;  // NULL when this machine has no identity
+
+	// What the service has told us. It outlasts a connection.
+	uint32 m_unPublicIP = 0;
+	char m_rgchEmailDomain[322] = {};
+	char m_rgchWebAPIAuthenticateUserNonce[20] = {};
+	CUtlVector< uint8 > m_vecTavok2FullASTicket;
+	bool m_bGameServerSecure = false;
+	netadr_t m_netadrUFS;
+	netadr_t m_netadrMDS;
+	CUtlVector< netadr_t > m_vecNetadrCS;
+	std::unique_ptr< CUtlVector< netadr_t > > m_pVecNetadrGMS;
+	CUtlVector< EServerType > m_vecAvailableServices;
+
+	uint8 m_ePersonaStateSentToServer = 0;
+	CUtlString m_sPersonaNameSentToServer;
+
+	// Which CM to try. Failed ones sit out a penalty in the second list.
+	CUtlVector< netadr_t > m_VecNetAdrCMs;
+	CUtlVector< BadCMData_t > m_VecNetAdrBadCMs;
+	uint32 m_unCMListCRC = 0;  // of the built-in list; a cached list is used only if it was stored under this number
+	netadr_t m_netadrCM;
+
+	// Which transport to try.
+	EConnectionType m_eForcedConnectionType = {};
+	uint32 m_cUDPConnectFailures = 0;
+	uint32 m_cUDPIOFailures = 0;
+	uint32 m_cTCPConnectFailures = 0;
+	bool m_bNCTF = false;  // TCP has worked on this machine, so UDP is given up sooner; kept in the configuration store
+	bool m_bSwitchedToTCP = false;
+
+	// When to try again.
+	bool m_bNeedToReconnect = false;
+	bool m_bLoggedInElsewhere = false;
+	int m_cReconnectAttempts = 0;
+	CUtlLinkedList< ConnectionPriority_t > m_listConnectionPriority;  // index 0 is a filler: no request has that handle
+	int m_hKeepConnected = 0;
+	int m_hKeepConnectedAuthTickets = 0;
+
+	int32 m_nHeartbeatIntervalMicroSec = 9'000'000;
+	int m_cSendACKedHeartBeat = 0;  // beats until the next reliable one
+
+	// Over the session's whole life. They are reported after each logon, and in the answer to a ping.
+	int32 m_cConnectAttempts = 0;
+	int32 m_cConnectSuccesses = 0;
+	int32 m_cConnectFailures = 0;
+	int32 m_cConnectionsDropped = 0;
+	double m_flSessionCreateTime = 0;
+	double m_flLogonResponseTime = 0;
+
+	int64 m_rgllClientStatTotals[k_cClientStats] = {};
+	bool m_rgbClientStatUpload[k_cClientStats] = {};
+	uint32 m_rgeClientStatAggregation[k_cClientStats] = {};
+	CUtlVector< ClientStat2Detail_t > m_vecClientStatsChanges;
+
+	using Timer_t = CScheduledFunction< CCMInterface >;
+	Timer_t m_ScheduledUploadClientStats{ this, &CCMInterface::ScheduledUploadClientStats };
+	Timer_t m_ScheduledHeartBeat{ this, &CCMInterface::HeartBeat };
+	Timer_t m_ScheduledAttemptReconnect{ this, &CCMInterface::ScheduledAttemptReconnect };
+	Timer_t m_ScheduledRetryLogon{ this, &CCMInterface::ScheduledRetryLogon };
+	Timer_t m_ScheduledSendClientAuthList{ this, &CCMInterface::ScheduledSendClientAuthList };
+	Timer_t m_ScheduledRestoreBadCMs{ this, &CCMInterface::ScheduledRestoreBadCMs };
+	Timer_t m_ScheduledClearForceTCP{ this, &CCMInterface::ScheduledClearForceTCP };
+};
