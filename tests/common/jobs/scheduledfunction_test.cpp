@@ -132,7 +132,7 @@ TEST_F( ScheduledFunctions, NegativeDelayIsReportedAndDueAtOnce )
 {
 	CSpewCapture spew;
 	Timer_t timer;
-	for ( int64 nMicroSeconds : { int64( -1 ), INT64_MIN } )
+	for ( int64 nMicroSeconds : { int64( -1 ), int64( INT64_MIN ) } )
 	{
 		timer.m_Scheduled.Schedule( nMicroSeconds );
 		EXPECT_THAT( spew.Take(), HasSubstr( "nMicroSeconds >= 0" ) );
