@@ -1,5 +1,7 @@
 #include "common/settings/deployment.h"
 
+#include "core0/strtools.h"
+
 ConVar g_HostWebAPIPublic( "@HostWebAPIPublic", "api.tavok.example", FCVAR_NONE, "Web API of the public universe" );
 ConVar g_HostWebAPIBeta( "@HostWebAPIBeta", "api.beta.tavok.example", FCVAR_NONE, "Web API of the beta universe" );
 ConVar g_HostCommunityPublic( "@HostCommunityPublic", "community.tavok.example", FCVAR_NONE, "Community site" );
@@ -19,3 +21,22 @@ ConVar g_PublicKeyUniverseDev( "@PublicKeyUniverseDev", "", FCVAR_NONE, "RSA key
 ConVar g_TrustStorePath( "@TrustStorePath", "/etc/ssl/certs/ca-certificates.crt", FCVAR_NONE, "Authorities that HTTPS trusts" );
 
 ConVar g_ReservedPersonaWord( "@ReservedPersonaWord", "", FCVAR_NONE, "One more word that is masked in persona names" );
+
+ConVar g_AppIDClient( "@AppIDClient", "900001", FCVAR_NONE, "The client's own app" );
+ConVar g_PackageIDAnonymous( "@PackageIDAnonymous", "900001", FCVAR_NONE, "The package of anonymous accounts" );
+ConVar g_PackageIDCyberCafe( "@PackageIDCyberCafe", "900002", FCVAR_NONE, "The package that marks a cyber cafe" );
+ConVar g_PackageIDsAcademic( "@PackageIDsAcademic", "900003,900004", FCVAR_NONE, "The packages that mark an academic account" );
+ConVar g_AppIDsKD( "@AppIDsKD", "900011,900012,900013", FCVAR_NONE, "The apps that bAllowGMSQueryViaCM_KD governs" );
+ConVar g_AppIDGMSQueryAlways( "@AppIDGMSQueryAlways", "900014", FCVAR_NONE, "The app that may always query through the CM" );
+ConVar g_AppIDLauncherTool( "@AppIDLauncherTool", "900015", FCVAR_NONE, "A launcher tool, not tracked as a game" );
+ConVar g_AppIDFirstLauncherTool( "@AppIDFirstLauncherTool", "900200", FCVAR_NONE, "The first of 200 further launcher tools" );
+
+bool BSettingListsID( const ConVar &setting, uint32 unID )
+{
+	for ( std::string_view id : Q_SplitString( setting.GetString(), ',' ) )
+	{
+		if ( Q_strtoui64( id.data(), NULL, 10 ) == unID )
+			return true;
+	}
+	return false;
+}

@@ -32,3 +32,16 @@ extern ConVar g_TrustStorePath;
 
 // A word that is masked in persona names beside the built-in ones. Empty for none.
 extern ConVar g_ReservedPersonaWord;
+
+// Ids of the service's catalogue that the client treats specially.
+extern ConVar g_AppIDClient;         // the client itself, as an app with info and cloud files
+extern ConVar g_PackageIDAnonymous;  // what an anonymous account may download
+extern ConVar g_PackageIDCyberCafe;
+extern ConVar g_PackageIDsAcademic;      // a list
+extern ConVar g_AppIDsKD;                // a list: the title that "bAllowGMSQueryViaCM_KD" governs
+extern ConVar g_AppIDGMSQueryAlways;     // may query master servers through the CM whatever the settings say
+extern ConVar g_AppIDLauncherTool;       // launcher tools are not tracked as running games: this one,
+extern ConVar g_AppIDFirstLauncherTool;  // and the 200 ids that begin with this one
+
+// Whether a setting that is a list of numbers, separated by commas, has this one.
+bool BSettingListsID( const ConVar &setting, uint32 unID );

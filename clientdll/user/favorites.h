@@ -1,0 +1,72 @@
+#pragma once
+
+// The game servers that a user has marked as favorites or has played on lately.
+//
+// The list is loaded again at every logon and whenever a user interface attaches. A change that has not been saved yet
+// must survive that, so changes are also kept in a journal, which each load applies to what it has read.
+
+#include "core1/netadr.h"
+#include "core1/utlvector.h"
+#include "public/tavoktypes.h"
+
+class CUser;
+class KeyValues;
+
+enum EFavoriteFlags : uint32
+{
+	k_EFavoriteFlagFavorite = 1,
+	k_EFavoriteFlagHistory = 2,
+};
+
+struct Favorite_t
+{
+	AppId_t m_nAppID = k_uAppIdInvalid;
+	netadr_t m_netadr;  // with the query port; it alone identifies the server
+	uint16 m_usConnectionPort = 0;
+	uint32 m_unFlags = 0;  // of EFavoriteFlags
+	RTime32 m_rtimeLastPlayed = k_RTime32Nil;
+};
+
+class CFavorites
+{
+public:
+	explicit CFavorites( CUser &user ) : m_user( user ) {}
+
+	// The bodies of the IClientMatchmaking methods of the same names.
+	int32 GetFavoriteGameCount() const { return m_vecFavorites.Count(); }
+	bool GetFavoriteGame( int32 iFavorite, AppId_t *pnAppID, uint32 *punIP, uint16 *pusConnectionPort, uint16 *pusQueryPort,
+		uint32 *punFlags, RTime32 *prtimeLastPlayed ) const;
+
+	// A server that is listed already gains the flags. Returns its index; 0, with no change, if address or query port is 0.
+	int32 AddFavoriteGame(
+		AppId_t nAppID, uint32 unIP, uint16 usConnectionPort, uint16 usQueryPort, uint32 unFlags, RTime32 rtimeLastPlayed );
+
+	// Clears the flags, and removes the server when it has none left. Returns false if it was not listed.
+	bool RemoveFavoriteGame( AppId_t nAppID, uint32 unIP, uint16 usConnectionPort, uint16 usQueryPort, uint32 unFlags );
+
+	// Replaces the list with the stored one, plus the unsaved changes of the user's current account.
+	void LoadFavorites();
+
+	void Validate( CValidator &validator, const char *pchName );
+
+private:
+	// All that one account did to one server since the last save: first the removal, then the addition.
+	struct UnsavedChange_t
+	{
+		uint32 m_unAccountID = 0;
+		uint32 m_unFlagsRemoved = 0;
+		Favorite_t m_added;
+	};
+
+	int Find( const netadr_t &netadr ) const;
+	int Add( const Favorite_t &favorite );
+	bool BRemove( const netadr_t &netadr, uint32 unFlags );
+	bool BLoadStoredList();
+	void AddStoredServers( const KeyValues *pkvSection, uint32 unFlags );
+	UnsavedChange_t &GetUnsavedChange( const netadr_t &netadr );
+	void PostChange( const Favorite_t &favorite, bool bAdded );
+
+	CUser &m_user;
+	CUtlVector< Favorite_t > m_vecFavorites;
+	CUtlVector< UnsavedChange_t > m_vecUnsavedChanges;
+};

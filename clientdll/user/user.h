@@ -1,0 +1,438 @@
+#pragma once
+
+// The user object of a person's account, or of an anonymous one. It adds to CBaseUser everything that a game server does
+// not need, and implements IClientUser and IClientBilling. The engine creates it, calls it on the main-loop thread
+// only, and deletes it when its last pipe has gone.
+//
+// A logon, as the caller sees it:
+//
+//	pUser->SetLoginInformation( "gamer", pchPassword, true );    // or SetAccountNameForCachedCredentialLogin
+//	pUser->LogOn( true, pUser->GetTavokID() );
+//	... TavokServersConnected_t, or TavokServerConnectFailure_t with the reason
+//	... LicensesUpdated_t, once the account's content can be used
+//
+// Rules for whoever adds to it:
+//
+//  - One object serves several accounts in turn. What belongs to an account goes into AccountValues_t.
+//  - Any string argument of an interface method may be NULL, and a buffer of size 0 is NULL.
+//  - Posting a callback runs in-process listeners at once: look records up again afterwards.
+//
+// The methods are grouped below by subject, and each group names its source file. State with rules of its own lives in
+// member classes: CLicenseList, CRunningGames, CFavorites, CMasterServerQueries and CHeldMessages.
+
+#include "clientdll/engine/internalcallbacks.h"
+#include "clientdll/user/accountvalues.h"
+#include "clientdll/user/baseuser.h"
+#include "clientdll/user/favorites.h"
+#include "clientdll/user/heldmessages.h"
+#include "clientdll/user/licenselist.h"
+#include "clientdll/user/masterserverqueries.h"
+#include "clientdll/user/runninggames.h"
+#include "clientdll/user/servicetransport.h"
+#include "interfaces/iclientbilling.h"
+#include "interfaces/iclientuser.h"
+#include "public/callbacks/session.h"
+
+class CUser final : public CBaseUser, public IClientUser, public IClientBilling
+{
+public:
+	// Starts logged off, as account 0 of the engine's universe.
+	explicit CUser( HTavokUser hTavokUser );
+	~CUser() override;
+
+	// For the engine (user.cpp).
+	CUser *GetCUser() override { return this; }
+	void RunFrame() override;
+	void KillDependentJobs() override;
+	void Validate( CValidator &validator, const char *pchName ) override;
+
+	// The user's parts.
+	AccountValues_t &GetAccountValues() { return m_account; }
+	const CLicenseList &GetLicenses() const { return m_licenses; }
+	CRunningGames &GetRunningGames() { return m_runningGames; }
+	CFavorites &GetFavorites() { return m_favorites; }
+	CMasterServerQueries &GetMasterServerQueries() { return m_masterServerQueries; }
+	IClientUnifiedServiceTransport *GetUnifiedServiceTransport() { return &m_serviceTransport; }
+
+	// Methods of IClientUser that CBaseUser already has.
+	HTavokUser GetHTavokUser() override { return CBaseUser::GetHTavokUser(); }
+	CTavokID GetTavokID() override { return CBaseUser::GetTavokID(); }
+	bool BLoggedOn() override { return CBaseUser::BLoggedOn(); }
+	ELogonState GetLogonState() override { return CBaseUser::GetLogonState(); }
+	bool BConnected() override { return CBaseUser::BConnected(); }
+	bool BTryingToLogin() override { return CBaseUser::BTryingToLogin(); }
+	uint64 GetCurrentSessionToken() override { return CBaseUser::GetCurrentSessionToken(); }
+	void SetCellID( CellID_t unCellID ) override { CBaseUser::SetCellID( unCellID ); }
+	void SetWinningPingTimeForCellID( uint32 msPing ) override { CBaseUser::SetWinningPingTimeForCellID( msPing ); }
+	uint32 RaiseConnectionPriority( EConnectionPriority ePriority ) override;
+	void ResetConnectionPriority( uint32 hPriority ) override { CBaseUser::ResetConnectionPriority( hPriority ); }
+	void Test_FakeConnectionTimeout() override { CBaseUser::Test_FakeConnectionTimeout(); }
+	void TrackTavokUsageEvent( uint32 eEvent, const void *pvKeyValues, int32 cubKeyValues ) override;
+	void TrackTavokGUIUsage( const char *pchElement ) override { CBaseUser::TrackTavokGUIUsage( pchElement ); }
+	void PostUIResultToClientJob( JobID_t jobID, EResult eResult ) override;
+
+	// Logging on and off (user.logon.cpp). The outcome comes as a callback of the session. A logon while one is
+	// under way or complete changes nothing.
+	void LogOn( bool bInteractive, CTavokID tavokID ) override;
+	void LogOnWithPassword( bool bInteractive, const char *pchAccountName, const char *pchPassword ) override;
+	void LogOnAndCreateNewTavokAccountIfNeeded( bool bInteractive ) override;
+	void LogOff() override;
+	CTavokID GetConsoleTavokID() override;
+	bool GetEmailDomainFromLogonFailure( char *pchDomain, int32 cchDomain ) override;
+	bool BIsBehindNAT() override;
+	uint32 GetAccountID() { return GetTavokID().GetAccountID(); }
+
+	// For requests that are made before anybody is logged on, such as creating an account. Drops the held messages.
+	void LogOnAsAnonymousUser( const char *pchAccountName );
+
+	// The session calls this after it has posted TavokServersConnected_t.
+	void OnLoggedOn();
+
+	// Credentials (user.credentials.cpp). After a logon the service sends a login key, which replaces the password. With
+	// bRemember the key is cached on disk; a password never is. Setting a password deletes the account's cached key.
+	void SetLoginInformation( const char *pchAccountName, const char *pchPassword, bool bRemember ) override;
+
+	// Prepares a logon with the cached key, and returns false if there is none. With bKnownIdentity it returns instead
+	// whether the account's id and its old-protocol ticket are remembered.
+	bool SetAccountNameForCachedCredentialLogin( const char *pchAccountName, bool bKnownIdentity ) override;
+	void ClearAllLoginInformation() override;
+	void Set2ndFactorAuthCode( const char *pchCode, bool bDontRememberComputer ) override;
+	bool GetAccountName( char *pchName, int32 cchName ) override;  // false if it does not fit
+	bool IsPasswordRemembered() override;
+	void OnNewLoginKey( const char *pchLoginKey );
+	void OnPasswordChanged( const char *pchPassword );
+
+	// Remembers the id for offline mode and for the next logon. A zero id forgets it.
+	void SaveTavokIDForAccountName( const char *pchAccountName, CTavokID tavokID );
+
+	// Credentials and tickets of the older protocol, "Tavok2". SetPasswordFromTavok2 returns true if it ignored the password.
+	void SetAccountNameFromTavok2( const char *pchAccountName ) override;
+	bool SetPasswordFromTavok2( const char *pchPassword ) override;
+	void SetTavok2Ticket( const void *pvTicket, int32 cubTicket ) override;
+	bool BExistsTavok2Ticket() override { return LoadTavok2Ticket( false ); }
+	void SetTavok2FullASTicket( const void *pvTicket, int32 cubTicket ) override;
+	uint32 GetTavok2FullASTicket( void *pvTicket, int32 cubTicket ) override;
+	void SaveTavok2Ticket( const void *pvTicket, uint32 cubTicket );
+
+	// Account values and small requests (user.account.cpp).
+	bool SetEmail( const char *pchEmail ) override;  // false, with no change, for an invalid address
+	bool GetEmail( char *pchEmail, int32 cchEmail, bool *pbValidated ) override;
+	void SetEmailInfo( uint32 unPolicyFlags, bool bValidated );
+	uint32 GetAccountSecurityPolicyFlags() override { return m_account.m_unSecurityPolicyFlags; }
+	void SetAccountCreationTime( RTime32 rtime ) override;
+	void SetAccountLimited( bool bLimited ) override { m_account.m_bLimited = bLimited; }
+	bool BIsAccountLimited() override;
+	void SetAccountCommunityBanned( bool bBanned ) override { m_account.m_bCommunityBanned = bBanned; }
+	bool BIsAccountCommunityBanned() override { return m_account.m_bCommunityBanned; }
+	bool BSupportUser() override;
+	bool BPromptToVerifyEmail() override { return GetAccountFlags() & k_EAccountFlagsForceEmailVerification; }
+	bool BPromptToChangePassword() override { return GetAccountFlags() & k_EAccountFlagsForcePasswordChange; }
+	bool BAccountLocked() override { return GetAccountFlags() & k_EAccountFlagsLogonExtraSecurity; }
+	bool BAccountShouldShowLockUI() override { return GetAccountFlags() & k_EAccountFlagsLogonExtraSecurityDisabled; }
+	bool BAccountLockedByIPT() override { return m_account.m_guard.m_bLockedByIPT; }
+	uint32 GetCountAuthedComputers() override { return m_account.m_guard.m_cAuthedComputers; }
+	uint32 GetTavokGuardProvider() override { return m_account.m_guard.m_nProvider; }
+	bool GetTavokGuardRequireCodeByDefault() override { return m_account.m_guard.m_bRequireCodeByDefault; }
+	bool ShowTavokGuardProviderOptions() override { return m_account.m_guard.m_bShowProviderOptions; }
+	bool TavokGuardProviderMobileIsOption() override { return m_account.m_guard.m_bMobileProviderIsOption; }
+	uint32 GetMarketingMessageCount() override { return m_account.m_vecMarketingMessages.Count(); }
+	bool GetMarketingMessage( uint32 iMessage, GID_t *pgid, char *pchURL, int32 cchURL, uint32 *punFlags ) override;
+	void AddMarketingMessage( GID_t gid, const char *pchURL, uint32 unFlags );
+	void ClearMarketingMessages() { m_account.m_vecMarketingMessages.RemoveAll(); }
+	void AcknowledgeMessageByGID( const char *pchMessageGID ) override;  // held until the next logon if need be
+	void AckSystemIM( GID_t gidMessage ) override;
+
+	// Requests about the account. Each starts a job of jobs/, which reports with a callback of public/callbacks/user.h.
+	// CreateAccount, ResetPassword and RequestForgottenPasswordEmail log the user off first.
+	void CreateAccount( const char *pchAccountName, const char *pchPassword, const char *pchEmail, uint32 unUnused,
+		const char *pchQuestion, const char *pchAnswer ) override;
+	TavokAPICall_t ResetPassword( const char *pchAccountName, const char *pchText2, const char *pchText3, const char *pchText4,
+		const char *pchText5 ) override;
+	void RequestForgottenPasswordEmail( const char *pchAccountName, const char *pchPassword ) override;
+	void VerifyPassword( const char *pchPassword ) override;
+	void ChangePassword( const char *pchPassword, const char *pchNewPassword ) override;
+	void ChangePasswordWithCode( const char *pchPassword, const char *pchCode, const char *pchNewPassword ) override;
+	void ChangeEmail( const char *pchPassword, const char *pchNewEmail ) override;
+	void ChangeEmailWithCode( const char *pchPassword, const char *pchCode, const char *pchNewEmail, bool bFinal ) override;
+	void ChangeSecretQuestionAndAnswer(
+		const char *pchPassword, uint32 unUnused, const char *pchQuestion, const char *pchAnswer ) override;
+	void ChangeSecretQuestionAndAnswerWithCode(
+		const char *pchPassword, const char *pchCode, const char *pchQuestion, const char *pchAnswer ) override;
+	void RequestChangeEmail( const char *pchPassword, uint32 unKind ) override;
+	void SendValidationEmail() override;
+	void FindAccountsByEmailAddress( const char *pchEmail ) override;
+	void GetNumAccountsWithEmailAddress( const char *pchEmail ) override;
+	void IsAccountNameInUse( const char *pchAccountName ) override;
+
+	// Machine authorization (jobs/): the sentry file, and one-time passwords (OTP) from a hardware provider (IPT).
+	void ChangeTwoFactorAuthOptions( uint32 unOption ) override;
+	void ChangeTavokGuardOptions( uint32 unProvider, bool bRequireCodeByDefault ) override;
+	bool BAccountCanUseIPT() override;
+	bool BAccountHasIPTConfig() override;
+
+	// Writes 20 bytes on k_EResultOK. k_EResultFail if no file is known, k_EResultFileNotFound if it cannot be read.
+	EResult GetSentryFileHash( uint8 *pubSHA );
+
+	// The identifier, whose buffer may be NULL, is empty if this machine has no one-time password for the account.
+	EResult GetOTPInfo( char *pchIdentifier, int cchIdentifier, int32 *pnType, uint32 *punValue );
+
+	// The user interface's answer to ClientAppListRequest_t (jobs/). Ignored unless a request is waiting.
+	void GetClientAppListResponse_AddApp( const ClientAppInfo &app ) override;
+	void GetClientAppListResponse_AddDLC( AppId_t nAppID, bool bInstalled ) override;
+	void GetClientAppListResponse_Done( uint64 cubAvailable ) override;
+	JobID_t GetAppListJobID() const { return m_jobIDAppList; }
+	void SetAppListJobID( JobID_t jobID ) { m_jobIDAppList = jobID; }
+
+	// Settings, folders and statistics (user.config.cpp).
+	bool SetConfigString( uint32 eSection, const char *pchKey, const char *pchValue ) override;
+	bool GetConfigString( uint32 eSection, const char *pchKey, char *pchValue, int32 cchValue ) override;
+	bool SetConfigInt( uint32 eSection, const char *pchKey, int32 nValue ) override;
+	bool GetConfigInt( uint32 eSection, const char *pchKey, int32 *pnValue ) override;
+	bool GetConfigStoreKeyName( uint32 eSection, const char *pchKey, char *pchName, int32 cchName ) override;
+	bool SetLanguage( const char *pchLanguage ) override;
+	bool GetLanguage( char *pchLanguage, int32 cchLanguage ) override;
+	const char *GetUserBaseFolder() override;
+
+	// Both create the folder. They return false if its path does not fit.
+	bool GetUserConfigFolder( char *pchFolder, int32 cchFolder ) override;
+	bool GetUserDataFolder( CGameID gameID, char *pchFolder, int32 cchFolder ) override;
+
+	void TrackAppUsageEvent( CGameID gameID, uint32 eEvent, const char *pchExtraInfo ) override;
+	void TrackNatTraversalStat( const NatTraversalStat_t *pStat ) override;
+	void SetClientStat( EClientStat eStat, int64 llValue, AppId_t nAppID, CellID_t unCellID, DepotId_t unDepotID ) override;
+
+	// Depot keys are secrets of the account, of at most 128 bytes. Setting an empty key removes the stored one.
+	void SetDepotDecryptionKey( DepotId_t unDepotID, const CUtlBuffer &bufKey );
+	bool BGetDepotDecryptionKey( DepotId_t unDepotID, CUtlBuffer *pbufKey );
+
+	// The user's pipes (user.pipes.cpp). The primary chat destination is the user interface that shows friends and chat;
+	// when its pipe goes, the one before it takes over.
+	void SetSelfAsPrimaryChatDestination() override;
+	bool IsPrimaryChatDestination() override;
+	bool BHasChatDestination() const { return !m_vecHServerPipeChatDestination.IsEmpty(); }
+	void SetCurrentUIMode( uint32 eUIMode );
+	void SetComputerInUse() override;
+	bool BIsAPICallFromGame() const;
+	void SendGameWebCallback( AppId_t nAppID, const char *pchURL ) override;
+	void OptionalDLCInstallation( AppId_t nAppID, bool bInstall ) override;
+
+	// Licenses (user.licenses.cpp). SetLicenses takes the service's list and returns whether it differs from the last one;
+	// if so, vecNew receives the old records.
+	bool SetLicenses( CUtlVector< CTavokLicense > &vecNew );
+
+	// Posts LicensesUpdated_t and the changed packages if that is due and possible. Returns false while it is still due.
+	bool BCheckLicensesUpdated( bool bRefreshMissingApps );
+	bool BOwnsAppOrDepot( uint32 unAppOrDepotID );
+
+	// Time and country of the oldest license that includes the app. Returns false, writing nothing, if none does.
+	bool GetAppOwnershipInfo( AppId_t nAppID, RTime32 *prtimeCreated, char *pchCountryCode ) override;
+	bool BIsCyberCafe() override { return m_bCyberCafe; }
+	bool BIsAcademicAccount() override { return m_bAcademicAccount; }
+	bool CancelLicense( PackageId_t unPackageID, int32 nCancelReason ) override;
+	uint32 GetNumLicenses() override { return m_licenses.Count(); }
+	PackageId_t GetLicensePackageID( uint32 i ) override { return m_licenses.GetLicense( i ).m_unPackageID; }
+	RTime32 GetLicenseTimeCreated( uint32 i ) override { return m_licenses.GetLicense( i ).m_rtimeCreated; }
+	RTime32 GetLicenseTimeNextProcess( uint32 i ) override { return m_licenses.GetLicense( i ).GetTimeNextProcess(); }
+	uint32 GetLicenseMinuteLimit( uint32 i ) override { return m_licenses.GetLicense( i ).m_nMinuteLimit; }
+	uint32 GetLicenseMinutesUsed( uint32 i ) override { return m_licenses.GetLicense( i ).m_nMinutesUsed; }
+	EPaymentMethod GetLicensePaymentMethod( uint32 i ) override { return m_licenses.GetLicense( i ).m_ePaymentMethod; }
+	uint32 GetLicenseFlags( uint32 i ) override { return m_licenses.GetLicense( i ).m_unFlags; }
+	uint32 GetLicenseTerritoryCode( uint32 i ) override { return m_licenses.GetLicense( i ).m_nTerritoryCode; }
+	const char *GetLicensePurchaseCountryCode( uint32 i ) override;
+	bool GetLicenseInfo( uint32 i, RTime32 *prtimeCreated, RTime32 *prtimeNextProcess, uint32 *pnMinuteLimit,
+		uint32 *pnMinutesUsed, EPaymentMethod *pePaymentMethod, uint32 *punFlags, uint32 *pnTerritoryCode,
+		char *pchCountryCode ) override;
+
+	// Info about apps and packages, and install scripts (user.unavailable.cpp).
+	// GetAppInfoValue returns the string at a path such as "common/type"; it is empty if the app has none.
+	CUtlString GetAppInfoValue( AppId_t nAppID, const char *pchPath );
+	bool BIsSubscribedApp( AppId_t nAppID ) override;
+	int32 GetPackageName( PackageId_t unPackageID, char *pchName, int32 cchName ) override;
+	bool GetPackageInfo( PackageId_t unPackageID, uint32 *pcApps, uint32 *pcDepots, uint32 *peBillingType, uint32 *peLicenseType,
+		uint32 *peStatus, uint32 *punNumber6, uint32 *punNumber7, uint32 *punNumber8, bool *pbRequiresShipping,
+		bool *pbFlag ) override;
+	uint32 GetAppsInPackage(
+		PackageId_t unPackageID, AppId_t *pnIDs, int32 cMaxIDs, bool bExcludeDepots, bool bExcludeApps ) override;
+	int32 GetPackageExtendedInfo( PackageId_t unPackageID, void *pvData, int32 cubData, bool bUseSymbols ) override;
+	void PrintLicenses();
+	bool RunInstallScript(
+		const AppId_t *pnAppIDs, int32 cAppIDs, const char *pchText1, const char *pchText2, bool bUninstall ) override;
+	AppId_t IsInstallScriptRunning() override;
+	bool GetInstallScriptState( char *pchText, int32 cchText, uint32 *punNumber1, uint32 *punNumber2 ) override;
+
+	// Games (user.games.cpp); see also GetRunningGames.
+	bool BIsGameRunning( CGameID gameID ) override { return m_runningGames.FindClientGame( gameID ) >= 0; }
+	bool BIsAnyGameRunning() override { return m_runningGames.Count() > 0; }
+	uint32 NumGamesRunning() override { return m_runningGames.Count(); }
+	CGameID GetRunningGameID( uint32 iGame ) override;
+	bool BGetAppMinutesPlayed( AppId_t nAppID, int32 *pcMinutesForever, int32 *pcMinutesLastTwoWeeks ) override;
+	bool BIsAppOverlayEnabled( AppId_t nAppID ) override;
+	bool BGetGuideURL( AppId_t nAppID, char *pchURL, int32 cchURL ) override;
+
+	// Whether a pipe may register as this game. Some apps allow that only once the client has launched them.
+	bool BCheckIPCAppID( CGameID gameID );
+
+	// Starts a game with the environment that tells it its app and account, and tracks it (user.launch.cpp). Without
+	// bUseShellExecute the command line is run by "/bin/sh", and the application name is not used.
+	bool SpawnProcess( uint32 unUnused1, uint32 unUnused2, const char *pchApplication, const char *pchCommandLine,
+		uint32 unCreationFlags, const char *pchWorkingFolder, CGameID gameID, AppId_t nAppID, const char *pchGameName,
+		bool bUseShellExecute ) override;
+
+	// Proving to game servers and other players who the user is (user.auth.cpp). The game is that of the calling pipe.
+	// A buffer that is too small gives 0.
+	HAuthTicket GetAuthSessionTicket( void *pvTicket, int32 cubMaxTicket, uint32 *pcubTicket ) override;
+	EBeginAuthSessionResult BeginAuthSession( const void *pvTicket, int32 cubTicket, CTavokID tavokID ) override;
+	void EndAuthSession( CTavokID tavokID ) override;
+	void CancelAuthTicket( HAuthTicket hAuthTicket ) override;
+	int32 InitiateGameConnection( void *pvAuthBlob, int32 cubMaxAuthBlob, CTavokID tavokIDServer, CGameID gameID,
+		uint32 unIPServer, uint16 usPortServer, bool bSecure ) override;
+	int32 InitiateGameConnectionOld( void *pvAuthBlob, int32 cubMaxAuthBlob, CTavokID tavokIDServer, CGameID gameID,
+		uint32 unIPServer, uint16 usPortServer, bool bSecure, const void *pvOldKey, int32 cubOldKey ) override;
+	void TerminateGameConnection( uint32 unIPServer, uint16 usPortServer ) override;
+	void AdvertiseGame( CGameID gameID, CTavokID tavokIDServer, uint32 unIPServer, uint16 usPortServer ) override;
+	bool BGameConnectTokensAvailable() override;
+
+	// For the session: the service has sent a token for connecting to game servers, or the id of such a server.
+	void AddGameConnectToken( const void *pvToken, uint32 cubToken, uint32 cMaxTokensToKeep );
+	void UpdateGameServerTavokID(
+		CGameID gameID, uint32 unIPServer, uint16 usPortServer, std::span< const uint8 > token, CTavokID tavokIDServer );
+
+	// Purchases inside games (user.billing.cpp). For an unknown transaction the getters return 0 or false and write nothing.
+	TavokAPICall_t RequestMicroTxnInfo( GID_t gidTransaction ) override;
+	TavokAPICall_t AuthorizeMicroTxn( GID_t gidTransaction, EMicroTxnAuthResponse eResponse ) override;
+	void NotifyAppMicroTxnAuthResponse( AppId_t nAppID, GID_t gidOrder, bool bAuthorized ) override;
+	AppId_t GetMicroTxnAppID( GID_t gidTransaction ) override;
+	uint64 GetMicroTxnOrderID( GID_t gidTransaction ) override;
+	bool BGetMicroTxnPrice( GID_t gidTransaction, MoneyAmount_t *pamtTotal, MoneyAmount_t *pamtTax, bool *pbVAT ) override;
+	uint32 GetMicroTxnLineItemCount( GID_t gidTransaction ) override;
+	bool BGetMicroTxnLineItem( GID_t gidTransaction, uint32 iLineItem, MoneyAmount_t *pamt, uint32 *punQuantity,
+		char *pchDescription, int32 cchDescription ) override;
+	bool BIsSandboxMicroTxn( GID_t gidTransaction, bool *pbSandbox ) override;
+	bool BGetWalletBalance( bool *pbHasWallet, MoneyAmount_t *pamtBalance ) override;
+	void AddMicroTxnInfo( const CClientMicroTxnInfo &info );  // replaces the record of the same transaction
+	void SetWalletInfo( const CClientWalletInfo &wallet );    // posts WalletChanged_t
+
+	// Purchase receipts (user.billing.cpp). An index out of range asserts and reads as an empty receipt.
+	uint32 GetNumReceipts() override { return m_account.m_vecPurchaseReceipts.Count(); }
+	bool AcknowledgePurchaseReceipt( uint32 i ) override;
+	PackageId_t GetReceiptPackageID( uint32 i ) override { return GetPurchaseReceipt( i ).GetPackageID(); }
+	uint32 GetReceiptStatus( uint32 i ) override { return GetPurchaseReceipt( i ).GetPurchaseStatus(); }
+	uint32 GetReceiptResultDetail( uint32 i ) override { return GetPurchaseReceipt( i ).GetResultDetail(); }
+	RTime32 GetReceiptTransTime( uint32 i ) override { return GetPurchaseReceipt( i ).GetTransactionTime(); }
+	uint64 GetReceiptTransID( uint32 i ) override { return GetPurchaseReceipt( i ).GetTransactionID(); }
+	bool GetReceiptAcknowledged( uint32 i ) override { return GetPurchaseReceipt( i ).BAcknowledged(); }
+	uint32 GetReceiptBaseCost( uint32 i ) override { return GetPurchaseReceipt( i ).GetBasePrice(); }
+	uint32 GetReceiptTotalDiscount( uint32 i ) override { return GetPurchaseReceipt( i ).GetTotalDiscount(); }
+	uint32 GetReceiptTax( uint32 i ) override { return GetPurchaseReceipt( i ).GetTax(); }
+	uint32 GetReceiptShipping( uint32 i ) override { return GetPurchaseReceipt( i ).GetShipping(); }
+	const char *GetReceiptCountryCode( uint32 i ) override { return GetPurchaseReceipt( i ).GetCountryCode(); }
+	const char *GetReceiptErrorHeadline( uint32 i ) override { return GetPurchaseReceipt( i ).GetErrorHeadline(); }
+	const char *GetReceiptErrorString( uint32 i ) override { return GetPurchaseReceipt( i ).GetErrorString(); }
+	const char *GetReceiptErrorLinkText( uint32 i ) override { return GetPurchaseReceipt( i ).GetErrorLinkText(); }
+	const char *GetReceiptErrorLinkURL( uint32 i ) override { return GetPurchaseReceipt( i ).GetErrorLinkURL(); }
+	AppId_t GetReceiptErrorAppID( uint32 i ) override { return GetPurchaseReceipt( i ).GetErrorAppID(); }
+	uint32 GetReceiptLineItemCount( uint32 i ) override { return GetPurchaseReceipt( i ).GetLineItemCount(); }
+	EPaymentMethod GetReceiptPaymentMethod( uint32 i ) override;
+	ECurrencyCode GetReceiptCurrencyCode( uint32 i ) override;
+	bool GetReceiptLineItemInfo( uint32 i, uint32 iLineItem, PackageId_t *punPackageID, uint32 *pnBaseCost, uint32 *pnDiscount,
+		uint32 *pnTax, uint32 *pnShipping, ECurrencyCode *peCurrency, AppId_t *pnAppID, char *pchDescription,
+		char *pchCouponURL ) override;
+	bool GetReceiptCardInfo( uint32 i, ECreditCardType *peType, char *pchLastDigits, char *pchFirstName, char *pchLastName,
+		char *pchExpiryYear, char *pchExpiryMonth ) override;
+	bool GetReceiptBillingAddress( uint32 i, char *pchFirstName, char *pchLastName, char *pchAddress1, char *pchAddress2,
+		char *pchCity, char *pchPostCode, char *pchState, char *pchCountryCode, char *pchPhone ) override;
+
+	// Guest passes (user.guestpasses.cpp). A send or an acknowledgement that is refused posts its callback at once.
+	bool SendGuestPassByEmail( const char *pchEmail, GID_t gidPass, bool bResending ) override;
+	bool SendGuestPassByAccountID( uint32 unAccountID, GID_t gidPass, bool bResending ) override;
+	bool AckGuestPass( const char *pchPassCode ) override;
+	uint32 GetGuestPassToGiveCount() override { return m_account.m_vecGuestPassesToGive.Count(); }
+	uint32 GetGuestPassToRedeemCount() override { return m_account.m_vecGuestPassesToRedeem.Count(); }
+	RTime32 GetGuestPassLastUpdateTime() override { return m_account.m_rtimeGuestPassesUpdated; }
+	bool GetGuestPassToGiveInfo( uint32 nPassIndex, GID_t *pgidPass, PackageId_t *punPackageID, RTime32 *prtimeCreated,
+		RTime32 *prtimeExpiration, RTime32 *prtimeSent, RTime32 *prtimeRedeemed, char *pchRecipient,
+		int32 cchRecipient ) override;
+	bool GetGuestPassToRedeemInfo( uint32 nPassIndex, GID_t *pgidPass, PackageId_t *punPackageID, RTime32 *prtimeCreated,
+		RTime32 *prtimeExpiration, RTime32 *prtimeSent, RTime32 *prtimeRedeemed ) override;
+	bool GetGuestPassToRedeemSenderAddress( uint32 nPassIndex, char *pchAddress, int32 cchAddress ) override;
+	bool GetGuestPassToRedeemSenderName( uint32 nPassIndex, char *pchName, int32 cchName ) override;
+	PackageId_t GetPackageIDForGuestPassToRedeemByGID( GID_t gidPass ) override;
+	bool RequestGuestPassTargetList( GID_t gidPass ) override;
+	bool RequestGiftTargetList( PackageId_t unPackageID ) override;
+
+	// Tokens for the web (user.tokens.cpp). An OAuth token belongs to the app of the calling pipe.
+	TavokAPICall_t RequestWebAuthToken() override;  // 0 in offline mode
+	bool GetCurrentWebAuthToken( char *pchToken, int32 cchToken ) override;
+	TavokAPICall_t RequestOAuthTokenForApp( const char *pchScope ) override;
+	bool GetOAuthTokenForApp( void *pvToken, int32 cubToken, uint32 *pcubToken ) override;
+	void InvalidateOAuthTokenForApp() override;
+
+	// Surveys and notifications (user.surveys.cpp).
+	TavokAPICall_t RequestSpecialSurvey( uint32 unSurveyID ) override;
+	TavokAPICall_t SendSpecialSurveyResponse( uint32 unSurveyID, const void *pvData, int32 cubData ) override;
+	void RequestNotifications() override;
+
+private:
+	void OnServerPipeReleased( HTavokPipe hPipe ) override;
+	void NotifyPrimaryChatDestinationChanged( HTavokPipe hTavokPipeChatDestinationPrev );
+
+	void OnTavokServersConnected( TavokServersConnected_t *pConnected );
+	void OnTavokServersDisconnected( TavokServersDisconnected_t *pDisconnected );
+	CTavokID GetProvisionalTavokID() const;
+	void LoadUserConfig();
+	void LoadAccount();
+	void ClaimAccountValues();
+
+	bool BInstallCachedLoginKey( const char *pchAccountName );
+	bool GetTavokIDForAccountName( const char *pchAccountName, CTavokID *pTavokID );
+	bool LoadTavok2Ticket( bool bApply );
+	void PostLoginInformationSet( CTavokID tavokID );
+
+	void LoadLicenses();
+	void GrantAnonymousLicense();
+	void UpdateCyberCafeAndAcademicFlags();
+	bool BPackageIncludes( PackageId_t unPackageID, uint32 unAppOrDepotID );
+
+	std::span< const uint8 > PeekGameConnectToken() const;
+	void ConsumeGameConnectToken();
+
+	CPurchaseReceiptInfo &GetPurchaseReceipt( uint32 nReceiptIndex );
+
+	// The address is "" when the pass goes to an account id; the code has 16 characters.
+	void StartSendGuestPassJob( const char *pchEmail, uint32 unAccountID, GID_t gidPass, bool bResending );
+	void StartAckGuestPassJob( const char *pchPassCode );
+	bool BCountGuestPassAck();
+
+	CInternalCallback< CUser, TavokServersConnected_t > m_CallbackServersConnected;
+	CInternalCallback< CUser, TavokServersDisconnected_t > m_CallbackServersDisconnected;
+
+	AccountValues_t m_account;
+	bool m_bEmailSetSinceLogoff = false;  // then the address is meant for the next account
+	CUtlString m_sLanguage = "english";
+
+	uint32 m_unAccountIDLoaded = 0;         // the account that LoadAccount has run for since the last LogOn
+	bool m_bHaveLoginKey = false;           // the session holds a key in place of a password
+	bool m_bCachedCredentialLogon = false;  // the account name was given without a password
+	bool m_bAuthListSent = false;           // on this connection
+
+	CLicenseList m_licenses;
+	bool m_bLicensesReceived = false;  // since the last LogOn
+	bool m_bLicensesChanged = false;   // LicensesUpdated_t is due
+	bool m_bCyberCafe = false;
+	bool m_bAcademicAccount = false;
+
+	CUtlVector< HTavokPipe > m_vecHServerPipeChatDestination;  // the primary one first, then the earlier ones
+	uint32 m_eUIMode = 0;
+
+	RTime32 m_rtimeGuestPassAckWindow = k_RTime32Nil;
+	int m_cGuestPassAcks = 0;
+
+	JobID_t m_jobIDNotifications = k_GIDNil;
+	JobID_t m_jobIDAppList = k_GIDNil;
+
+	CHeldMessages m_heldMessages{ GetCMInterface() };
+	CRunningGames m_runningGames{ *this };
+	CFavorites m_favorites{ *this };
+	CMasterServerQueries m_masterServerQueries{ *this };
+	CClientUnifiedServiceTransport m_serviceTransport{ *this };
+};
