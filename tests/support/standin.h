@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-// One of the service's stand-ins, running for as long as this object lives. tests/service/README.md has their
+// One of the service's stand-ins, running for as long as this object lives. tests/service/README.md and peers.md have their
 // settings, commands and counters. What a stand-in refuses throws, which fails the test.
 class CStandIn
 {
