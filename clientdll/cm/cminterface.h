@@ -73,6 +73,7 @@ public:
 	void SetLoginKey( const char *pchLoginKey );  // sent when there is no password
 	void Set2ndFactorAuthCode( const char *pchCode, bool bDontRememberComputer );
 	void SetRememberPassword( bool bRemember ) { m_bRememberPassword = bRemember; }
+	void SetCreateAccountIfNeeded() { m_bCreateAccountIfNeeded = true; }  // for one logon message
 	void SetAccountCreationTime( RTime32 rtCreation ) { m_rtAccountCreation = rtCreation; }
 	void SetGameServerAppID( AppId_t nAppID );  // refused while logged on
 	void SetTavok2Ticket( const void *pubTicket, uint32 cubTicket );
@@ -127,7 +128,7 @@ public:
 	bool BPrepareClientMsgForSend( ClientMsg_t &msg ) const;
 	bool BPrepareProtoBufMsgForSend( IProtoBufMsg &msg ) const;
 
-	// Tells the service the client user's persona. Returns k_EResultDuplicatedRequest, without sending, when state and
+	// Tells the service the client user's persona. Returns k_EResultDuplicateRequest, without sending, when state and
 	// name are those last sent and bForce is false. The service's answer goes to jobIDSource, unless that is 0.
 	EResult ChangeStatus( uint8 ePersonaState, const char *pchPersonaName, bool bForce, JobID_t jobIDSource = 0 );
 
@@ -265,7 +266,7 @@ private:
 	void DestroyConnection();
 	void OnConnectAttemptFailed( EConnectionType eType, EResult eResult );
 	void ResetSessionState();
-	void LogConnectionStateF( const char *pchFormat, ... ) __attribute__( ( format( printf, 2, 3 ) ) );
+	void LogConnectionStateF( const char *pchFormat, ... ) PRINTF_FORMAT( 2, 3 );
 
 	// cminterface.logon.cpp
 	void SendLoginCredentialsToCM();
@@ -338,6 +339,7 @@ private:
 	char m_rgchAuthCode[20] = {};
 	bool m_bDontRememberComputer = false;
 	bool m_bRememberPassword = false;
+	bool m_bCreateAccountIfNeeded = false;
 	AppId_t m_nAccountAppID = k_uAppIdInvalid;
 	RTime32 m_rtAccountCreation = k_RTime32Nil;
 	CUtlVector< uint8 > m_vecTavok2Ticket;
