@@ -4,6 +4,7 @@
 
 #include "common/ids/gid.h"
 #include "common/jobs/job.switch.h"
+#include "common/jobs/joblocal.h"
 #include "common/messages/netpacket.h"
 #include "core1/zprofscope.h"
 
@@ -77,6 +78,8 @@ void CJob::DeleteJob( CJob *pJob )
 	// that waits for nothing, and neither resumes nor deletes it.
 	pJob->m_ePauseReason = k_EJobPauseReasonNone;
 	pJob->m_ulCyclesSlice = ReadCycleCounter();
+	while ( pJob->m_pInnermostLocal )
+		pJob->m_pInnermostLocal->~CJobLocalBase();
 	delete pJob;
 }
 

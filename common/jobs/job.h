@@ -32,7 +32,7 @@
 //    remember its id, not its address, and ask CJobMgr::FindJob.
 //  - Anything can happen during a wait. Look pointers and indices up again after each one.
 //  - Any wait may be the last: a paused job can be deleted, as at log-off, and nothing on its stack is then
-//    destroyed. What must be freed or released is a member, not a local.
+//    destroyed. What must be freed or released is a member, or a CJobLocal (joblocal.h).
 //  - Every wait can fail. Look at its result.
 //  - Keep no thread mutex or profiler scope across a wait, and give no address on the job's stack to another thread.
 //
@@ -48,6 +48,7 @@
 #include "public/tavoktypes.h"
 
 class CJob;
+class CJobLocalBase;
 class CJobMgr;
 class CLock;
 class CRTime;
@@ -275,6 +276,7 @@ protected:
 	}
 
 private:
+	friend class CJobLocalBase;
 	friend class CJobMgr;
 	friend class CLock;
 
@@ -346,6 +348,7 @@ private:
 	void *m_pvGenericContext = NULL;
 
 	CJobMgr *m_pJobMgr;
+	CJobLocalBase *m_pInnermostLocal = NULL;
 	CUtlLinkedList< IMsgNetPacket * > m_ListNetPackets;  // oldest first
 	const JobType_t *m_pJobType = NULL;
 	const char *m_pchJobName;

@@ -4,6 +4,7 @@
 #include "tests/support/machine.h"
 
 #include "common/jobs/jobfuncs.h"
+#include "common/jobs/joblocal.h"
 #include "core1/zprofscope.h"
 #include "public/rtime.h"
 
@@ -77,6 +78,33 @@ TEST_F( Jobs, ADeletedJobNeverGoesOn )
 	}
 	EXPECT_EQ( pOwned.use_count(), 1 );
 	Frame( 7 * 3600 * 1000000ll );
+}
+
+TEST_F( Jobs, JobLocalsAreDestroyedOnceWhetherTheJobEndsOrIsDeleted )
+{
+	struct Logged_t
+	{
+		Logged_t( std::string *pstrLog, const char *pchName ) : m_pstrLog( pstrLog ), m_pchName( pchName ) {}
+		~Logged_t() { *m_pstrLog += m_pchName; }
+		std::string *m_pstrLog;
+		const char *m_pchName;
+	};
+	auto fnBody = [&]( CJob &job ) {
+		CJobLocal< Logged_t > outer( &m_strLog, "outer" );
+		{
+			CJobLocal< Logged_t > early( &m_strLog, "early " );
+		}
+		CJobLocal< Logged_t > inner( &m_strLog, "inner " );
+		job.BYieldingYield();
+	};
+
+	Start( fnBody );
+	Frame();
+	EXPECT_EQ( std::exchange( m_strLog, "" ), "early inner outer" );
+
+	CJob::DeleteJob( &Job( Start( fnBody ) ) );
+	Frame();
+	EXPECT_EQ( m_strLog, "early inner outer" );
 }
 
 // As when a job logs its own user off.
