@@ -132,3 +132,16 @@ void CMemAlloc::Free( void *pv, const char *, int )
 {
 	Free( pv );
 }
+
+MemoryStats_t CMemAlloc::GetStats() const
+{
+	const struct mallinfo2 info = mallinfo2();
+	return { info.hblks, info.hblkhd, info.uordblks };
+}
+
+void CMemAlloc::DumpStats() const
+{
+	const struct mallinfo2 info = mallinfo2();
+	Msg( "Heap: %zu bytes, of which %zu are in use and %zu are free\n", info.arena, info.uordblks, info.fordblks );
+	Msg( "Mapped: %zu bytes in %zu blocks\n", info.hblkhd, info.hblks );
+}

@@ -5,6 +5,14 @@
 
 #include "core0/platform.h"
 
+// The memory that the whole process has in use. The C library counts only the large blocks, which it maps one by one.
+struct MemoryStats_t
+{
+	uint64 m_cBlocks;       // large blocks
+	uint64 m_cubBlocks;     // their total size
+	uint64 m_cubUntracked;  // the total size of all other blocks
+};
+
 class CORE0_INTERFACE CMemAlloc
 {
 public:
@@ -22,6 +30,9 @@ public:
 	void *Alloc( size_t cub, const char *pchFile, int nLine );
 	void *Realloc( void *pv, size_t cub, const char *pchFile, int nLine );
 	void Free( void *pv, const char *pchFile, int nLine );
+
+	MemoryStats_t GetStats() const;
+	void DumpStats() const;  // prints the state of the C library's heap with Msg
 };
 
 CORE0_INTERFACE extern CMemAlloc *const g_pMemAllocTavok;

@@ -83,6 +83,11 @@ double Plat_FloatTime()
 	return k_flFirstFloatTime + static_cast< int64 >( Plat_Cycles() - s_ulCyclesAtLoad ) / double( k_nNanosecondsPerSecond );
 }
 
+uint32 Plat_MSTime()
+{
+	return static_cast< uint32 >( static_cast< uint64 >( Plat_FloatTime() * 1000 ) );
+}
+
 time_t Plat_time()
 {
 	return s_clockLead.Read( CLOCK_REALTIME ) / k_nNanosecondsPerSecond;

@@ -21,6 +21,9 @@ CORE0_INTERFACE extern int g_cBadCycleCountReceived;
 // Seconds that never go back. Begins above 1.0, since 0.0 means "never" to its callers.
 CORE0_INTERFACE double Plat_FloatTime();
 
+// Plat_FloatTime in whole milliseconds. It wraps after 49 days, so subtract two readings before comparing them.
+CORE0_INTERFACE uint32 Plat_MSTime();
+
 // Seconds since 1970, UTC.
 CORE0_INTERFACE time_t Plat_time();
 

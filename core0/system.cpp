@@ -1,5 +1,6 @@
 #include "core0/system.h"
 
+#include "core0/kernelfile.h"
 #include "core0/strtools.h"
 
 #include <algorithm>
@@ -7,7 +8,6 @@
 #include <random>
 #include <sched.h>
 #include <set>
-#include <stdio.h>
 #include <string>
 #include <sys/utsname.h>
 
@@ -17,17 +17,10 @@ constexpr int32 k_nOSTypeLinux = -199;
 
 constinit std::atomic< int32 > s_nOSType = k_nOSTypeLinux;
 
-// The beginning of one of the kernel's text files; empty when it cannot be read. No stream does this,
-// since a stream's descriptor would be inherited by a program that another thread starts meanwhile.
-std::string ReadKernelFile( const std::string &strPath )
+std::minstd_rand &WeakRandomGenerator()
 {
-	FILE *pFile = fopen( strPath.c_str(), "re" );
-	if ( !pFile )
-		return "";
-	char rgchText[4096];
-	size_t cch = fread( rgchText, 1, sizeof( rgchText ), pFile );
-	fclose( pFile );
-	return std::string( rgchText, cch );
+	static thread_local std::minstd_rand s_generator( std::random_device{}() );
+	return s_generator;
 }
 
 // What the processor has in common with the others of its core: the list of them all.
@@ -70,6 +63,19 @@ bool Is64BitOS()
 	return uname( &names ) == 0 && strstr( names.machine, "64" );
 }
 
+const char *GetNameFromOSType( int32 nOSType )
+{
+	// These types have consecutive numbers, and the last one is k_nOSTypeLinux.
+	static constexpr const char *k_rgpchNames[] = { "linux", "linux22", "linux24", "linux26", "linux32" };
+	const int64 iName = int64( nOSType ) - k_nOSTypeLinux + std::ssize( k_rgpchNames ) - 1;
+	return iName >= 0 && iName < std::ssize( k_rgpchNames ) ? k_rgpchNames[iName] : "unknown";
+}
+
+const char *GetPlatformName( uint32 )
+{
+	return "linux";
+}
+
 const CPUInformation_t &GetCPUInformation()
 {
 	static const CPUInformation_t s_information = CountProcessors();
@@ -86,8 +92,12 @@ bool GetLocalHostname( char *pchDest, int cubDest )
 
 int WeakRandomInt( int nLow, int nHigh )
 {
-	static thread_local std::minstd_rand s_generator( std::random_device{}() );
-	return std::uniform_int_distribution< int >( nLow, std::max( nLow, nHigh ) )( s_generator );
+	return std::uniform_int_distribution< int >( nLow, std::max( nLow, nHigh ) )( WeakRandomGenerator() );
+}
+
+float WeakRandomFloat( float flLow, float flHigh )
+{
+	return std::uniform_real_distribution< float >( flLow, std::max( flLow, flHigh ) )( WeakRandomGenerator() );
 }
 
 bool Plat_IsInDebugSession()

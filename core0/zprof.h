@@ -69,6 +69,11 @@ public:
 	// Scopes enter and leave nodes while it is enabled, and afterwards until the open ones are closed.
 	bool BIsRecording() const { return m_cEnabled != 0 || !m_bAtRoot; }
 
+	// A thread with a main loop calls this once an iteration, so that times can be shown per frame.
+	void MarkFrame() { m_cFrames++; }
+
+	const char *m_pchName = NULL;  // a literal, or NULL until the thread names its profile
+	uint32 m_cFrames = 0;
 	int m_cEnabled = 0;
 	bool m_bAtRoot = true;
 	CZProfNode *m_pRoot;
