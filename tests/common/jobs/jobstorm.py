@@ -11,7 +11,7 @@ import sys
 from pathlib import Path
 
 sys.dont_write_bytecode = True
-sys.path.insert(0, str(Path(__file__).parent.parent / 'support'))
+sys.path.insert(0, str(Path(__file__).parents[2] / 'support'))
 from packets import NO_JOB, parts, plain
 
 DEST_JOB_FAILED, KEEP_ALIVE = 113, 123

@@ -54,7 +54,7 @@ TEST( DebugStat, OneThatIsNotRegisteredCountsNothing )
 
 TEST( CrtAlloc, ZeroesItsBlockAndRefusesAProductThatOverflows )
 {
-	EXPECT_EQ( CrtAllocZeroed( 0x10000, 0x10001, 0, __FILE__, __LINE__ ), nullptr );
+	EXPECT_EQ( CrtAllocZeroed( SIZE_MAX / 2 + 2, 2, 0, __FILE__, __LINE__ ), nullptr );
 
 	char *pch = static_cast< char * >( CrtAllocZeroed( 3, 100, 0, __FILE__, __LINE__ ) );
 	EXPECT_EQ( std::string( pch, 300 ), std::string( 300, '\0' ) );
