@@ -1,5 +1,6 @@
 #include "bench/compare.h"
 
+#include "tests/support/hostprocess.h"
 #include "tests/support/machine.h"
 
 #include <map>
@@ -123,6 +124,9 @@ CComparison::CComparison( BenchRepetitions_t repetitions, const char *pchPath, F
 
 int main( int argc, char **argv )
 {
+	if ( CHostProcess::BRunIfChild( argc, argv ) )
+		return 0;
+
 	// Repetitions in mixed order, so that a slow spell of the machine does not fall on one side of a ratio.
 	char rgchInterleave[] = "--benchmark_enable_random_interleaving=true";
 	std::vector< char * > vecArguments( argv, argv + argc );

@@ -1,4 +1,5 @@
 #include "core0/dbg.h"
+#include "tests/support/hostprocess.h"
 
 #include <gtest/gtest.h>
 
@@ -16,7 +17,7 @@ int main( int argc, char **argv )
 {
 	testing::InitGoogleTest( &argc, argv );
 	SpewOutputFunc( FailOnAssertion );
-	int nResult = RUN_ALL_TESTS();
+	int nResult = CHostProcess::BRunIfChild( argc, argv ) ? testing::Test::HasFailure() : RUN_ALL_TESTS();
 	SpewOutputFunc( NULL );
 	return nResult;
 }

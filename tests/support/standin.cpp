@@ -43,7 +43,11 @@ std::string CStandIn::Ask( const std::string &strCommand )
 
 std::string CStandIn::AskBytes( const std::string &strCommand )
 {
-	const std::string strHex = Ask( strCommand );
+	return BytesOf( Ask( strCommand ) );
+}
+
+std::string CStandIn::BytesOf( const std::string &strHex )
+{
 	std::string strBytes;
 	for ( size_t iDigit = 0; iDigit + 1 < strHex.size(); iDigit += 2 )
 		strBytes += char( std::stoi( strHex.substr( iDigit, 2 ), nullptr, 16 ) );

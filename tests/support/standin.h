@@ -27,8 +27,9 @@ public:
 	int64_t Get( const std::string &strCounter ) { return std::stoll( Ask( "get " + strCounter ) ); }
 	void Set( const std::string &strSettings ) { Ask( "set " + strSettings ); }
 
-	// Bytes as a word of a command.
+	// Bytes as a word of a command, and the bytes that such a word stands for.
 	static std::string Data( std::string_view bytes );
+	static std::string BytesOf( const std::string &strHex );
 
 private:
 	CTempDir m_folder;
