@@ -34,6 +34,19 @@ HANDSHAKES = {
 }
 
 
+def session_key_in(response, universe_key):
+    """The key that a client has chosen, from its half of the handshake."""
+    if len(response) != RESPONSE.size or not response.startswith(RESPONSE_START):
+        raise wire.Violation(f"{len(response)} bytes in place of the response: {response[:32].hex()}")
+    _, block, crc, reserved = RESPONSE.unpack(response)
+    if crc != zlib.crc32(block) or reserved != 0:
+        raise wire.Violation("a response with a wrong end")
+    key = universe_key.decrypt(block)
+    if len(key) != SESSION_KEY_SIZE:
+        raise wire.Violation(f"a session key of {len(key)} bytes")
+    return key
+
+
 @dataclasses.dataclass
 class CmSettings(MessageSettings):
     """Whether the channel is encrypted, and how the server behaves in the handshake."""
@@ -79,7 +92,7 @@ class EncryptedSession(Session):
         with self.server.changed:
             is_first = not self.key
             self.response = response
-            self.key = self._key_in(response)
+            self.key = session_key_in(response, self.server.universe_key)
             self.server.count("responses")
             if not is_first:
                 return
@@ -88,17 +101,6 @@ class EncryptedSession(Session):
                 self.link.close()
             elif self.settings.handshake == "normal" and self.settings.result == RESULT_OK:
                 self.server.count("handshakes")
-
-    def _key_in(self, response):
-        if len(response) != RESPONSE.size or not response.startswith(RESPONSE_START):
-            raise wire.Violation(f"{len(response)} bytes in place of the response: {response[:32].hex()}")
-        _, block, crc, reserved = RESPONSE.unpack(response)
-        if crc != zlib.crc32(block) or reserved != 0:
-            raise wire.Violation("a response with a wrong end")
-        key = self.server.universe_key.decrypt(block)
-        if len(key) != SESSION_KEY_SIZE:
-            raise wire.Violation(f"a session key of {len(key)} bytes")
-        return key
 
     def _play(self, names):
         request = wire.struct_message(ENCRYPT_REQUEST, self.settings.version, self.settings.universe)

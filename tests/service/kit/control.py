@@ -105,6 +105,14 @@ class StandIn:
         self.count("violations")
         print(f"{type(self).__name__}: the client sent {what}", file=sys.stderr, flush=True)
 
+    def execute(self, line):
+        """Runs one line of input and returns its answer."""
+        name, *words = line.split()
+        command = getattr(self, "do_" + name.replace("-", "_"))
+        with self.changed:
+            self.changed.notify_all()
+            return command(*words)
+
     def do_set(self, *words):
         """Changes settings."""
         assign(self.settings, words)
@@ -126,7 +134,7 @@ class StandIn:
 
     def _answer(self, line):
         try:
-            answer = self._run_command(*line.split())
+            answer = self.execute(line)
         except Exception as error:  # The test waits for a line, whatever went wrong.
             answer = f"error {error!r}"
         if answer is None:
@@ -134,9 +142,3 @@ class StandIn:
         if isinstance(answer, bytes):
             answer = answer.hex() or NO_BYTES
         print(answer, flush=True)
-
-    def _run_command(self, name, *words):
-        command = getattr(self, "do_" + name.replace("-", "_"))
-        with self.changed:
-            self.changed.notify_all()
-            return command(*words)

@@ -9,19 +9,25 @@ READS_PER_TURN = 64  # so that a flood starves neither timers nor commands
 
 
 class Endpoint:
-    """A UDP socket on a free port. Each datagram goes to `on_datagram(data, sender)`."""
+    """A UDP socket on a free port, unless one is given. Each datagram goes to `on_datagram(data, sender)`."""
 
-    def __init__(self, loop, host, on_datagram):
+    def __init__(self, loop, host, on_datagram, port=0):
+        self.loop = loop
         self.on_datagram = on_datagram
         self.socket = socket.socket(type=socket.SOCK_DGRAM)
         self.socket.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, BUFFER_SIZE)
-        self.socket.bind((host, 0))
+        self.socket.bind((host, port))
         self.port = self.socket.getsockname()[1]
         loop.add_reader(self.socket, self._receive)
 
     def send(self, data, address):
         """Sends one datagram."""
         self.socket.sendto(data, address)
+
+    def close(self):
+        """Gives the port up."""
+        self.loop.remove_reader(self.socket)
+        self.socket.close()
 
     def _receive(self):
         with contextlib.suppress(BlockingIOError):

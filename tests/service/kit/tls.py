@@ -6,7 +6,8 @@ import ssl
 import threading
 from typing import Literal
 
-from . import control, keys
+from . import control
+from .certificates import CERTIFICATES, Certificates
 from .streams import READ_SIZE, Stream
 
 VERSIONS = {"1.2": ssl.TLSVersion.TLSv1_2, "1.3": ssl.TLSVersion.TLSv1_3}
@@ -16,7 +17,7 @@ VERSIONS = {"1.2": ssl.TLSVersion.TLSv1_2, "1.3": ssl.TLSVersion.TLSv1_3}
 class TlsSettings(control.Settings):
     """Which certificate a server shows, and how far its handshakes get."""
 
-    certificate: Literal[tuple(keys.CERTIFICATES)] = "good"
+    certificate: Literal[tuple(CERTIFICATES)] = "good"
     tls_version: Literal[tuple(VERSIONS)] = "1.3"
     stall: Literal["none", "hello", "certificate"] = "none"
 
@@ -31,7 +32,7 @@ class TlsServer(control.StandIn):
 
     def prepare_tls(self):
         """Makes the authority and the first certificate."""
-        self.certificates = keys.Certificates(self.settings.folder)
+        self.certificates = Certificates(self.settings.folder)
         self.contexts = {}
         self._current_context()
 
