@@ -1,7 +1,7 @@
 #pragma once
 
-// Threads, locks, events and interlocked operations. New code that shares a number between threads
-// takes std::atomic; the interlocked functions serve records whose layout is given.
+// Threads, locks, events and interlocked operations. To share a number between threads, prefer std::atomic. The
+// interlocked functions are for plain integer fields, such as those in shared memory.
 
 #include "core0/platform.h"
 

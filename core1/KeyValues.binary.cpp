@@ -11,6 +11,7 @@
 #include "core0/dbg.h"
 #include "core0/strtools.h"
 #include "core0/unicode.h"
+#include "core1/KeyValues.internal.h"
 #include "core1/utlbuffer.h"
 #include "corestd/keyvaluessystem.h"
 
@@ -211,7 +212,7 @@ class CRecentNames
 {
 public:
 	// The name and its NUL lie within 16 bytes that can all be read.
-	HKeySymbol SymbolFor( const char *pchName, int cchName )
+	HKeySymbol SymbolFor( const char *pchName, int cchName, EKeyValuesSource eSource )
 	{
 		// By its first four bytes, which can be done before its length is known.
 		__m128i bytes = Load16( pchName );
@@ -220,7 +221,7 @@ public:
 		if ( m_rghSymbols[iSlot] == k_hKeySymbolInvalid || ( ~EqualBytes( bytes, m_rgTexts[iSlot] ) & unNameAndNul ) )
 		{
 			m_rgTexts[iSlot] = bytes;
-			m_rghSymbols[iSlot] = KeyValuesSystemTavok()->GetSymbolForText( pchName, cchName );
+			m_rghSymbols[iSlot] = InternKeyName( pchName, cchName, eSource );
 		}
 		return m_rghSymbols[iSlot];
 	}
@@ -242,7 +243,9 @@ public:
 		k_EListDamaged,  // nothing behind it can be trusted
 	};
 
-	CKeyValuesBinaryReader( CUtlBuffer &buf, bool bSymbols ) : m_bytes( buf ), m_bSymbols( bSymbols ) {}
+	CKeyValuesBinaryReader( CUtlBuffer &buf, bool bSymbols, EKeyValuesSource eSource )
+		: m_bytes( buf ), m_bSymbols( bSymbols ), m_eSource( eSource )
+	{}
 
 	// The first record fills first, an empty section; the others become its peers.
 	EList ReadList( KeyValues &first, int nDepth );
@@ -260,6 +263,7 @@ private:
 
 	CKeyValuesBytes m_bytes;
 	bool m_bSymbols;
+	EKeyValuesSource m_eSource;
 	CRecentNames m_names;
 };
 
@@ -311,10 +315,10 @@ HKeySymbol CKeyValuesBinaryReader::ReadName( int &cchName )
 {
 	cchName = m_bytes.LengthOfShortText();
 	if ( cchName >= 0 )
-		return m_names.SymbolFor( m_bytes.Take( cchName + 1 ), cchName );
+		return m_names.SymbolFor( m_bytes.Take( cchName + 1 ), cchName, m_eSource );
 
 	const char *pchName = m_bytes.TakeText( cchName );
-	return pchName ? KeyValuesSystemTavok()->GetSymbolForText( pchName, cchName ) : k_hKeySymbolInvalid;
+	return pchName ? InternKeyName( pchName, cchName, m_eSource ) : k_hKeySymbolInvalid;
 }
 
 // The node is new, and all zeroes are the empty value of every kind. Running out of data shows in m_bytes.
@@ -403,6 +407,16 @@ const char *CKeyValuesBinaryReader::TakeValueBytes( uint64 cub )
 
 bool KeyValues::ReadAsBinary( CUtlBuffer &buf, int nDepth, bool bSymbols )
 {
+	return BReadBinary( buf, nDepth, bSymbols, k_EKeyValuesTrusted );
+}
+
+bool KeyValues::ReadAsBinary( CUtlBuffer &buf, EKeyValuesSource eSource )
+{
+	return BReadBinary( buf, 0, false, eSource );
+}
+
+bool KeyValues::BReadBinary( CUtlBuffer &buf, int nDepth, bool bSymbols, EKeyValuesSource eSource )
+{
 	if ( buf.IsText() || !buf.IsValid() )
 		return false;
 
@@ -410,16 +424,16 @@ bool KeyValues::ReadAsBinary( CUtlBuffer &buf, int nDepth, bool bSymbols )
 	ReplacePeers( NULL );
 	m_iName = k_hKeySymbolInvalid;
 	m_bEscapes = false;
-	return CKeyValuesBinaryReader( buf, bSymbols ).ReadList( *this, nDepth ) == CKeyValuesBinaryReader::k_EListRead;
+	return CKeyValuesBinaryReader( buf, bSymbols, eSource ).ReadList( *this, nDepth ) == CKeyValuesBinaryReader::k_EListRead;
 }
 
-KeyValues *KeyValues::CreateFromBinary( const void *pvData, int cubData )
+KeyValues *KeyValues::CreateFromBinary( const void *pvData, int cubData, EKeyValuesSource eSource )
 {
 	KeyValues *pTree = new KeyValues( "" );
 	if ( cubData > 0 )
 	{
 		CUtlBuffer buf( pvData, cubData, CUtlBuffer::READ_ONLY );
-		pTree->ReadAsBinary( buf );
+		pTree->ReadAsBinary( buf, eSource );
 	}
 	return pTree;
 }

@@ -18,12 +18,21 @@ class CUtlString;
 class CValidator;
 class IFileSystemAccess;
 
-// How a reader came by its answer.
+// What a getter found.
 enum EConversionStatus
 {
 	k_EConversionOK = 0,
-	k_EConversionNoKey = 1,       // the answer is the default
-	k_EConversionNotANumber = 2,  // the answer is the number that the text begins with; the default for no text
+	k_EConversionNoKey = 1,       // the key is missing; the getter returns the default
+	k_EConversionNotANumber = 2,  // the getter returns the string's leading number, or the default for ""
+};
+
+// Who wrote the data that a tree is read from. Key names are kept for the life of the process, in a table of fixed
+// size, so strangers must not be able to fill that table.
+enum EKeyValuesSource
+{
+	k_EKeyValuesTrusted = 0,  // our own files, and the service
+	k_EKeyValuesFromOutside =
+		1,  // other users or servers: new names count against k_cOutsideKeyNames, and a read fails beyond it
 };
 
 // Options of the text writer.
@@ -40,7 +49,7 @@ struct Color
 	bool operator==( const Color & ) const = default;
 };
 
-// A name resolved once, for keys that are looked up very often. It is one name, never a path.
+// A key name that is looked up in the name table once, for keys that are used very often. It is never a path.
 class CKeyValuesSymbol
 {
 public:
@@ -76,8 +85,7 @@ public:
 		TYPE_BINARY = 9,
 	};
 
-	// Says which node a getter or setter means: a path, a child's symbol, or (left out, NULL or "") the node
-	// that is asked.
+	// The key argument of getters and setters: a path, or a child's symbol. Omitted, NULL or "" means this node itself.
 	class CKey
 	{
 	public:
@@ -91,7 +99,7 @@ public:
 		int m_iSymbol = 0;
 	};
 
-	// How many levels a text or a created path may have.
+	// The maximum nesting of a text file, and of a path that FindKey creates.
 	static constexpr int k_nMaxDepth = 256;
 
 	// An empty section. Symbol 0 is the empty name.
@@ -112,10 +120,10 @@ public:
 	void DeleteThis() { delete this; }
 	static void DeleteThis( KeyValues *pNode ) { delete pNode; }
 
-	// Leaves an empty section; name, peers and the use of escape sequences stay.
+	// Makes this node an empty section. Its name, its peers and its escape setting stay.
 	void Clear();
 
-	// The text lives as long as the process.
+	// The string is valid for the life of the process.
 	const char *GetName() const;
 	int GetNameSymbol() const { return m_iName; }  // compare with BSameKeyName
 	void SetName( const char *pchName );
@@ -124,20 +132,22 @@ public:
 	void SetUsesEscapeSequences( bool bUse, bool bRecursive = false );
 	bool BUsesEscapeSequences() const { return m_bEscapes; }
 
-	// The node at a path of names with '/' between them; NULL or "" is this node. With bCreate what is missing
-	// is appended, and a value in the way is lost; only a path of more than k_nMaxDepth names then gives NULL.
+	// Returns the node at a path such as "a/b/c", or NULL; a NULL or empty path means this node. With bCreate, missing
+	// nodes are appended, and a value on the path is replaced by a section. It then returns NULL only if the path has
+	// more than k_nMaxDepth names or the name table is full.
 	KeyValues *FindKey( const char *pchPath, bool bCreate );
 	KeyValues *FindKey( const char *pchPath ) const;
 
-	// One level down by symbol; 0 is this node.
+	// Finds a child by its symbol. Symbol 0 means this node.
 	KeyValues *FindKey( int iSymbol, bool bCreate );
 	KeyValues *FindKey( int iSymbol ) const;
 
-	// The child of exactly this name, for names from outside: '/' separates nothing, and "" is a name too.
+	// Finds a child by a name that is not a path: '/' is an ordinary character, and "" is a name. Use it for names that
+	// come from outside.
 	KeyValues *FindLiteralKey( const char *pchName, bool bCreate );
 	KeyValues *FindLiteralKey( const char *pchName ) const;
 
-	// All children in order, only the sections, or only the values.
+	// These iterate over all children, over the sections only, or over the values only.
 	KeyValues *GetFirstSubKey() const { return BIsSection() ? m_value.m_section.m_pFirst : NULL; }
 	KeyValues *GetNextKey() const { return m_pNext; }
 	KeyValues *GetFirstSectionKey() const { return FirstOfSort( GetFirstSubKey(), true ); }
@@ -145,27 +155,27 @@ public:
 	KeyValues *GetFirstValueKey() const { return FirstOfSort( GetFirstSubKey(), false ); }
 	KeyValues *GetNextValueKey() const { return FirstOfSort( m_pNext, false ); }
 
-	// Only overwrites the link: the former peers are the caller's.
+	// Overwrites the link to the next peer. The caller becomes the owner of the former peers.
 	void SetNextKey( KeyValues *pNext ) { m_pNext = pNext; }
 
-	// TYPE_NONE also for a missing key.
+	// Returns TYPE_NONE for a section and for a missing key.
 	EDataType GetDataType( CKey key = {} ) const;
 	EDataType GetDataType( int iSymbol ) const { return GetDataType( CKeyValuesSymbol( iSymbol ) ); }
 	bool BIsSection() const { return m_eType == TYPE_NONE; }
 
-	// A section without children, or no node.
+	// True for a section without children, and for NULL.
 	bool IsEmpty() const { return BIsSection() && !GetFirstSubKey(); }
 	static bool IsEmpty( const KeyValues *pNode ) { return !pNode || pNode->IsEmpty(); }
 
-	// Appending walks the children, and makes a section of a value. A long list is built faster by CreatePeerKey on its last
-	// node.
-	KeyValues *CreateKey( const char *pchName );      // also when the name is taken; no path
+	// Appending a child walks all children, and turns a value node into a section. To build a long list, call
+	// CreatePeerKey on its last node instead.
+	KeyValues *CreateKey( const char *pchName );      // appends even if the name exists; not a path
 	KeyValues *CreateNewKey();                        // named with the next free number, from "0"
-	KeyValues *CreatePeerKey( const char *pchName );  // directly behind this node
-	void AddSubKey( KeyValues *pSubKey );             // takes it over, with its peers
-	void RemoveSubKey( KeyValues *pSubKey );          // hands it to the caller, without peers
+	KeyValues *CreatePeerKey( const char *pchName );  // inserted directly after this node
+	void AddSubKey( KeyValues *pSubKey );             // takes ownership of it and its peers
+	void RemoveSubKey( KeyValues *pSubKey );          // unlinks it; the caller then owns it
 
-	// Values are converted to what is asked for; a missing key gives the default.
+	// The getters convert the value to the requested type. For a missing key they return the default.
 	int GetInt( CKey key = {}, int nDefault = 0, EConversionStatus *peCS = NULL ) const
 	{
 		return IntOf( Find( key ), nDefault, peCS );
@@ -185,8 +195,8 @@ public:
 	void *GetPtr( CKey key = {}, void *pvDefault = NULL ) const { return PtrOf( Find( key ), pvDefault ); }
 	Color GetColor( CKey key = {}, Color colorDefault = {} ) const { return ColorOf( Find( key ), colorDefault ); }
 
-	// These two CHANGE the node: a number, or text of the other width, is replaced by the text that is
-	// returned. That lives until the node's value changes.
+	// GetString and GetWString CHANGE the node: a number, or a string of the other width, is replaced by the returned
+	// string. The pointer is valid until the node's value changes.
 	const char *GetString( CKey key = {}, const char *pchDefault = "", EConversionStatus *peCS = NULL )
 	{
 		return StringOf( Find( key ), pchDefault, peCS );
@@ -196,14 +206,14 @@ public:
 		return WStringOf( Find( key ), pwchDefault, peCS );
 	}
 
-	// The value as text, cut to the buffer; the node stays as it is. False for a section. A missing key
-	// leaves the buffer alone and answers true, so that it can hold the default.
+	// Copies the value as a string, truncated to fit, without changing the node. Returns false for a section. For a
+	// missing key it returns true and leaves the buffer unchanged, so fill the buffer with the default first.
 	bool GetStringIntoBuffer( CKey key, char *pchDest, int cubDest ) const;
 
-	// Replaces the buffer's contents. False unless the value is binary.
+	// Replaces the buffer's contents with the value. Returns false unless the value is binary.
 	bool GetBinaryIntoBuffer( CKey key, CUtlBuffer &buf ) const;
 
-	// The getters for a node in hand, which may be NULL.
+	// The getters for a node pointer that may be NULL.
 	static int IntOf( const KeyValues *pNode, int nDefault = 0, EConversionStatus *peCS = NULL );
 	static uint64 Uint64Of( const KeyValues *pNode, uint64 ulDefault = 0, EConversionStatus *peCS = NULL );
 	static float FloatOf( const KeyValues *pNode, float flDefault = 0.0f, EConversionStatus *peCS = NULL );
@@ -213,8 +223,8 @@ public:
 	static const char *StringOf( KeyValues *pNode, const char *pchDefault = "", EConversionStatus *peCS = NULL );
 	static const wchar_t *WStringOf( KeyValues *pNode, const wchar_t *pwchDefault = L"", EConversionStatus *peCS = NULL );
 
-	// Replace this node's value or children. Texts and bytes are copied, and may lie in what they replace;
-	// NULL is the empty text. What a pointer value points to is never freed.
+	// These replace this node's value or children. Strings and bytes are copied, and may point into the old value; NULL
+	// is stored as "". The tree never frees a pointer given to SetPtr.
 	void SetInt( int nValue );
 	void SetUint64( uint64 ulValue );
 	void SetFloat( float flValue );
@@ -224,7 +234,7 @@ public:
 	void SetWString( const wchar_t *pwchValue );
 	void SetBinary( const void *pvData, int cubData );
 
-	// The same for a key, which is created when it is missing.
+	// These set the value of a key, and create the key if it is missing.
 	void SetInt( CKey key, int nValue );
 	void SetUint64( CKey key, uint64 ulValue );
 	void SetFloat( CKey key, float flValue );
@@ -234,69 +244,76 @@ public:
 	void SetWString( CKey key, const wchar_t *pwchValue );
 	void SetBinary( CKey key, const void *pvData, int cubData );
 
-	// Reads the text form. This node takes the first root's name and gains its entries; further roots replace
-	// its peers. Values come back as ints or strings. False after any error, and the tree keeps what could be
-	// read. Without a parser of the caller's, errors are printed as warnings.
-	bool LoadFromBuffer( const char *pchResourceName, CUtlBuffer &buf, CKeyValuesTextParser *pParser = NULL );
-	bool LoadFromBuffer( const char *pchResourceName, const char *pchText, CKeyValuesTextParser *pParser = NULL );
+	// Reads the text form. This node takes the name of the first root, and that root's entries are appended to it.
+	// Further roots replace this node's peers. Values are stored as ints or strings. Returns false after any error; the
+	// tree keeps what could be read. If pParser is NULL, errors are printed as warnings.
+	bool LoadFromBuffer( const char *pchResourceName, CUtlBuffer &buf, CKeyValuesTextParser *pParser = NULL,
+		EKeyValuesSource eSource = k_EKeyValuesTrusted );
+	bool LoadFromBuffer( const char *pchResourceName, const char *pchText, CKeyValuesTextParser *pParser = NULL,
+		EKeyValuesSource eSource = k_EKeyValuesTrusted );
 	bool LoadFromFile( IFileSystemAccess *pFileSystem, const char *pchResourceName, const char *pchPathID = NULL );
 
 	// Reads entries up to the closing brace, or with bMayEndEarly up to the end of the data, into this section.
-	void RecursiveLoadFromBuffer( CUtlBuffer &buf, CKeyValuesTextParser &parser, bool bMayEndEarly = false );
+	void RecursiveLoadFromBuffer( CUtlBuffer &buf, CKeyValuesTextParser &parser, bool bMayEndEarly = false,
+		EKeyValuesSource eSource = k_EKeyValuesTrusted );
 
-	// The truth of a condition such as "[$LINUX&&!$X360]" on this platform.
+	// Evaluates a condition such as "[$LINUX&&!$X360]" for this platform.
 	static bool EvaluateConditional( const char *pchCondition );
 
-	// Appends the text form; nFlags are EKeyValuesTextFlags. Pointers, colours and binary values have none.
-	// False when the buffer is in error afterwards.
+	// Appends the text form to buf; nFlags are EKeyValuesTextFlags. Pointers, colours and binary values have no text
+	// form. Returns false if the buffer is in error afterwards.
 	bool WriteAsText( CUtlBuffer &buf, bool bAllPeers = false, int nFlags = 0 ) const;
 	void RecursiveSaveToFile( CUtlBuffer &buf, int nIndentLevel, int nFlags = 0 ) const;
-	bool SaveToFile( IFileSystemAccess *pFileSystem, const char *pchFileName, const char *pchPathID = NULL,
+	[[nodiscard]] bool SaveToFile( IFileSystemAccess *pFileSystem, const char *pchFileName, const char *pchPathID = NULL,
 		bool bAllPeers = false, int nFlags = 0 ) const;
 	void WriteAsString( CUtlString &strOut );  // turns this node's escape sequences on
 	void Dump( bool bAllPeers = false, bool bUseSpewOutput = false ) const;
 
-	// Appends the binary form to a binary buffer. Names written as symbols mean something in this process only;
-	// bLowerCaseNames is for the outermost names alone.
+	// Appends the binary form to a binary buffer. With bSymbols, names are written as symbols, which only this process
+	// can read back. bLowerCaseNames affects only the top-level names.
 	bool WriteAsBinary( CUtlBuffer &buf, bool bAllPeers = false, bool bSymbols = false, bool bLowerCaseNames = false ) const;
 
-	// Replaces this node, name included, and its peers. False for damaged data; the outermost records read
-	// until then stay.
+	// Reads the binary form, replacing this node, its name and its peers. Returns false if the data is damaged or a
+	// name does not fit into the name table; the top-level records read so far stay.
 	bool ReadAsBinary( CUtlBuffer &buf, int nDepth = 0, bool bSymbols = false );
+	bool ReadAsBinary( CUtlBuffer &buf, EKeyValuesSource eSource );
 
-	// Never NULL: damaged data gives what could be read. The caller owns the tree.
-	static KeyValues *CreateFromBinary( const void *pvData, int cubData );
+	// Returns a new tree that the caller owns, never NULL. After an error the tree holds what could be read.
+	static KeyValues *CreateFromBinary( const void *pvData, int cubData, EKeyValuesSource eSource = k_EKeyValuesTrusted );
 
-	// Objects and arrays become sections, elements are named "0", "1" and so on; true and false are ints, null
-	// is a pointer. A text that is one member with a plain value gives that one node. NULL for anything else.
-	static KeyValues *CreateFromJSON( CUtlBuffer &buf );
+	// Returns a new tree that the caller owns, or NULL on any error. Objects and arrays become sections, with array
+	// elements named "0", "1" and so on. true and false become ints, null a NULL pointer. Text of the form "name":
+	// value gives a single node.
+	static KeyValues *CreateFromJSON( CUtlBuffer &buf, EKeyValuesSource eSource = k_EKeyValuesTrusted );
 
-	// Copies are deep, have the source's name and leave its peers out.
+	// Copies are deep and take the source's name. The source's peers are not copied.
 	KeyValues *MakeCopy() const;
-	void CopyInto( KeyValues *pDest ) const;          // its peers stay
+	void CopyInto( KeyValues *pDest ) const;          // pDest keeps its peers
 	KeyValues &operator=( const KeyValues &source );  // this node's peers are deleted
 	void CopySubKeysTo( KeyValues *pDest ) const;     // appends
 
-	// Compares kinds and values, children pair by pair, but NO names. Colours and binary values cannot be
-	// compared: they are reported and count as equal.
+	// Compares types and values, children pair by pair, but NOT names. Colours and binary values cannot be compared:
+	// they assert and count as equal.
 	bool IsEqual( const KeyValues *pOther ) const;
 
-	// A new tree of what was changed or added, and of what is gone with its old value. NULL without pOlder.
+	// Returns a new tree with the keys that were changed or added since pOlder, and the removed keys with their old
+	// values. Returns NULL if pOlder is NULL.
 	KeyValues *MakeDiff( const KeyValues *pOlder ) const;
 
-	// The source's values replace or join those here, section by section. It must be no part of this tree.
+	// Copies pSource's values into this tree, section by section, replacing values of the same name. pSource must not
+	// be part of this tree.
 	void MergeFrom( const KeyValues *pSource );
 
-	// By name without regard to case; this level only.
+	// Sorts the direct children by name, ignoring case.
 	void SortSubKeys();
 
-	// Over lower-cased names and the values as GetString gives them, so numbers are texts afterwards.
+	// A checksum of the lower-cased names and the values. It calls GetString, so numbers in the tree become strings.
 	uint32 ComputeCRC32();
 
-	// The first name, at any depth, whose node a lookup by that name would not find; else NULL.
+	// Returns the first name, at any depth, that an earlier sibling also has. Returns NULL if there is none.
 	const char *FindDuplicateKeyName() const;
 
-	// Claims what the node owns, but not the node.
+	// Reports the node's heap blocks, but not the node itself, to the memory validator.
 	void Validate( CValidator &validator, const char *pchName, bool bPush = true, bool bWithPeers = true ) const;
 
 private:
@@ -305,7 +322,7 @@ private:
 	friend class CKeyValuesTextReader;
 	friend class CKeyValuesTextWriter;
 
-	// Texts up to these sizes, terminator included, lie in the node.
+	// Strings up to these sizes, terminator included, are stored inside the node.
 	static constexpr int k_cchInline = 8;
 	static constexpr int k_cwchInline = 4;
 
@@ -340,6 +357,7 @@ private:
 	KeyValues *NewRelative( int iSymbol ) const;
 	KeyValues **EndOfChildren();
 	void ReplacePeers( KeyValues *pNext );
+	bool BReadBinary( CUtlBuffer &buf, int nDepth, bool bSymbols, EKeyValuesSource eSource );
 
 	void Store( EDataType eType, const Value_t &value, bool bHeapText = false );
 	void StoreText( EDataType eType, const void *pvText, size_t cubText, size_t cubInline );
@@ -382,12 +400,13 @@ private:
 	KeyValues *m_pTree;
 };
 
-// Decimal text as a number, with the status that the getters give for a string. peCS must not be NULL.
+// These convert a decimal string as the getters do. peCS must not be NULL.
 int GetIntFromString( const char *pchText, int nDefault, EConversionStatus *peCS );
 uint64 GetUint64FromString( const char *pchText, uint64 ulDefault, EConversionStatus *peCS );
 float GetFloatFromString( const char *pchText, float flDefault, EConversionStatus *peCS );
 
-// Whether every value of pRequired is met by the key of that name in pActual. Values are lists of words between
-// commas and blanks, and one required word must fit one actual word: "linux" the same word in any case, "!linux"
-// any other, "<10" and ">10" a number beyond the bound. An empty requirement is met. Reads with GetString.
+// Returns true if each value in pRequired is matched by the key of the same name in pActual. A value is a list of words
+// separated by commas or blanks, and at least one required word must match one actual word. "linux" matches that word
+// in any case, "!linux" any other word, "<10" and ">10" a smaller or larger number. An empty requirement always
+// matches. Calls GetString on both trees.
 bool KeyValuesMatchTokens( KeyValues *pRequired, KeyValues *pActual );

@@ -3,6 +3,7 @@
 #include "core1/KeyValues.h"
 
 #include "core0/dbg.h"
+#include "core1/KeyValues.internal.h"
 #include "core1/jsonparser.h"
 #include "core1/utlbuffer.h"
 #include "core1/utlstring.h"
@@ -17,6 +18,8 @@ namespace
 class CJSONTreeBuilder
 {
 public:
+	explicit CJSONTreeBuilder( EKeyValuesSource eSource ) : m_eSource( eSource ) {}
+
 	// With bWrap the text is taken as what stands between an object's braces.
 	bool BParse( std::string_view text, bool bWrap );
 
@@ -37,8 +40,9 @@ private:
 	void OpenContainer();
 	KeyValues *NewChild();
 
+	const EKeyValuesSource m_eSource;
 	CUtlString m_strPendingKey;
-	bool m_bLostName = false;  // the table of names is full
+	bool m_bLostName = false;  // a name found no room in the name table
 };
 
 bool CJSONTreeBuilder::BParse( std::string_view text, bool bWrap )
@@ -118,17 +122,22 @@ KeyValues *CJSONTreeBuilder::NewChild()
 	if ( m_strPendingKey.IsEmpty() )
 		m_strPendingKey.Format( "%u", frame.m_cChildren );
 
-	frame.m_pLastChild = frame.m_pLastChild ? frame.m_pLastChild->CreatePeerKey( m_strPendingKey )
-											: frame.m_pContainer->CreateKey( m_strPendingKey );
+	HKeySymbol hName = InternKeyName( m_strPendingKey, m_strPendingKey.Length(), m_eSource );
+	KeyValues *pChild = new KeyValues( hName );
+	if ( frame.m_pLastChild )
+		frame.m_pLastChild->SetNextKey( pChild );
+	else
+		frame.m_pContainer->AddSubKey( pChild );
+	frame.m_pLastChild = pChild;
 	frame.m_cChildren++;
-	m_bLostName |= frame.m_pLastChild->GetNameSymbol() == k_hKeySymbolInvalid;
+	m_bLostName |= hName == k_hKeySymbolInvalid;
 	m_strPendingKey.Clear();
-	return frame.m_pLastChild;
+	return pChild;
 }
 
 }  // namespace
 
-KeyValues *KeyValues::CreateFromJSON( CUtlBuffer &buf )
+KeyValues *KeyValues::CreateFromJSON( CUtlBuffer &buf, EKeyValuesSource eSource )
 {
 	buf.EatWhiteSpace();
 	std::string_view text = buf.PeekRemaining();
@@ -136,7 +145,7 @@ KeyValues *KeyValues::CreateFromJSON( CUtlBuffer &buf )
 		return NULL;
 
 	bool bOneMember = text.front() == '"';
-	CJSONTreeBuilder context;
+	CJSONTreeBuilder context( eSource );
 	if ( !context.BParse( text, bOneMember ) )
 		return NULL;
 	Assert( context.m_vecStack.Count() <= 1 );

@@ -33,6 +33,10 @@ public:
 	bool BHasErrors() const { return !m_strErrors.IsEmpty() || m_strErrors.HasError(); }
 	const char *GetErrorText() const { return m_strErrors.Get(); }
 
+	// True if a key name did not fit into the name table. The text itself may then be sound.
+	bool BRanOutOfNames() const { return m_bRanOutOfNames; }
+	void SetRanOutOfNames() { m_bRanOutOfNames = true; }
+
 	char *GetTokenBuffer() { return m_pchToken; }
 
 private:
@@ -45,6 +49,7 @@ private:
 	char *m_pchToken;
 	CUtlStringBuilder m_strErrors;
 	bool m_bWarn;
+	bool m_bRanOutOfNames = false;
 };
 
 // Moves over white space and "//" comments. Answers the character that the next token begins with, in place;

@@ -14,6 +14,7 @@
 #include "core0/dbg.h"
 #include "core0/strtools.h"
 #include "core0/system.h"
+#include "core1/KeyValues.internal.h"
 #include "core1/KeyValues.parser.h"
 #include "core1/exprevaluator.h"
 #include "core1/utlbuffer.h"
@@ -79,7 +80,9 @@ static void SetValueFromText( KeyValues &node, const char *pchText )
 class CKeyValuesTextReader
 {
 public:
-	CKeyValuesTextReader( CUtlBuffer &buf, CKeyValuesTextParser &parser ) : m_buf( buf ), m_parser( parser ) {}
+	CKeyValuesTextReader( CUtlBuffer &buf, CKeyValuesTextParser &parser, EKeyValuesSource eSource )
+		: m_buf( buf ), m_parser( parser ), m_eSource( eSource )
+	{}
 
 	void ReadRoots( KeyValues &head );
 	void ReadBody( KeyValues &section, bool bMayEndEarly = false );
@@ -110,6 +113,7 @@ private:
 
 	CUtlBuffer &m_buf;
 	CKeyValuesTextParser &m_parser;
+	const EKeyValuesSource m_eSource;
 	const char *m_pchToken = NULL;
 	bool m_bQuoted = false;
 	bool m_bCondition = false;
@@ -164,12 +168,15 @@ void CKeyValuesTextReader::GiveUp( const char *pchMessage )
 	m_bGaveUp = true;
 }
 
-// A tree that has lost names must not pass for the text's: someone would save it in the text's place.
+// A name that finds no room fails the whole read. Otherwise the caller might save the incomplete tree over its file.
 HKeySymbol CKeyValuesTextReader::SymbolForToken()
 {
-	HKeySymbol hName = KeyValuesSystemTavok()->GetSymbolForString( m_pchToken );
+	HKeySymbol hName = InternKeyName( m_pchToken, Q_strlen( m_pchToken ), m_eSource );
 	if ( hName == k_hKeySymbolInvalid )
+	{
+		m_parser.SetRanOutOfNames();
 		GiveUp( "no room for another key name" );
+	}
 	return hName;
 }
 
@@ -319,30 +326,33 @@ void CKeyValuesTextReader::DropEarlierNamesake( Body_t &body )
 	delete pEarlier;
 }
 
-bool KeyValues::LoadFromBuffer( const char *pchResourceName, CUtlBuffer &buf, CKeyValuesTextParser *pParser )
+bool KeyValues::LoadFromBuffer(
+	const char *pchResourceName, CUtlBuffer &buf, CKeyValuesTextParser *pParser, EKeyValuesSource eSource )
 {
 	Assert( buf.GetFlags() & CUtlBuffer::TEXT_BUFFER );
 
 	std::optional< CKeyValuesTextParser > ownParser;
 	CKeyValuesTextParser &parser = pParser ? *pParser : ownParser.emplace( true );
 	parser.SetResourceName( pchResourceName );
-	CKeyValuesTextReader( buf, parser ).ReadRoots( *this );
+	CKeyValuesTextReader( buf, parser, eSource ).ReadRoots( *this );
 
 	AssertMsg( !parser.BHasErrors(), "Error while parsing text KeyValues for resource %s", parser.GetResourceName() );
 	return !parser.BHasErrors();
 }
 
-bool KeyValues::LoadFromBuffer( const char *pchResourceName, const char *pchText, CKeyValuesTextParser *pParser )
+bool KeyValues::LoadFromBuffer(
+	const char *pchResourceName, const char *pchText, CKeyValuesTextParser *pParser, EKeyValuesSource eSource )
 {
 	if ( !pchText )
 		return true;
 	if ( !*pchText )
 		return false;
 	CUtlBuffer buf( pchText, Q_strlen( pchText ), CUtlBuffer::READ_ONLY | CUtlBuffer::TEXT_BUFFER );
-	return LoadFromBuffer( pchResourceName, buf, pParser );
+	return LoadFromBuffer( pchResourceName, buf, pParser, eSource );
 }
 
-void KeyValues::RecursiveLoadFromBuffer( CUtlBuffer &buf, CKeyValuesTextParser &parser, bool bMayEndEarly )
+void KeyValues::RecursiveLoadFromBuffer(
+	CUtlBuffer &buf, CKeyValuesTextParser &parser, bool bMayEndEarly, EKeyValuesSource eSource )
 {
-	CKeyValuesTextReader( buf, parser ).ReadBody( *this, bMayEndEarly );
+	CKeyValuesTextReader( buf, parser, eSource ).ReadBody( *this, bMayEndEarly );
 }

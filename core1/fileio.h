@@ -1,8 +1,11 @@
 #pragma once
 
-// Files and folders by path. A path may be relative and may have either kind of slash, unless a function
-// says "as given"; its letters may differ in case from the names on disk (pathmatch.h). Everything here
-// may be called from any thread, and blocks.
+// Files and folders by path. A path may be relative and may use either kind of slash. It is normalised with CPathString
+// first, unless a comment says "as given". Its letters may differ in case from the names on disk (see pathmatch.h).
+// Every function blocks, and may be called from any thread.
+//
+// Looking for a name that does not exist reads its whole folder. Code that creates many files uses the functions with
+// "Exact" in their name.
 
 #include "core0/platform.h"
 #include "core1/utlvector.h"
@@ -17,8 +20,8 @@ struct dirent;
 
 constexpr int MAX_UNICODE_PATH_IN_UTF8 = 16384;
 
-// A path made absolute, with single forward slashes and without "." and "..". Empty when there was no
-// path or it is too long.
+// A normalised path: absolute, with single forward slashes, and without "." and "..". It is empty if the input was NULL
+// or too long.
 class CPathString
 {
 public:
@@ -42,31 +45,33 @@ private:
 	wchar_t *m_pwchPath = NULL;
 };
 
-// Reads the whole file, of less than 2 GB, in place of what the buffer held, and makes that a text or a
-// binary one. A NUL follows the last byte without being counted.
+// Replaces the buffer's contents with the whole file (less than 2 GB) and makes it a text or binary buffer. A NUL is
+// stored after the data but not counted.
 bool BLoadFileIntoBuffer( const char *pchPath, CUtlBuffer &buffer, bool bText );
 
-// Fills one buffer after the other to its capacity; false when the file ends before that.
+// Fills the buffers in order, each to its capacity. Returns false if the file ends first.
 bool BLoadFileIntoBuffers( const char *pchPath, const CUtlVector< CUtlBuffer * > &vecBuffers );
 
-// Writes at the descriptor's position. False, with errno set, unless the system took every byte.
-bool BWriteWholeToDescriptor( int fd, const void *pvData, uint32 cubData );
+// Writes at the descriptor's position. Returns false, with errno set, unless every byte was written.
+[[nodiscard]] bool BWriteWholeToDescriptor( int fd, const void *pvData, uint32 cubData );
 
-// Replace the file, in place, by all that was put into the buffers; missing folders are made. False unless
-// the system took every byte: the file may then be cut short.
-bool BWriteBufferToFile( const CUtlBuffer &buffer, const char *pchPath, bool bFlush = false );
-bool BWriteBuffersToFile( const CUtlVector< CUtlBuffer * > &vecBuffers, const char *pchPath, bool bFlush = false );
+// These overwrite the file in place with the buffers' contents, and create missing folders. They return false unless
+// every byte was written; the file may then be truncated. For files that must survive a crash, use BReplaceFile.
+[[nodiscard]] bool BWriteBufferToFile( const CUtlBuffer &buffer, const char *pchPath, bool bFlush = false );
+[[nodiscard]] bool BWriteBuffersToFile( const CUtlVector< CUtlBuffer * > &vecBuffers, const char *pchPath, bool bFlush = false );
 
-// For state files: whoever reads the file meanwhile, or after this process was killed, finds it whole, old or
-// new, and a failure leaves the old one. Only in a folder that this user cannot write is it changed in place.
-// A link stays a link and the file keeps its permissions; a new one is for this user alone. Its folder must
-// exist. One thread at a time for each file.
-bool BReplaceFile( const CUtlBuffer &buffer, const char *pchPath );
+// Replaces a file atomically, by writing a temporary file beside it and renaming that. Readers see the old or the new
+// contents even if this process is killed, and a failure keeps the old file. If the folder is not writable, the file is
+// overwritten in place instead.
+//
+// A symbolic link is followed and stays a link. An existing file keeps its permissions; a new one gets mode 0600. The
+// folder must exist. Two threads must not replace the same file at once.
+[[nodiscard]] bool BReplaceFile( const CUtlBuffer &buffer, const char *pchPath );
 
-// Removes what processes have left beside the file that were killed while they replaced it. The path is not that of a link.
+// Deletes the temporary files that killed processes left in BReplaceFile for this path. The path must not be a link.
 void RemoveAbandonedReplacements( const char *pchPath );
 
-// Questions. All follow links, and answer false or 0 for what is not there.
+// These follow links, and return false or 0 if the path does not exist.
 bool BFileExists( const char *pchPath );  // of any kind, a folder too
 bool BDirectoryExists( const char *pchPath );
 int64 GetFileSizeByPath( const char *pchPath );  // -1 for anything but a regular file
@@ -74,51 +79,66 @@ int64 GetFileModificationTime( const char *pchPath );
 int64 GetFileChangeTime( const char *pchPath );
 bool BFileIsReadOnly( const char *pchPath );           // nobody may write it
 bool BFileIsExecutable( const char *pchPath );         // somebody may run it
-uint32 GetFileSystemBlockSize( const char *pchPath );  // 512 when it cannot be told
+uint32 GetFileSystemBlockSize( const char *pchPath );  // 512 if unknown
 
-// Bytes that this user may still write there; the path as given. A failure is reported.
+// The free bytes available to this user on the path's file system; the path is used as given. A failure asserts.
 bool BGetFreeDiskSpace( const char *pchPath, uint64 *pcubFree );
 
-// Both make the file, and the folders above it, when they are missing.
-bool BCreateFileIfMissing( const char *pchPath );
-bool BSetFileSize( const char *pchPath, int64 cubSize );
+// These create the file and its parent folders if they are missing.
+[[nodiscard]] bool BCreateFileIfMissing( const char *pchPath );
+[[nodiscard]] bool BSetFileSize( const char *pchPath, int64 cubSize );
 
 bool BMakeFileWritable( const char *pchPath );
 bool BSetFileTime( const char *pchPath, time_t time );  // of access and of modification
-bool BRenameFile( const char *pchFrom, const char *pchTo );
-bool BUnlinkFile( const char *pchPath );  // one try
-bool BDeleteFile( const char *pchPath );  // also a read-only one; true when it is gone, or never was there
+[[nodiscard]] bool BRenameFile( const char *pchFrom, const char *pchTo );
+bool BUnlinkFile( const char *pchPath );  // false also if the file does not exist
+bool BDeleteFile( const char *pchPath );  // also a read-only file; true if the file does not exist afterwards
 
-// Copies a regular file; the paths as given. A new target gets the source's permissions. A target that could
-// not be written whole is deleted. A file is never copied onto itself.
-bool BCopyFile( const char *pchFrom, const char *pchTo, bool bFailIfExists );
+// Copies a regular file; the paths are used as given. A new target gets the source's permissions. If the copy fails
+// part-way, the target is deleted. Copying a file onto itself fails.
+[[nodiscard]] bool BCopyFile( const char *pchFrom, const char *pchTo, bool bFailIfExists );
 
-// This platform has neither: they report that, and fail.
+// Not implemented on this platform: these assert and fail.
 bool BMoveFile( const char *pchFrom, const char *pchTo );
 int GetFileSystemType( const char *pchPath );
 
-// True also when something of that name is there already.
+// These also return true if a file or folder of that name already exists.
 bool BCreateDirectory( const char *pchPath );
 bool BCreateDirectoryRecursive( const char *pchPath );
 bool BCreateParentDirectories( const char *pchPath );
 
-bool BRemoveDirectory( const char *pchPath );  // an empty one
+bool BRemoveDirectory( const char *pchPath );  // the folder must be empty
 
-// Removes what it can, read-only or not; true when the folder itself is gone. Links inside are removed and
-// never followed. The root and a relative path are refused: what is deleted never depends on the current folder.
+// Deletes a folder with its contents, including read-only files, and continues after errors. Returns true if the folder
+// is gone. Links inside are deleted, never followed. It refuses "/" and relative paths, so what is deleted never
+// depends on the current folder.
 bool BRemoveDirectoryRecursive( const char *pchPath );
 
-// Copies over what the target holds already, and stops at the first failure. What a link leads to is
-// copied; a link that leads nowhere or in a circle is a failure, and so is a target inside the source.
-bool BCopyDirectoryRecursive( const char *pchFrom, const char *pchTo );
+// Copies a folder's contents over whatever the target holds, and stops at the first failure. Links are followed. A
+// broken or circular link is a failure, and so is a target inside the source.
+[[nodiscard]] bool BCopyDirectoryRecursive( const char *pchFrom, const char *pchTo );
 
-// Puts a folder in the target's place; the paths as given. Where a rename cannot do that, the target is
-// emptied, the source is copied, links as links, and removed once the copy is whole. Both stay untouched
-// when the source is no folder or one lies inside the other, by whatever links or mounts they are named.
-bool BMoveDirectory( const char *pchFrom, const char *pchTo );
+// Renames a folder; the paths are used as given. If a rename is not possible, it empties the target, copies the source
+// (links as links) and then deletes the source. That fallback changes nothing and fails if a path is relative, the
+// source is not a folder, or one folder lies inside the other, even through links or mounts.
+[[nodiscard]] bool BMoveDirectory( const char *pchFrom, const char *pchTo );
 
 // The sum of the files' sizes.
 int64 GetDirectorySize( const char *pchPath, bool bRecursive );
+
+// The "Exact" functions pass the path to the system as given and never search for other spellings, so their cost does
+// not grow with the folder. They are for folders whose names the caller controls, such as a download's staging folder.
+// Once a file exists, every other function here finds it by the same path without a search.
+
+// Like open(), and returns the descriptor or -1. Adds O_CLOEXEC. With O_CREAT it also creates missing parent folders.
+[[nodiscard]] int OpenFileExact( const char *pchPath, int nFlags, uint32 unMode = 0700 );
+
+// Replaces an existing target, and creates the target's missing parent folders.
+[[nodiscard]] bool BRenameFileExact( const char *pchFrom, const char *pchTo );
+
+bool BCreateDirectoryRecursiveExact( const char *pchPath );  // true if the folder exists afterwards
+bool BDeleteFileExact( const char *pchPath );                // true if the file does not exist afterwards
+int64 GetFileSizeExact( const char *pchPath );               // -1 for anything but a regular file
 
 // False for "." and "..".
 inline bool BIsRealDirEntry( std::string_view name )
@@ -144,10 +164,11 @@ public:
 	CDirIterator( const CDirIterator & ) = delete;
 	CDirIterator &operator=( const CDirIterator & ) = delete;
 
-	// Steps to the next entry, at first to the first; false when there is none, and the folder is let go.
+	// Moves to the next entry; call it once before reading the first. At the end it closes the folder and returns
+	// false.
 	bool BNextFile();
 
-	// Of a link they tell what it leads to: all 0 when it leads nowhere.
+	// For a link, size, times and kind are those of its target. They are 0 if the link is broken.
 	const char *CurrentFileName() const;
 	int64 CurrentFileLength() const { return m_current.m_cubSize; }
 	int64 CurrentFileWriteTime() const { return m_current.m_timeModified; }
@@ -175,14 +196,14 @@ private:
 	Status_t m_current = {};
 };
 
-// Makes a new empty file that only this user can read, in TMPDIR or "/tmp". The caller removes it.
+// Creates an empty file with mode 0600 in TMPDIR or "/tmp", and stores its path. The caller deletes the file.
 bool BGetTempFilePath( CUtlString *pstrPath );
 
-// The number in the file's first line, or 0. A relative name is also looked for beside the running program.
+// Returns the number in the file's first line, or 0. A relative name is also looked for in the program's folder.
 uint32 ReadAppIDFromFile( const char *pchFileName );
 
-// Local time as the host's locale writes it; a time of 0 or less means now. Either buffer may be NULL.
-// False when a text does not fit.
+// Formats a time in the local time zone and the host's locale; 0 or less means now. Either buffer may be NULL. Returns
+// false if a string does not fit.
 bool BFormatLocalDateTime(
 	time_t time, char *pchDate, int cubDate, char *pchTime, int cubTime, bool bShowSeconds, bool bShortDate );
 bool BFormatLocalDate( time_t time, char *pchDate, int cubDate, bool bShortDate );

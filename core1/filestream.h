@@ -66,12 +66,12 @@ public:
 
 	// Closes the file that was open. Makes the file, for this user alone, and the folders above it. An existing
 	// file is emptied, or with bAppend continued at its end.
-	bool BSetFile( const char *pchPath, bool bAppend = false );
+	[[nodiscard]] bool BSetFile( const char *pchPath, bool bAppend = false );
 	bool BIsOpen() const { return m_fd >= 0; }
 	void Close();
 
 	// False unless every byte was written.
-	bool Write( const void *pvData, uint32 cubData );
+	[[nodiscard]] bool Write( const void *pvData, uint32 cubData );
 
 	// Formats in the caller's buffer and writes what fits there. Answers its length, or 0 on failure.
 	int Printf( char *pchBuffer, int cubBuffer, const char *pchFormat, ... ) PRINTF_FORMAT( 4, 5 );

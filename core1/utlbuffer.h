@@ -13,16 +13,16 @@ class CUtlCharConversion;
 //
 //	0 ......... get ......... put ... max-put ......... capacity
 //
-// Errors are sticky. A read past the data answers 0, a write without room writes nothing, and so does
-// every read or write after it: run the whole sequence, then ask IsValid once. No size or offset is
-// trusted, so one that came from the wire can be passed as it is.
+// Errors are sticky. A read past the data returns 0, a write without room writes nothing, and every later read or write
+// fails too. So run the whole sequence, then check IsValid once. Every size and offset is checked, so a value that came
+// from the wire can be passed as it is.
 class CUtlBuffer
 {
 public:
 	enum BufferFlags_t
 	{
-		TEXT_BUFFER = 0x01,         // values are text, and a NUL that is no part of the data follows it
-		EXTERNAL_GROWABLE = 0x02,   // a caller's block that runs full is replaced by an owned copy
+		TEXT_BUFFER = 0x01,         // values are stored as text; a NUL follows the data but is not counted
+		EXTERNAL_GROWABLE = 0x02,   // when the caller's block is full, the buffer moves to its own memory
 		CONTAINS_CRLF = 0x04,       // lines end in CR LF; only ConvertCRLF cares
 		READ_ONLY = 0x08,           // writes do nothing, and are no error
 		AUTO_TABS_DISABLED = 0x10,  // text is never indented
@@ -36,20 +36,20 @@ public:
 		SEEK_TAIL = 2,  // back from max-put
 	};
 
-	// Asked when the block does not hold nSize bytes at the position; true when it does now.
+	// Called when the block does not hold nSize bytes at the position. Returns true if it has made them available.
 	typedef bool ( CUtlBuffer::*UtlBufferOverflowFunc_t )( int nSize );
 
-	// With memory of its own. A grow size of 0 doubles; above 0 the block grows in multiples of it.
+	// A buffer that owns its memory. With nGrowSize 0 the block doubles; otherwise it grows in multiples of nGrowSize.
 	explicit CUtlBuffer( int nGrowSize = 0, int nInitSize = 0, int nFlags = 0 );
 
-	// Over the caller's block. With READ_ONLY all of it is data (put stays 0: ask TellMaxPut); without,
-	// the buffer begins empty and writes into it.
+	// A buffer over the caller's memory. With READ_ONLY, all nSize bytes are data (TellPut stays 0: use TellMaxPut).
+	// Without it, the buffer starts empty and writes into that memory.
 	CUtlBuffer( const void *pBuffer, int nSize, int nFlags = 0 );
 
-	// Starts anew over the caller's block, whose first nInitialPut bytes are data.
+	// Resets the buffer to use the caller's memory, whose first nInitialPut bytes are data.
 	void SetExternalBuffer( void *pMemory, int nSize, int nInitialPut, int nFlags = 0 );
 
-	// How the bytes are read and written from here on; it converts none of them.
+	// Switches between text and binary mode. Existing data is not converted.
 	void SetBufferType( bool bIsText, bool bContainsCRLF );
 
 	void *Base() { return m_Memory.Base(); }
@@ -66,37 +66,39 @@ public:
 	bool IsGrowable() const { return !IsReadOnly() && ( !m_Memory.IsExternallyAllocated() || ( m_Flags & EXTERNAL_GROWABLE ) ); }
 	bool ContainsCRLF() const { return IsText() && ( m_Flags & CONTAINS_CRLF ); }
 
-	// Room for num bytes in all, and a terminator. False when there is none: a caller's block that cannot
-	// grow is reported, and memory that cannot be had is a put error.
+	// Makes room for num bytes in total, plus a terminator. Returns false on failure: external memory that cannot grow
+	// asserts, and a failed allocation sets the put error.
 	bool EnsureCapacity( int num );
 
-	void Clear();  // empty and without error; the block stays
-	void Purge();  // the same, and an owned block is freed
+	void Clear();  // empties the buffer and clears errors; keeps the memory
+	void Purge();  // like Clear, and frees owned memory
 	void CopyBuffer( const void *pubData, int cubData );
 
 	// Exchanges data, positions and errors; the flags stay where they are.
 	void Swap( CUtlBuffer &other );
 
-	// Takes the whole block as data, and leaves its own in exchange.
+	// Exchanges memory with mem. All of mem's bytes become the buffer's data.
 	void Swap( CUtlMemory< uint8 > &mem );
 
-	// Gives up the block and is empty. The caller frees an owned one through g_pMemAllocTavok.
+	// Returns the memory and leaves the buffer empty. If the buffer owned it, the caller frees it with
+	// g_pMemAllocTavok.
 	void *DetachMemory();
 
-	// False, and a get error, beyond max-put. Any other position clears the get error.
+	// Seeking beyond max-put returns false and sets the get error. A successful seek clears the get error.
 	bool SeekGet( int type, int offset );
 
-	// Going back keeps max-put; going forward raises it, which is how bytes written through Base become data.
+	// Seeking back keeps max-put. Seeking beyond it raises it: use this after writing bytes through Base.
 	void SeekPut( int type, int offset );
 
-	// All of the bytes, or none and a get error.
+	// Reads size bytes. If there are fewer, it reads nothing, sets the get error and returns false.
 	bool Get( void *pMem, int size );
 
-	// As many as there are, which is never an error.
+	// Reads up to nSize bytes and returns how many. Never sets an error.
 	int GetUpTo( void *pMem, int nSize );
 
-	// Little-endian bytes, or in a text buffer a number after any white space: one beyond the type gives
-	// its nearest limit (the narrow types: its low bits), and no number gives 0 and moves nothing.
+	// A binary buffer reads little-endian bytes. A text buffer skips white space and parses a number: a value out of
+	// range is clamped (8- and 16-bit types keep the low bits), and if there is no number the result is 0 and the
+	// position stays.
 	char GetChar() { return GetValue< char >( &CUtlBuffer::GetTextChar ); }
 	uint8 GetUnsignedChar() { return GetValue< uint8 >( &CUtlBuffer::GetTextNumber< uint32 > ); }
 	int16 GetShort() { return GetValue< int16 >( &CUtlBuffer::GetTextNumber< int32 > ); }
@@ -108,24 +110,24 @@ public:
 	float GetFloat() { return GetValue< float >( &CUtlBuffer::GetTextNumber< double > ); }
 	double GetDouble() { return GetValue< double >( &CUtlBuffer::GetTextNumber< double > ); }
 
-	// The next string: up to its NUL, or in a text buffer the next run between white space. False when
-	// there is none or it was cut to nMaxChars - 1; the rest of it is skipped.
+	// Reads a string: up to its NUL, or in a text buffer the next word. Returns false if there is none, or if it was
+	// cut to nMaxChars - 1 characters; the rest of it is then skipped.
 	bool GetString( char *pString, int nMaxChars );
 
-	// The next string of a binary buffer where it lies, good until the memory changes. NULL, and a get
-	// error, when the data ends before its NUL.
+	// Reads a string from a binary buffer without copying it. The pointer is valid until the buffer's memory changes.
+	// If the data ends before the NUL, returns NULL and sets the get error.
 	const char *GetStringFast();
 
-	// Peeks move nothing and are never an error. Offsets count from get.
+	// The Peek functions never move the position or set an error. Offsets count from the get position.
 	const void *PeekGet( int nMaxSize, int nOffset );  // NULL unless nMaxSize bytes are there
 	std::string_view PeekRemaining();                  // all that can be read; nothing after a get error
 	int PeekStringLength();                            // the room that GetString needs; 0 at the end
 	bool PeekStringMatch( int nOffset, const char *pString, int nLen );
 
-	// All of the bytes, or none and a put error. They may lie in this buffer.
+	// Writes size bytes, or nothing and sets the put error. pMem may point into this buffer.
 	void Put( const void *pMem, int size );
 
-	// Little-endian bytes, or in a text buffer decimal digits with nothing around them.
+	// A binary buffer writes little-endian bytes. A text buffer writes decimal digits, without separators.
 	void PutChar( char c ) { PutValue< char >( c ); }
 	void PutUnsignedChar( uint8 ub ) { PutValue< int32 >( ub ); }
 	void PutShort( int16 s ) { PutValue< int32 >( s ); }
@@ -136,64 +138,64 @@ public:
 	void PutFloat( float f ) { PutValue< double >( f ); }
 	void PutDouble( double d ) { PutValue< double >( d ); }
 
-	// With its NUL in a binary buffer, without in a text buffer. NULL is the empty string.
+	// Writes the string, with its NUL in a binary buffer and without it in a text buffer. NULL is written as "".
 	void PutString( const char *pString );
 
-	// PutString of at most 2047 formatted characters.
+	// Formats at most 2047 characters and writes them like PutString.
 	void Printf( const char *pFmt, ... ) PRINTF_FORMAT( 2, 3 );
 	void VaPrintf( const char *pFmt, va_list list ) PRINTF_FORMAT( 2, 0 );
 
-	// Each line of text written from here on begins with one tab more, or one fewer.
+	// These change by one the number of tabs that is written at the start of each line of text.
 	void PushTab() { ++m_nTab; }
 	void PopTab() { m_nTab -= m_nTab > 0; }
 
-	// For text buffers. Running into the end of the data is a get error, so a reader that skips and
-	// then asks IsValid stops exactly there.
+	// For text buffers. Skipping to the end of the data sets the get error, so a loop can skip and then test IsValid.
 	void EatWhiteSpace();
-	bool EatCPPComment();               // from "//" through the line's end; false when none stands here
+	bool EatCPPComment();               // skips from "//" to the end of the line; false if no comment starts here
 	int PeekWhiteSpace( int nOffset );  // the first offset from there on that is not white space
 
-	// The next line that is not blank, without its leading white space and without any CR. A long one
-	// comes in pieces.
+	// Reads the next non-blank line, without leading white space and without CRs. A line that does not fit continues in
+	// the next call.
 	bool GetLine( char *pLine, int nMaxChars );
 
-	// Moves behind the next occurrence of the token, in either case; stays when there is none.
+	// Moves past the next occurrence of the token, ignoring case. If there is none, returns false and does not move.
 	bool GetToken( const char *pToken );
 
-	// The trimmed text between two delimiters, of which the first must come next; a blank in it stands for
-	// any white space. False without moving when they are not there, false behind them when the text is empty.
+	// Reads the text between two delimiters and trims it. pStartingDelim must come next; a blank in it matches any
+	// white space. If a delimiter is missing, returns false and does not move. If the text is empty, returns false and
+	// moves past the delimiters.
 	bool ParseToken( const char *pStartingDelim, const char *pEndingDelim, char *pTokenBuf, int nMaxLen );
 
-	// Knows %c %d %i %u %x %f and %s, without widths or lengths; answers how many it converted. %s has no
-	// limit: for text from outside there is GetString.
+	// Supports %c %d %i %u %x %f and %s, without widths or length modifiers. Returns the number of conversions. %s has
+	// no length limit: use GetString for untrusted text.
 	int Scanf( const char *pFmt, ... ) __attribute__( ( format( scanf, 2, 3 ) ) );
 	int VaScanf( const char *pFmt, va_list list );
 
-	// Copies all text and both positions to a text buffer whose CONTAINS_CRLF differs, changing the line
-	// ends. False for any other pair of buffers, and when the text does not fit.
+	// Copies the text and both positions to outBuf, converting the line ends. Returns false unless both are text
+	// buffers that differ in CONTAINS_CRLF and the text fits.
 	bool ConvertCRLF( CUtlBuffer &outBuf );
 
-	// Quoted text with the escapes of a table (core1/utlcharconversion.h). In a binary buffer, or without a
-	// table, they are PutChar, PutString, GetChar, GetString and PeekStringLength.
+	// The Delimited functions handle quoted strings, with the escapes of a table from core1/utlcharconversion.h. In a
+	// binary buffer, or without a table, they act like PutChar, PutString, GetChar, GetString and PeekStringLength.
 	void PutDelimitedChar( const CUtlCharConversion *pConv, char c );
 	void PutDelimitedString( const CUtlCharConversion *pConv, const char *pString );
 	char GetDelimitedChar( const CUtlCharConversion *pConv );  // 0 for an unknown escape
 
-	// Leaves pString alone when no quote comes next; a missing closing quote is a get error. What exceeds
-	// nMaxChars - 1 is skipped, and 0 means no limit.
+	// Leaves pString unchanged if no quote comes next. A missing closing quote sets the get error. Characters beyond
+	// nMaxChars - 1 are skipped; 0 means no limit.
 	void GetDelimitedString( const CUtlCharConversion *pConv, char *pString, int nMaxChars );
 
-	// One more than the characters that the string yields (bActualSize), or than the bytes it takes up here
-	// with its quotes. 0 when no quote comes next.
+	// Returns 1 plus the length of the next quoted string: its decoded length with bActualSize, else its length in the
+	// buffer, quotes included. Returns 0 if no quote comes next.
 	int PeekDelimitedStringLength( const CUtlCharConversion *pConv, bool bActualSize = true );
 
-	// For those who work on the bytes in place: whether nSize bytes can be read at get, or written at put
-	// (room is made). False is an error like that of Get or Put.
+	// For direct access to the memory. CheckGet tests that nSize bytes can be read; CheckPut makes room to write them.
+	// On failure they set the error and return false.
 	bool CheckGet( int nSize );
 	bool CheckPut( int nSize );
 	bool CheckPeekGet( int nOffset, int nSize );
 
-	// Lowers nIncrement to the bytes that are there; false when there are none.
+	// Reduces nIncrement to the number of bytes available at nOffset. Returns false if there are none.
 	bool CheckArbitraryPeekGet( int nOffset, int &nIncrement );
 
 	// Raises max-put to put, and terminates text there if the block has room or can get it.
@@ -206,7 +208,7 @@ protected:
 	bool OnGetOverflow( int nSize ) { return ( this->*m_GetOverflowFunc )( nSize ); }
 	bool OnPutOverflow( int nSize ) { return ( this->*m_PutOverflowFunc )( nSize ); }
 
-	// The handlers that every buffer begins with: it has no source of more data, and it grows if it may.
+	// The default overflow handlers: reading gets no more data, and writing grows the block if that is allowed.
 	bool GetOverflow( int nSize );
 	bool PutOverflow( int nSize );
 
@@ -224,10 +226,11 @@ private:
 	static int ClampToInt( int64 n ) { return n > INT32_MAX ? INT32_MAX : n < INT32_MIN ? INT32_MIN : int( n ); }
 	static bool BFits( int nPosition, int cub, int nEnd ) { return nPosition >= 0 && nPosition <= nEnd - cub; }
 
-	// Errors and flags are neighbours, so this is one load and one test.
+	// m_Error and m_Flags are adjacent, so this compiles to one load and one test.
 	bool BValidAndNot( int nFlags ) const { return ( ( m_Error | m_Flags << 8 ) & ( 0xFF | nFlags << 8 ) ) == 0; }
 
-	// The short ways, which nearly every call takes: binary, no error, and the block as it is will do. cub >= 0.
+	// The fast path, which nearly every call takes: a binary buffer without error whose block is large enough. cub >=
+	// 0.
 	bool BCanGetDirectly( int cub ) const;
 	bool BCanPutDirectly( int cub ) const;
 	void GetDirectly( void *pMem, int cub );
@@ -337,7 +340,7 @@ inline void CUtlBuffer::PutValue( T value )
 		PutValueIndirectly< TText >( value );
 }
 
-// Out of line, so that the short way keeps its value in a register and stays small.
+// Out of line, so that the fast path keeps its value in a register and stays small.
 template < class TText, class T >
 [[gnu::noinline]] void CUtlBuffer::PutValueIndirectly( T value )
 {

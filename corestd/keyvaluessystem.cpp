@@ -7,10 +7,10 @@
 
 #include <algorithm>
 #include <atomic>
-#include <bit>
 #include <mutex>
 #include <new>
 #include <span>
+#include <sys/random.h>
 #include <utility>
 
 // Every key of every file that is loaded comes through here, from any thread, and nearly all are known
@@ -27,6 +27,7 @@ constexpr int k_cSpellingsPerClass = 1 << k_cKeySpellingBits;
 constexpr int k_cBucketBits = 17;
 constexpr int k_nBucketShift = 32 - k_cBucketBits;  // a hash's upper bits are its bucket
 constexpr size_t k_cubSpellingBlock = 64 * 1024;
+constexpr int k_cchPerOutsideCharge = 64;
 
 struct Spelling_t;
 typedef std::atomic< Spelling_t * > Link_t;
@@ -48,6 +49,7 @@ constinit Link_t s_rgFirstSpellings[k_cNameClasses];
 
 constinit std::mutex s_mutexAdding;
 constinit int s_cNameClasses = 1;  // class 0 is the invalid symbol's
+constinit int s_cOutsideNamesLeft = k_cOutsideKeyNames;
 constinit bool s_bReportedFull = false;
 constinit std::span< char > s_unusedOfBlock;
 
@@ -57,6 +59,16 @@ constinit std::span< char > s_unusedOfBlock;
 	RaceDetector_Ignore( s_rgFirstSpellings, sizeof( s_rgFirstSpellings ) );
 }
 
+// Without a secret seed, a peer could send names that all fall into one bucket. The priority makes this run before
+// any static initialiser that adds a name.
+constinit uint32 s_unHashSeed = 0;
+
+[[gnu::constructor( 101 )]] void SeedHash()
+{
+	if ( getrandom( &s_unHashSeed, sizeof( s_unHashSeed ), GRND_NONBLOCK ) != sizeof( s_unHashSeed ) )
+		s_unHashSeed = uint32( __builtin_ia32_rdtsc() );
+}
+
 uint32 LoadWord( const char *pch )
 {
 	uint32 unWord;
@@ -64,12 +76,27 @@ uint32 LoadWord( const char *pch )
 	return unWord;
 }
 
-// Four characters a step, each with the bit set that tells the cases of a letter apart.
+// Lower-cases the letters A to Z among four characters. Each sum sets a byte's top bit if the byte reaches a limit.
+constexpr uint32 LowerWord( uint32 unWord )
+{
+	constexpr uint32 k_unEachByte = 0x01010101;
+	uint32 unLow7 = unWord & 0x7F * k_unEachByte;
+	uint32 unFromA = unLow7 + ( 0x80 - 'A' ) * k_unEachByte;
+	uint32 unAfterZ = unLow7 + ( 0x7F - 'Z' ) * k_unEachByte;
+	return unWord | ( ( unFromA ^ unAfterZ ) & ~unWord & 0x80 * k_unEachByte ) >> 2;
+}
+static_assert( LowerWord( 0x40415A5B ) == 0x40617A5B && LowerWord( 0xC1DA617A ) == 0xC1DA617A );
+
+// Hashes four characters a step. The product's upper half is folded in: with the lower half alone, a changed top bit
+// could be cancelled by the next word, whatever the seed.
 [[gnu::always_inline]] inline uint32 HashWithoutCase( const char *pch, int cch )
 {
-	auto Mix = []( uint32 unHash, uint32 unWord ) { return ( std::rotl( unHash, 13 ) ^ ( unWord | 0x20202020 ) ) * 0x9E3779B1; };
+	auto Mix = []( uint32 unHash, uint32 unWord ) {
+		uint64 ulProduct = uint64( unHash ^ LowerWord( unWord ) ) * 0x9E3779B1;
+		return uint32( ulProduct ) ^ uint32( ulProduct >> 32 );
+	};
 
-	uint32 unHash = cch;
+	uint32 unHash = s_unHashSeed + cch;
 	if ( cch < 4 )
 		return cch == 0 ? 0 : Mix( unHash, uint8( pch[0] ) | uint8( pch[cch / 2] ) << 8 | uint8( pch[cch - 1] ) << 16 );
 
@@ -141,7 +168,17 @@ void *AllocSpelling( size_t cub )
 	return std::exchange( s_unusedOfBlock, s_unusedOfBlock.subspan( cub ) ).data();
 }
 
-[[gnu::noinline]] HKeySymbol AddSpelling( const char *pch, int cch, uint32 unHash )
+// Called with s_mutexAdding held.
+bool BChargeOutsideQuota( int cchName )
+{
+	int cCharge = 1 + cchName / k_cchPerOutsideCharge;
+	if ( cCharge > s_cOutsideNamesLeft )
+		return false;
+	s_cOutsideNamesLeft -= cCharge;
+	return true;
+}
+
+[[gnu::noinline]] HKeySymbol AddSpelling( const char *pch, int cch, uint32 unHash, bool bFromOutside )
 {
 	std::unique_lock lock( s_mutexAdding );
 	Search_t search = Search( pch, cch, unHash );
@@ -151,6 +188,8 @@ void *AllocSpelling( size_t cub )
 	bool bNewClass = search.m_hLastOfClass == k_hKeySymbolInvalid;
 	if ( search.m_hLastOfClass % k_cSpellingsPerClass == k_cSpellingsPerClass - 1 )
 		return FirstSpelling( search.m_hLastOfClass );
+	if ( bFromOutside && !BChargeOutsideQuota( cch ) )
+		return FirstSpelling( search.m_hLastOfClass );  // invalid for a new name
 	if ( bNewClass && s_cNameClasses == k_cNameClasses )
 	{
 		bool bReported = std::exchange( s_bReportedFull, true );
@@ -173,19 +212,29 @@ void *AllocSpelling( size_t cub )
 	return hSymbol;
 }
 
+[[gnu::always_inline]] inline HKeySymbol FindOrAdd( const char *pchName, int cchName, bool bCreate, bool bFromOutside )
+{
+	if ( !pchName || cchName < 0 )
+		return k_hKeySymbolInvalid;
+
+	uint32 unHash = HashName( pchName, cchName );
+	Search_t search = Search( pchName, cchName, unHash );
+	if ( search.m_hExact != k_hKeySymbolInvalid )
+		return search.m_hExact;
+	return bCreate ? AddSpelling( pchName, cchName, unHash, bFromOutside ) : FirstSpelling( search.m_hLastOfClass );
+}
+
 class CKeyValuesSystem final : public IKeyValuesSystem
 {
 public:
 	HKeySymbol GetSymbolForText( const char *pchName, int cchName, bool bCreate ) override
 	{
-		if ( !pchName || cchName < 0 )
-			return k_hKeySymbolInvalid;
+		return FindOrAdd( pchName, cchName, bCreate, false );
+	}
 
-		uint32 unHash = HashName( pchName, cchName );
-		Search_t search = Search( pchName, cchName, unHash );
-		if ( search.m_hExact != k_hKeySymbolInvalid )
-			return search.m_hExact;
-		return bCreate ? AddSpelling( pchName, cchName, unHash ) : FirstSpelling( search.m_hLastOfClass );
+	HKeySymbol GetSymbolForOutsideText( const char *pchName, int cchName ) override
+	{
+		return FindOrAdd( pchName, cchName, true, true );
 	}
 
 	HKeySymbol GetSymbolForString( const char *pchName, bool bCreate ) override

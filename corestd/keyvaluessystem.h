@@ -14,6 +14,10 @@ inline constexpr HKeySymbol k_hKeySymbolInvalid = 0;
 inline constexpr int k_cKeySymbolBits = 24;
 inline constexpr int k_cKeySpellingBits = 4;
 
+// How many new names, or new spellings, untrusted data may add to the table in the life of the process: about a
+// quarter of the table. A long name counts once more for every 64 characters.
+inline constexpr int k_cOutsideKeyNames = 250000;
+
 // Equal for all spellings of a name; 0 only for the invalid symbol.
 constexpr int32 KeyNameClass( HKeySymbol hSymbol )
 {
@@ -48,6 +52,10 @@ public:
 	// As GetSymbolForString, for cchName characters without a NUL among or behind them: a reader takes
 	// names straight from its input.
 	virtual HKeySymbol GetSymbolForText( const char *pchName, int cchName, bool bCreate = true ) = 0;
+
+	// Like GetSymbolForText with bCreate, for a name that a stranger chose. Once k_cOutsideKeyNames is used up, a new
+	// name gives the invalid symbol, and a new spelling of a known name gives that name's first spelling.
+	virtual HKeySymbol GetSymbolForOutsideText( const char *pchName, int cchName ) = 0;
 
 protected:
 	~IKeyValuesSystem() = default;

@@ -3,9 +3,9 @@
 // All cryptography of the system: the AES envelope, RSA, digests, password hashes, text encodings and
 // random bytes. Every function may be called from any thread, and none throws.
 //
-// Outputs are the caller's buffers. Where the length is a pointer (pcub...), it holds the capacity on entry
-// and what was produced on success; on failure it stays as it was, unless the function says otherwise.
-// Nothing is written past the capacity, and a result that does not fit is a failure, never cut.
+// Outputs go into the caller's buffers. A length passed by pointer (pcub...) holds the capacity on entry and the number
+// of bytes written on success. On failure it is unchanged, unless the function says otherwise. Nothing is written past
+// the capacity: a result that does not fit makes the call fail.
 
 #include "core1/checksum_sha1.h"
 
@@ -27,12 +27,12 @@ struct PasswordHash_t
 	uint8 m_rgub[32];
 };
 
-// Stored beside hashes, so the numbers stay.
+// These numbers are stored with the hashes: never change them.
 enum EPasswordHashAlgorithm : int
 {
 	k_EHashSHA1 = 0,         // the salted SHA-1
-	k_EHashBigPassword = 1,  // the same between two runs of six 0x01 bytes
-	k_EHashPBKDF2_1000 = 2,  // PBKDF2-HMAC-SHA256 with so many iterations
+	k_EHashBigPassword = 1,  // the salted SHA-1, with six 0x01 bytes before and after it
+	k_EHashPBKDF2_1000 = 2,  // PBKDF2-HMAC-SHA256 with this many iterations
 	k_EHashPBKDF2_5000 = 3,
 	k_EHashPBKDF2_10000 = 4,
 	k_EHashSHA1WrappedWithPBKDF2_10000 = 5,  // PBKDF2 of the salted SHA-1
@@ -41,31 +41,31 @@ enum EPasswordHashAlgorithm : int
 class CCrypto
 {
 public:
-	// The envelope of packets, tokens and chunks is AES-256: the IV encrypted as one block, then the
-	// plaintext in CBC mode with PKCS#7 padding. It does not authenticate; a wrong key mostly, but not
-	// always, fails at the padding. Input and output may overlap in any way. On success the output is
-	// zero from its end to the capacity, on failure it is untouched.
+	// Packets, tokens and chunks are encrypted in one AES-256 format, the "envelope": the IV, encrypted as one block,
+	// then the plaintext in CBC mode with PKCS#7 padding. It is not authenticated: a wrong key usually fails the
+	// padding check, but not always. Input and output may overlap. On success the unused rest of the output buffer is
+	// zeroed; on failure the buffer is unchanged.
 	static constexpr uint32 GetSymmetricEncryptedSize( uint32 cubPlaintextData )
 	{
 		return ( cubPlaintextData & ~( k_nSymmetricBlockSize - 1 ) ) + 2 * k_nSymmetricBlockSize;
 	}
 
-	// With a fresh random IV, or with the caller's.
+	// Builds an envelope, with a fresh random IV or with pIV.
 	static bool SymmetricEncrypt( const uint8 *pubPlaintextData, uint32 cubPlaintextData, uint8 *pubEncryptedData,
 		uint32 *pcubEncryptedData, const uint8 *pubKey, uint32 cubKey );
 	static bool SymmetricEncrypt( const uint8 *pubPlaintextData, uint32 cubPlaintextData, const uint8 *pIV, uint32 cubIV,
 		uint8 *pubEncryptedData, uint32 *pcubEncryptedData, const uint8 *pubKey, uint32 cubKey );
 
-	// Opens an envelope. Room for exactly the plaintext is enough.
+	// Decrypts an envelope. The output needs room only for the plaintext.
 	static bool SymmetricDecrypt( const uint8 *pubEncryptedData, uint32 cubEncryptedData, uint8 *pubPlaintextData,
 		uint32 *pcubPlaintextData, const uint8 *pubKey, uint32 cubKey );
 
-	// For bare CBC data: an envelope without its first block.
+	// Decrypts plain CBC data with the given IV, that is, an envelope without its first block.
 	static bool SymmetricDecrypt( const uint8 *pubEncryptedData, uint32 cubEncryptedData, const uint8 *pIV, uint32 cubIV,
 		uint8 *pubPlaintextData, uint32 *pcubPlaintextData, const uint8 *pubKey, uint32 cubKey );
 
-	// The envelope under the SHA-256 of a password, followed by its HMAC-SHA1 under the same key: 20 bytes
-	// more, by which a wrong password or a changed byte is noticed. Neither password nor plaintext may be empty.
+	// The key is the SHA-256 of the password. The output is an envelope followed by its 20-byte HMAC-SHA1 under the
+	// same key, so decryption detects a wrong password or changed data. Password and plaintext must not be empty.
 	static bool SymmetricEncryptWithPassword( const uint8 *pubPlaintextData, uint32 cubPlaintextData, uint8 *pubEncryptedData,
 		uint32 *pcubEncryptedData, const char *pchPassword );
 	static bool SymmetricEncryptWithPassword( const uint8 *pubPlaintextData, uint32 cubPlaintextData, const uint8 *pIV,
@@ -73,22 +73,22 @@ public:
 	static bool SymmetricDecryptWithPassword( const uint8 *pubEncryptedData, uint32 cubEncryptedData, uint8 *pubPlaintextData,
 		uint32 *pcubPlaintextData, const char *pchPassword );
 
-	// RSA keys are DER: X.509 SubjectPublicKeyInfo and PKCS#8. New ones have 1024 bits and the exponent 17;
-	// the public key takes 160 bytes, the private one less than 700.
+	// RSA keys are in DER: X.509 SubjectPublicKeyInfo for public keys, PKCS#8 for private keys. Generated keys have
+	// 1024 bits and the exponent 17. The public key takes 160 bytes, the private key less than 700.
 	static bool RSAGenerateKeys( uint8 *pubPublicKey, uint32 *pcubPublicKey, uint8 *pubPrivateKey, uint32 *pcubPrivateKey );
 
-	// Whether the bytes read as one. Nothing is computed.
+	// Returns true if the bytes parse as a public key. The key's numbers are not checked.
 	static bool BIsRSAPublicKey( const uint8 *pubPublicKey, uint32 cubPublicKey );
 
-	// OAEP with SHA-1, in as many blocks as it takes: under 1024 bits, up to 86 bytes become 128. Decryption
-	// wants room for 86 bytes a block, whatever they hold. Input and output must lie apart.
+	// OAEP with SHA-1. Long input is split into blocks: with a 1024-bit key, each 86 bytes become 128. Decryption needs
+	// room for 86 bytes per block, even if the plaintext is shorter. Input and output must not overlap.
 	static bool RSAEncrypt( const uint8 *pubPlaintextData, uint32 cubPlaintextData, uint8 *pubEncryptedData,
 		uint32 *pcubEncryptedData, const uint8 *pubPublicKey, uint32 cubPublicKey );
 	static bool RSADecrypt( const uint8 *pubEncryptedData, uint32 cubEncryptedData, uint8 *pubPlaintextData,
 		uint32 *pcubPlaintextData, const uint8 *pubPrivateKey, uint32 cubPrivateKey );
 
-	// The bare public operation on one big-endian number. The result has no leading zeros, and its padding
-	// is the caller's to check.
+	// Applies the raw public-key operation to one big-endian number. The result has no leading zeros. The caller must
+	// check its padding.
 	static bool RSADecryptWithPublicKey( const uint8 *pubEncryptedData, uint32 cubEncryptedData, uint8 *pubPlaintextData,
 		uint32 *pcubPlaintextData, const uint8 *pubPublicKey, uint32 cubPublicKey );
 
@@ -106,13 +106,14 @@ public:
 
 	static bool GenerateSalt( Salt_t *pSalt );
 
-	// The SHA-1 of the text between the two halves of the salt.
+	// The SHA-1 of: the first half of the salt, the string, the second half of the salt.
 	static bool GenerateSaltedSHA1Digest( const char *pchInput, const Salt_t *pSalt, uint8 pOutDigest[k_cubSHA1Hash] );
 
 	static bool BGeneratePasswordHash(
 		const char *pchInput, EPasswordHashAlgorithm hashType, const Salt_t &salt, PasswordHash_t &hashOut );
 
-	// pHashComputed, where given, receives the hash of pchInput whether or not it is the expected one.
+	// Returns true if pchInput has the expected hash. pHashComputed, if not NULL, receives the computed hash in any
+	// case.
 	static bool BValidatePasswordHash( const char *pchInput, EPasswordHashAlgorithm hashType, const PasswordHash_t &hashExpected,
 		const Salt_t &salt, PasswordHash_t *pHashComputed = NULL );
 
@@ -121,13 +122,13 @@ public:
 	static bool BWrapSHA1PasswordHash( const PasswordHash_t &hashIn, EPasswordHashAlgorithm hashTypeIn, const Salt_t &salt,
 		PasswordHash_t &hashOut, EPasswordHashAlgorithm &hashTypeOut );
 
-	// The PBKDF2 types with any number of iterations above 0.
+	// Like BGeneratePasswordHash for the PBKDF2 algorithms, with any iteration count above 0.
 	static bool BGeneratePBKDF2Hash( const char *pchInput, const Salt_t &salt, uint32 cIterations, PasswordHash_t &hashOut );
 	static bool BGenerateWrappedSHA1PasswordHash(
 		const char *pchInput, const Salt_t &salt, uint32 cIterations, PasswordHash_t &hashOut );
 
-	// Encoders terminate their text, also when they fail; cch... counts the terminator.
-	// Hex is written in upper case. The decoder takes either case, skips all else and drops an odd last digit.
+	// Every encoder NUL-terminates its output, also on failure; cch... includes the terminator. HexEncode writes upper
+	// case. HexDecode accepts either case, skips other characters and drops an unpaired last digit.
 	static bool HexEncode( const uint8 *pubData, uint32 cubData, char *pchEncodedData, uint32 cchEncodedData );
 	static bool HexDecode( const char *pchData, uint8 *pubDecodedData, uint32 *pcubDecodedData );
 
@@ -135,24 +136,24 @@ public:
 	static bool Base64Encode(
 		const uint8 *pubData, uint32 cubData, char *pchEncodedData, uint32 cchEncodedData, bool bInsertLineBreaks );
 
-	// The length becomes that of the text. On failure, and for a NULL output with a length of 0, which
-	// only asks, it becomes Base64EncodeMaxOutput.
+	// On success *pcchEncodedData becomes the string's length. On failure it becomes Base64EncodeMaxOutput. To query
+	// that size, pass a NULL output and a length of 0.
 	static bool Base64Encode(
 		const uint8 *pubData, uint32 cubData, char *pchEncodedData, uint32 *pcchEncodedData, const char *pchLineBreak );
 
-	// The capacity that encoding needs, terminator included.
+	// The buffer size that Base64Encode needs, terminator included.
 	static uint32 Base64EncodeMaxOutput( uint32 cubData, const char *pchLineBreak );
 
-	// Reads up to the count, a NUL or the first '='. White space is skipped; any other foreign character is
-	// skipped too or fails the call, as asked. The length becomes the number of bytes stored, also on failure.
-	// A NULL output with a length of 0 asks how many there would be.
+	// Decodes until cchData characters, a NUL or the first '='. White space is skipped. Other invalid characters are
+	// skipped with bIgnoreInvalidCharacters, and otherwise make the call fail. *pcubDecodedData becomes the number of
+	// bytes stored, also on failure. To query the decoded size, pass a NULL output and a length of 0.
 	static bool Base64Decode(
 		const char *pchData, uint32 cchData, uint8 *pubDecodedData, uint32 *pcubDecodedData, bool bIgnoreInvalidCharacters );
 	static bool Base64Decode(
 		const char *pchData, uint8 *pubDecodedData, uint32 *pcubDecodedData, bool bIgnoreInvalidCharacters );
 
-	// Symbols that stand for a few bits each, the most significant first. Case matters. One made from
-	// the wrong number of symbols is invalid, and everything done with it fails.
+	// The characters of a custom encoding. Each stands for a few bits, most significant first; case matters. An
+	// alphabet with the wrong number of characters is invalid, and every call that uses it fails.
 	class CAlphabet
 	{
 	public:
@@ -162,10 +163,10 @@ public:
 		int BitsPerSymbol() const { return m_cBitsPerSymbol; }
 		char Symbol( uint32 unValue ) const { return m_rgchSymbols[unValue]; }
 
-		// -1 for a character that is no symbol.
+		// Returns -1 for a character that is not in the alphabet.
 		int Value( char chSymbol ) const { return m_rgnValues[static_cast< uint8 >( chSymbol )]; }
 
-		// Has a further character read as the symbol.
+		// Makes the decoder read chAlias as chSymbol.
 		void AddAlias( char chAlias, char chSymbol ) { m_rgnValues[static_cast< uint8 >( chAlias )] = Value( chSymbol ); }
 
 	private:
@@ -187,8 +188,8 @@ public:
 		explicit CustomBase32Encoder( const char *pchAlphabet );  // 32 symbols
 	};
 
-	// The last symbol is filled up with zero bits. The decoders skip foreign characters, and drop bits
-	// that do not fill a byte.
+	// The encoders pad the last character with zero bits. The decoders skip characters that are not in the alphabet,
+	// and drop trailing bits that do not fill a byte.
 	static bool CustomHexEncode(
 		const CustomHexEncoder &encoder, const uint8 *pubData, uint32 cubData, char *pchEncodedData, uint32 cchEncodedData );
 	static bool CustomHexDecode(
@@ -198,16 +199,18 @@ public:
 	static bool CustomBase32Decode(
 		const CustomBase32Encoder &encoder, const char *pchData, uint8 *pubDecodedData, uint32 *pcubDecodedData );
 
-	// The same for any number of bits. The decoder appends; a foreign character fails it, and the bits before stay.
+	// Base 32 for any number of bits. The decoder appends to bits. At a character that is not in the alphabet it fails,
+	// and keeps the bits decoded so far.
 	static bool CustomBase32Encode(
 		const CustomBase32Encoder &encoder, const CSimpleBitString &bits, char *pchEncodedData, uint32 cchEncodedData );
 	static bool CustomBase32Decode( const CustomBase32Encoder &encoder, const char *pchData, CSimpleBitString &bits );
 
-	// Bytes fit for keys. False only when the system has no entropy to give at all.
+	// Fills the buffer with cryptographically secure random bytes. Returns false only if the system provides no
+	// entropy.
 	static bool GenerateRandomBlock( uint8 *pubDest, uint32 cubDest );
 
-	// Seeded generators wait in a pool, as many as were ever in use at once. They may be freed only while
-	// no other thread is inside CCrypto.
+	// Seeded generators are kept in a pool for reuse. Call FreeRandomGenerators only while no other thread is in
+	// CCrypto.
 	static int GetIdleRandomGeneratorCount();
 	static void FreeRandomGenerators();
 	static void ValidateStatics( CValidator &validator, const char *pchName );

@@ -1,8 +1,8 @@
 #pragma once
 
-// A job is asynchronous work written as straight-line code. It runs on a stack of its own, on the main-loop
-// thread, and is never interrupted: it runs until it calls an operation whose name begins with BYielding, and
-// goes on from there when the job manager has what it waited for.
+// A job is asynchronous work written as straight-line code. It runs on a stack of its own, on the main-loop thread, and
+// is never interrupted: it runs until it calls a function whose name begins with BYielding. The job manager resumes it
+// there when the awaited event has happened.
 //
 //	class CJobSaveNews : public CJob
 //	{
@@ -33,10 +33,10 @@
 //  - Anything can happen during a wait. Look pointers and indices up again after each one.
 //  - Any wait may be the last: a paused job can be deleted, as at log-off, and nothing on its stack is then
 //    destroyed. What must be freed or released is a member, or a CJobLocal (joblocal.h).
-//  - Every wait can fail. Look at its result.
+//  - Every wait can fail, except sleeping and yielding. Check its result.
 //  - Keep no thread mutex or profiler scope across a wait, and give no address on the job's stack to another thread.
 //
-// To have a job started by a message, see jobtype.h; to take turns with other jobs, joblock.h.
+// To start a job when a message arrives, see jobtype.h. For locks between jobs, see joblock.h.
 
 #include "common/jobs/functor.h"
 #include "common/messages/msg.h"
@@ -60,7 +60,7 @@ struct JobType_t;
 
 enum EJobPauseReason : int
 {
-	k_EJobPauseReasonNone = 0,  // it runs, or has resumed the job that does
+	k_EJobPauseReasonNone = 0,  // the job is running, or has resumed another job that is running
 	k_EJobPauseReasonNotStarted = 1,
 	k_EJobPauseReasonNetworkMsg = 2,
 	k_EJobPauseReasonAsyncFileRead = 3,
@@ -79,17 +79,17 @@ enum EJobPauseReason : int
 // What has gone wrong in a job's life. A job with any of these is entered in the manager's statistics.
 enum EJobStatusFlag : uint32
 {
-	k_EJobStatusFailed = 0x01,        // its run answered false
+	k_EJobStatusFailed = 0x01,        // its run function returned false
 	k_EJobStatusLockFailed = 0x02,    // it waited for a lock and did not get it
-	k_EJobStatusLongRunning = 0x20,   // it kept the main loop for over 50 ms at a stretch
+	k_EJobStatusLongRunning = 0x20,   // it ran for over 50 ms without pausing
 	k_EJobStatusMsgTimedOut = 0x40,   // a wait for a message timed out
-	k_EJobStatusWaitTimedOut = 0x80,  // another wait did
+	k_EJobStatusWaitTimedOut = 0x80,  // a wait for anything else timed out
 };
 
-// How long a wait may last, unless it is for a work thread or the job's class has its own limit.
+// The default time limit of a wait. See CJob::GetPauseTimeoutMicroSec.
 constexpr uint32 k_cMicroSecJobPausedTimeout = 20000000;
 
-// For a job that takes messages from any sender, and for a receiver that does not tell senders apart.
+// The sender filter that accepts every sender.
 constexpr int k_nJobSenderAny = -1;
 
 // What the manager needs to know of a packet to route it.
@@ -101,10 +101,10 @@ struct JobMsgInfo_t
 	EServerType m_eServerType = k_EServerTypeUnset;  // which job types it may start
 };
 
-// The running job, the innermost when one has started another; NULL outside of jobs.
+// The running job, or NULL outside of jobs. If one job has started another, this is the inner one.
 extern CJob *g_pJobCur;
 
-// For code that only jobs may call.
+// The running job. Asserts if there is none.
 inline CJob &GJobCur()
 {
 	Assert( g_pJobCur != NULL );
@@ -114,158 +114,175 @@ inline CJob &GJobCur()
 class CJob
 {
 public:
-	// The job has its id and is known to the manager from here on. The name is not copied: give a literal.
+	// Gives the job its id and registers it with the manager. The name is not copied: pass a literal.
 	CJob( CJobMgr &jobMgr, const char *pchJobName = NULL );
 	CJob( const CJob & ) = delete;
 	CJob &operator=( const CJob & ) = delete;
 
-	// A job is started once, in one of three ways. The first two run it until it first waits or ends, also from
-	// inside another job; the third leaves that to the manager's next pass.
+	// Call exactly one of these, once. StartJob and StartJobFromMsg run the job now, until it first waits or ends;
+	// another job may call them. StartJobDelayed lets the manager start the job in its next pass.
 	void StartJob( void *pvStartParam = NULL );
 	void StartJobFromMsg( IMsgNetPacket *pNetPacket, const JobMsgInfo_t &jobMsgInfo );
 	void StartJobDelayed();
 
-	// Ends a job that is paused or was never started; its wait never returns. While its work item is on a
-	// thread, this blocks until the item has left. A job that is running is reported, and deleted at its next wait.
+	// Deletes a job that is paused or was never started; its wait never returns. Blocks while a thread is running the
+	// job's work item. For a running job it asserts, and deletes the job at its next wait.
 	static void DeleteJob( CJob *pJob );
 
 	JobID_t GetJobID() const { return m_JobID; }
 	CJobMgr *GetJobMgr() const { return m_pJobMgr; }
 	const char *GetName() const { return m_pchJobName ? m_pchJobName : "unnamed job"; }
-	uint32 GetStatusFlags() const { return m_unStatusFlags; }  // of EJobStatusFlag
+	uint32 GetStatusFlags() const { return m_unStatusFlags; }  // EJobStatusFlag bits
 	EJobPauseReason GetPauseReason() const { return m_ePauseReason; }
-	const char *GetPauseReasonDescription() const;  // good until the next call
+	const char *GetPauseReasonDescription() const;  // valid until the next call
 
-	// The row that a message started the job by; NULL for any other job.
+	// The registered job type, if a message started this job. Otherwise NULL.
 	const JobType_t *GetJobTypeRow() const { return m_pJobType; }
 	void SetStartParam( void *pvStartParam );
 
-	// The kind of process that the job serves. A class that is asked has to say.
+	// The kind of process that the job serves. The base version asserts: override it if it is ever called.
 	virtual EServerType GetJobType() const;
 
-	// Claims what the job owns. A class with blocks of its own adds them.
+	// Reports the job's heap blocks to the memory validator. Override it in a class that owns more.
 	virtual void Validate( CValidator &validator, const char *pchName );
 	static void ValidateStatics( CValidator &validator );
 
 	// Whether the process may end without waiting for this job.
 	virtual bool BIsInterruptible() const { return m_unFlags & k_EOptionInterruptible; }
 
-	// The limit of a wait: six hours for work items, completion ports and shared resources, else 20 seconds. It is
-	// asked again at least every 10 seconds of the wait. Sleeping, yielding and waiting for a lock have none.
+	// The time limit of a wait: six hours for work items, completion ports and shared resources, otherwise 20 seconds.
+	// The manager calls this again at least every 10 seconds of the wait. Sleeping, yielding and waiting for a lock
+	// have no limit.
 	virtual uint64 GetPauseTimeoutMicroSec( EJobPauseReason ePauseReason );
 
-	// The operations from here to the locks pause the job, so only the running job calls them: on itself, or from
-	// a helper as GJobCur().BYielding...(). Each answers false when its wait timed out.
+	// The BYielding functions pause the job, so only the running job may call them: on itself, or from a helper as
+	// GJobCur().BYielding...(). Each returns false if its wait timed out.
 
-	// Waits for the next message whose target is this job's id. One that comes while the job waits for anything else
-	// is lost, so wait straight after sending. A keep-alive is not handed over, and starts the limit anew.
-	// The packet is the job's until it ends or calls ReleaseNetPacket; NULL after a time-out. False, with the
-	// packet, when the other side's job ended without an answer.
-	bool BYieldingWaitForMsg( IMsgNetPacket **ppNetPacket );
+	// Waits for the next message whose target is this job's id. A message that arrives while the job waits for anything
+	// else is lost, so call this directly after sending. A keep-alive message only restarts the time limit.
+	//
+	// The job holds the packet until it ends or calls ReleaseNetPacket. After a timeout the packet is NULL. If the
+	// peer's job ended without answering, this returns false and the packet is that notice.
+	[[nodiscard]] bool BYieldingWaitForMsg( IMsgNetPacket **ppNetPacket );
 
-	// The same into a CProtoBufMsg, a CClientMsg or a CMsg. A message of another id, or for another service
-	// method, is reported and answers false; so does a protobuf message that cannot be read.
-	bool BYieldingWaitForMsg( IProtoBufMsg *pMsg, EMsg eMsg );
-	bool BYieldingWaitForMsg( IProtoBufMsg *pMsg, EMsg eMsg, const char *pchServiceMethod );
-	bool BYieldingWaitForMsg( CMsgBase_t< ExtendedClientMsgHdr_t > *pMsg, EMsg eMsg );
-	bool BYieldingWaitForMsg( CMsgBase_t< MsgHdr_t > *pMsg, EMsg eMsg );
+	// Waits for the next message and reads it into a CProtoBufMsg, CClientMsg or CMsg. Asserts and returns false if the
+	// message has another id or service method, or is a protobuf message that does not parse.
+	[[nodiscard]] bool BYieldingWaitForMsg( IProtoBufMsg *pMsg, EMsg eMsg );
+	[[nodiscard]] bool BYieldingWaitForMsg( IProtoBufMsg *pMsg, EMsg eMsg, const char *pchServiceMethod );
+	[[nodiscard]] bool BYieldingWaitForMsg( CMsgBase_t< ExtendedClientMsgHdr_t > *pMsg, EMsg eMsg );
+	[[nodiscard]] bool BYieldingWaitForMsg( CMsgBase_t< MsgHdr_t > *pMsg, EMsg eMsg );
 
-	// Several in the order of their arrival; true when all came. The slots behind the last one are NULL.
-	bool BYieldingWaitForMsgs( uint32 *pcReceived, int cPackets, IMsgNetPacket **rgpNetPackets );
+	// Waits for cPackets messages and stores them in the order of arrival. Returns true if all arrived. Unfilled slots
+	// are NULL.
+	[[nodiscard]] bool BYieldingWaitForMsgs( uint32 *pcReceived, int cPackets, IMsgNetPacket **rgpNetPackets );
 
-	// Sends a received request on under this job's id, and the reply back to where the request came from.
-	bool BYieldingForwardMsgAndReply( CMsgBase_t< MsgHdr_t > *pMsg, HConnection hConnection );
+	// Forwards a received request to hConnection under this job's id, waits for the reply, and sends that reply to the
+	// original sender.
+	[[nodiscard]] bool BYieldingForwardMsgAndReply( CMsgBase_t< MsgHdr_t > *pMsg, HConnection hConnection );
 
-	// More than 0 and less than k_cMicroSecJobPausedTimeout, in server time.
+	// Sleeps for more than 0 and less than k_cMicroSecJobPausedTimeout of server time. Always returns true.
 	bool BYieldingSleepForTime( uint32 cMicrosecondsToSleep );
 	bool BYieldingSleepOneFrame() { return BYieldingSleepForTime( 1 ); }
 
-	// For polling loops: false, without sleeping, once more than the limit has passed since the start.
-	bool BYieldingSleepUnlessExpired( uint32 cMicroSeconds, const CSTime &stStart, int64 cMicroSecondsLimit );
-	bool BYieldingSleepUnlessExpiredSeconds( uint32 cMicroSeconds, const CRTime &rtStart, int cSecondsLimit );
+	// For polling loops. Sleeps and returns true; or returns false at once if more than the limit has passed since the
+	// start time.
+	[[nodiscard]] bool BYieldingSleepUnlessExpired( uint32 cMicroSeconds, const CSTime &stStart, int64 cMicroSecondsLimit );
+	[[nodiscard]] bool BYieldingSleepUnlessExpiredSeconds( uint32 cMicroSeconds, const CRTime &rtStart, int cSecondsLimit );
 
-	// Lets the other jobs that are ready run first.
+	// Lets the other ready jobs run first. Always returns true.
 	bool BYieldingYield();
 
-	// For long loops. After 10 ms of running, the job pauses until the main loop has nothing more urgent to do.
+	// For long loops. If the job has run for 10 ms, pauses it until the main loop has nothing more urgent to do. Always
+	// returns true.
 	bool BYieldingYieldIfTimeSliceUsed( bool *pbYielded = NULL );
 
-	// Runs the item on a thread of the pool, or of the manager's pool. The caller keeps its reference. False too
-	// when the pool refused the item or its own time-out came before a thread took it. Whatever the answer, the
-	// item's work is not running then and will not run later.
-	bool BYieldingQueueAndWaitForWorkItem( CWorkItem *pItem, CWorkThreadPool *pPool = NULL );
+	// Runs the item on a thread of pPool (NULL: the manager's pool) and waits for it. The caller keeps its reference.
+	// Also returns false if the pool refuses the item, or the item's own timeout passes before a thread takes it.
+	//
+	// After a timeout the item is not running and will not run later, but it may still be in the pool's queue. It can
+	// be used again once CWorkItem::BIsQueued is false; until then it is refused.
+	[[nodiscard]] bool BYieldingQueueAndWaitForWorkItem( CWorkItem *pItem, CWorkThreadPool *pPool = NULL );
 
-	// The same for a member function of this job, which has the job's members to itself meanwhile,
+	// Runs a member function of this job on a pool thread and waits for it. The job stays paused, so the function may
+	// use the job's members without a lock. Fails like BYieldingQueueAndWaitForWorkItem.
 	template < class TJob >
-	bool BYieldingCallThreadFunc( void ( TJob::*pFunc )(), CWorkThreadPool *pPool = NULL )
+	[[nodiscard]] bool BYieldingCallThreadFunc( void ( TJob::*pFunc )(), CWorkThreadPool *pPool = NULL )
 	{
 		return BYieldingCallThreadFunc( static_cast< void ( CJob::* )() >( pFunc ), pPool );
 	}
-	bool BYieldingCallThreadFunc( void ( CJob::*pFunc )(), CWorkThreadPool *pPool = NULL );
+	[[nodiscard]] bool BYieldingCallThreadFunc( void ( CJob::*pFunc )(), CWorkThreadPool *pPool = NULL );
 
-	// and for a functor, whose reference the call takes over.
-	bool BYieldingCallThreadFunctor( CFunctor *pFunctor, CWorkThreadPool *pPool = NULL );
+	// Runs a functor on a pool thread and waits for it. Takes over the caller's reference to the functor.
+	[[nodiscard]] bool BYieldingCallThreadFunctor( CFunctor *pFunctor, CWorkThreadPool *pPool = NULL );
 
-	// Waits until somebody calls CJobMgr::BRouteWorkItemCompleted with the job's id; false when that says "failed".
-	// This is how a component that works by callbacks lets a job wait for it.
-	bool BYieldingWaitForWorkItemCompletion();
+	// Waits until CJobMgr::BRouteWorkItemCompleted is called with this job's id, and returns false if that call reports
+	// failure. A component that works with callbacks uses this to let a job wait for it. The dispatch of a work item
+	// that has this job's id makes that call too.
+	//
+	// A timeout gives up all work items that were queued before it: they cannot end a later wait of this job.
+	[[nodiscard]] bool BYieldingWaitForWorkItemCompletion();
 
-	// Each waits for the manager's route of the same name.
-	bool BYieldingWaitForAsyncFileRead( uint32 *punResult, uint32 *punStatus );
-	bool BYieldingWaitForAsyncFileWrite( uint32 *punResult, uint32 *punStatus );
-	bool BYieldingWaitForAsyncOps();
-	bool BYieldingWaitForIOCompletion();
-	bool BYieldingWaitForGenericContext( void *pvContext );
+	// Each of these waits for the matching CJobMgr::BRoute... call.
+	[[nodiscard]] bool BYieldingWaitForAsyncFileRead( uint32 *punResult, uint32 *punStatus );
+	[[nodiscard]] bool BYieldingWaitForAsyncFileWrite( uint32 *punResult, uint32 *punStatus );
+	[[nodiscard]] bool BYieldingWaitForAsyncOps();
+	[[nodiscard]] bool BYieldingWaitForIOCompletion();
+	[[nodiscard]] bool BYieldingWaitForGenericContext( void *pvContext );
 
-	// Waits for one of the few turns that the manager gives out each frame, oldest job first. False too when the
-	// job's last work item failed.
-	bool BYieldingWaitForSharedResource( bool bHighPriority );
+	// Waits for a turn. The manager gives out a few turns each frame, oldest job first. Also returns false if the job's
+	// last work item failed.
+	[[nodiscard]] bool BYieldingWaitForSharedResource( bool bHighPriority );
 
-	// True when the job holds the lock afterwards, also when it held it before; one release frees it. False at
-	// once when waiting would deadlock, and after the wait when the lock was given up or destroyed meanwhile.
-	bool BYieldingAcquireLock( CLock *pLock );
+	// Waits for the lock and returns true if the job holds it. Taking a lock twice is allowed; one release frees it.
+	// Returns false at once if waiting would deadlock, and later if the lock is destroyed or released with
+	// ReleaseLockWakingAllWaiters.
+	[[nodiscard]] bool BYieldingAcquireLock( CLock *pLock );
 
-	// The first passes the lock to the next in line. The second fails the wait of everybody in line. Locks that a
-	// job still holds at its end are passed on.
+	// ReleaseLock passes the lock to the next job in line. ReleaseLockWakingAllWaiters makes the wait of every job in
+	// line fail. When a job ends, the locks that it still holds are passed on.
 	void ReleaseLock( CLock *pLock );
 	void ReleaseLockWakingAllWaiters( CLock *pLock );
 
-	// A receiver that tells senders apart passes this job the messages of this sender only.
+	// Sets the sender from which this job accepts messages. It applies only where the caller of CJobMgr::BRouteMsgToJob
+	// names a sender.
 	void SetWaitingOnMessageFrom( int nSender ) { m_nSenderFilter = nSender; }
 
-	// The job holds a reference to every packet it got. One that receives many lets go of each when done with it.
+	// The job keeps a reference to every packet that it received, until it ends. A job that receives many packets
+	// should release each one after use.
 	void AddPacketToJob( IMsgNetPacket *pNetPacket, JobID_t idSource );
 	void ReleaseNetPacket( IMsgNetPacket *pNetPacket );
 
-	// Whoever sent this job a message from a job of theirs is a dependent, and is taken to wait for an answer.
-	// Answering removes it; those that are left when the job ends are sent k_EMsgDestJobFailed.
+	// A remote job that sent this job a message is a "dependent": it is assumed to wait for an answer. When this job
+	// ends, each remaining dependent is sent k_EMsgDestJobFailed. So remove a dependent after answering it.
 	void AddJobDependentOnUs( JobID_t jobID, HConnection hConnection );
 	void RemoveJobDependentOnUs( JobID_t jobID );
 
-	// Sends a packet that begins with this header. From inside a job it counts as the answer to its target.
+	// Sends a packet that begins with this header. Called from a job, it also removes the packet's target job from that
+	// job's dependents.
 	static bool BJobAsyncSend( const MsgHdr_t *pubMsg, uint32 cubMsg, HConnection hConnection );
 
-	// Behind BEGIN_DO_NOT_YIELD and END_DO_NOT_YIELD.
+	// Use these through BEGIN_DO_NOT_YIELD and END_DO_NOT_YIELD.
 	void PushDoNotYieldGuard( const char *pchLocation ) { m_stackDoNotYieldGuards.AddToHead( pchLocation ); }
 	void PopDoNotYieldGuard();
 	int GetDoNotYieldDepth() const { return m_stackDoNotYieldGuards.Count(); }
 
-	// Reports an address on the running job's stack.
+	// Asserts if the address lies on the running job's stack.
 	static void AssertNotOnJobStack( const void *pObj );
 
-	// For debugging: runs a function on top of the job's stack, also of a paused one. NULL prints its call stack.
+	// For debugging: calls a function on the job's stack, even if the job is paused. NULL prints the job's call stack.
 	void RunOnJobStack( void ( *pfn )() );
 	static void PrintJobCallStack();
 
 protected:
-	// Only the end of the run and DeleteJob destroy a job.
+	// Protected because a job is destroyed only when its run function returns, or by DeleteJob.
 	virtual ~CJob();
 
-	// The job's work: the first for StartJob and StartJobDelayed, the second for a message. False counts it as failed.
+	// The job's run function; override one. StartJob and StartJobDelayed call BYieldingRunJob, StartJobFromMsg calls
+	// BYieldingRunJobFromMsg. Returning false only counts the job as failed in the statistics.
 	virtual bool BYieldingRunJob( void *pvStartParam );
 	virtual bool BYieldingRunJobFromMsg( IMsgNetPacket *pNetPacket );
 
-	// Has Validate walk an object that lives as long as the job.
+	// Makes Validate include an object that lives as long as the job.
 	template < class T >
 	void AddObjectToAutoValidate( T *pObject, const char *pchName )
 	{
@@ -279,6 +296,7 @@ private:
 	friend class CJobLocalBase;
 	friend class CJobMgr;
 	friend class CLock;
+	friend class CWorkItem;
 
 	enum EOption : uint32
 	{
@@ -305,15 +323,15 @@ private:
 	void ReportBadPause() const;
 
 	template < class THeader >
-	bool BYieldingWaitForStructMsg( CMsgBase_t< THeader > *pMsg, EMsg eMsg, const char *pchMismatchFormat );
+	[[nodiscard]] bool BYieldingWaitForStructMsg( CMsgBase_t< THeader > *pMsg, EMsg eMsg, const char *pchMismatchFormat );
 	void FailDependentJobs();
 
-	bool BYieldingRunWorkItem( CWorkItem *pItem, CWorkThreadPool *pPool );  // takes over a reference
-	bool BYieldingWaitForDispatch( CWorkItem *pItem );
+	[[nodiscard]] bool BYieldingRunWorkItem( CWorkItem *pItem, CWorkThreadPool *pPool );  // takes over a reference
+	[[nodiscard]] bool BYieldingWaitForDispatch( CWorkItem *pItem );
 	void WaitForThreadFuncWorkItemBlocking();
 
 	bool BWouldDeadlock( const CLock *pLock ) const;
-	bool BYieldingWaitInLine( CLock *pLock );
+	[[nodiscard]] bool BYieldingWaitInLine( CLock *pLock );
 	void ReportLockNotObtained( const void *pvLock, const CJob *pHolder );
 	void TakeLock( CLock *pLock );
 	void ClearLockHolder( CLock *pLock );
@@ -321,7 +339,7 @@ private:
 	void LeaveLockLine();
 	void ReleaseAllLocks();
 
-	uint32 m_unFlags = 0;  // of EOption
+	uint32 m_unFlags = 0;  // EOption bits
 	JobID_t m_JobID;
 	HCoroutine m_hCoroutine;
 	void *m_pvStartParam = NULL;
@@ -331,11 +349,11 @@ private:
 	EJobPauseReason m_ePauseReason = k_EJobPauseReasonNotStarted;
 
 	CSTime m_STimeCreated;
-	CSTime m_STimeSwitched;      // of the last resume, so also of the last pause
-	uint64 m_ulCyclesSlice = 0;  // while it runs, when it was resumed; while it is paused, how long it ran
+	CSTime m_STimeSwitched;      // when the job was last resumed; server time does not move until it pauses
+	uint64 m_ulCyclesSlice = 0;  // running: the cycle counter at the resume; paused: how long it last ran
 	uint64 m_ulCyclesTotal = 0;
 	CJob *m_pJobPrev = NULL;  // the job that resumed this one
-	int m_iTimeout = -1;      // its entry among the manager's time-outs
+	int m_iTimeout = -1;      // index into CJobMgr::m_MapJobTimeouts
 
 	int m_nSenderFilter = k_nJobSenderAny;
 	CUtlMap< JobID_t, HConnection > m_mapJobsDependentOnUs;
@@ -345,6 +363,7 @@ private:
 	CJob *m_pNextJobInLineForLock = NULL;
 
 	CWorkItem *m_pWaitingOnWorkItem = NULL;  // holds a reference
+	uint32 m_nOldestAwaitedEpoch = 0;        // work items queued in an earlier epoch were given up; see CWorkItem::StartEpoch
 	void *m_pvGenericContext = NULL;
 
 	CJobMgr *m_pJobMgr;
@@ -356,7 +375,7 @@ private:
 	CUtlLinkedList< ObjectToValidate_t > m_ListOfObjectsToAutoValidate;
 };
 
-// Brackets code of a job that relies on nothing else running meanwhile. A wait between the two is reported.
+// Put these around job code that must not pause. A wait between them asserts.
 #define BEGIN_DO_NOT_YIELD() GJobCur().PushDoNotYieldGuard( __FILE__ ":" DO_NOT_YIELD_LINE( __LINE__ ) )
 #define END_DO_NOT_YIELD() GJobCur().PopDoNotYieldGuard()
 

@@ -58,7 +58,6 @@ bool CJob::BYieldingRunWorkItem( CWorkItem *pItem, CWorkThreadPool *pPool )
 	Assert( m_pWaitingOnWorkItem == NULL );
 
 	m_pWaitingOnWorkItem = pItem;
-	pItem->m_bDispatched = pItem->m_bAbandoned = false;
 	bool bQueued = pPool ? pPool->AddWorkItem( pItem ) : m_pJobMgr->QueueWorkItem( pItem );
 	bool bSucceeded = bQueued && BYieldingWaitForDispatch( pItem );
 	std::exchange( m_pWaitingOnWorkItem, nullptr )->Release();
@@ -71,7 +70,8 @@ bool CJob::BYieldingWaitForDispatch( CWorkItem *pItem )
 		return !pItem->BFailed() && !( m_unFlags & k_EOptionWorkItemFailed );
 
 	// Timed out. No thread starts on the item from here on; one that has started wakes the job when it is done.
-	pItem->Expire();
+	if ( pItem->BIsQueued() )
+		pItem->Expire();
 	while ( pItem->BIsRunning() )
 		m_pJobMgr->PauseJob( *this, k_EJobPauseReasonWorkItem );
 	pItem->m_bAbandoned = true;
@@ -89,7 +89,8 @@ void CJob::WaitForThreadFuncWorkItemBlocking()
 	AssertMsg( m_ePauseReason == k_EJobPauseReasonWorkItem || m_ePauseReason == k_EJobPauseReasonYield,
 		"CJob::WaitForThreadFuncWorkItemBlocking job %s has unexpected work item state", GetName() );
 
-	pItem->Expire();
+	if ( pItem->BIsQueued() )
+		pItem->Expire();
 	while ( pItem->BIsRunning() )
 		ThreadSleep( k_cMilliSecBlockingStep );
 	pItem->m_bAbandoned = true;

@@ -117,7 +117,10 @@ bool CJobMgr::BYieldingPauseJobForSharedResource( CJob &job, bool bHighPriority 
 
 bool CJobMgr::BYieldingPauseJobForWorkItem( CJob &job )
 {
-	return PauseJob( job, k_EJobPauseReasonWorkItem ) && !( job.m_unFlags & CJob::k_EOptionWorkItemFailed );
+	if ( PauseJob( job, k_EJobPauseReasonWorkItem ) )
+		return !( job.m_unFlags & CJob::k_EOptionWorkItemFailed );
+	job.m_nOldestAwaitedEpoch = CWorkItem::StartEpoch();
+	return false;
 }
 
 bool CJobMgr::BYieldingPauseJobForGenericContext( CJob &job, void *pvContext )

@@ -2,6 +2,8 @@
 
 #include "common/jobs/jobmgr.h"
 
+#include <tuple>
+
 // Calls a functor, whose reference it owns.
 class CFunctorJob : public CJob
 {
@@ -90,6 +92,6 @@ void CJobFuncs::WaitForAll()
 {
 	m_pJobFuncsData->m_JobIDWaiting = GJobCur().GetJobID();
 	while ( m_pJobFuncsData->m_cActiveJobs > 0 )
-		GJobCur().BYieldingWaitForWorkItemCompletion();
+		std::ignore = GJobCur().BYieldingWaitForWorkItemCompletion();  // after a timeout, wait again
 	m_pJobFuncsData->m_JobIDWaiting = k_GIDNil;
 }

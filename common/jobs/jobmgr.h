@@ -7,11 +7,12 @@
 #include "core1/utlhashmap.h"
 #include "core1/utlqueue.h"
 
-// The scheduler of an engine's jobs: it knows every living job and what each waits for, and resumes it when that
-// has come or the wait has lasted too long. It owns none of them: their owners delete those that are left before
-// it goes. It belongs to the main-loop thread.
+// The scheduler of jobs. It knows every living job and what it waits for, and resumes the job when that happens or the
+// wait times out. It does not own the jobs: whoever started them deletes the remaining ones before the manager is
+// destroyed. Call it on the main loop only.
 //
-// Whatever resumes a job runs that job until its next wait, so the caller must be ready for anything a job does.
+// A function that resumes a job runs that job until its next wait. The caller must expect any side effect, including
+// the deletion of objects that it points to.
 class CJobMgr
 {
 public:
@@ -20,92 +21,97 @@ public:
 	CJobMgr( const CJobMgr & ) = delete;
 	CJobMgr &operator=( const CJobMgr & ) = delete;
 
-	// Has the main loop run the jobs, until this object goes. The frame function manager must outlive it.
+	// Makes the main loop run the jobs until this object is destroyed. frameFunctionMgr must outlive this object.
 	void RegisterFrameFunctions( CFrameFunctionMgr &frameFunctionMgr );
 
-	// From static initialisers, best through CJobTypeRegistration. The row is kept by address.
+	// Call it from a static initialiser, best through CJobTypeRegistration. *pJobType is not copied.
 	static void RegisterJobType( const JobType_t *pJobType );
 
-	// NULL when the job is gone. The pointer is good until the next time any job runs.
+	// Returns NULL if the job has ended. The pointer is valid until any job runs.
 	CJob *FindJob( JobID_t jobID ) const { return m_MapJob.FindOrDefault( jobID ); }
 	bool BHasJob( JobID_t jobID ) const { return m_MapJob.HasElement( jobID ); }
 
-	// NULL too when it is paused for something else. With bShouldExist, a job that is gone is reported.
+	// Returns NULL unless the job exists and is paused for that reason. With bShouldExist, a missing job asserts.
 	CJob *GetJobPausedFor( JobID_t jobID, EJobPauseReason ePauseReason, bool bShouldExist ) const;
 
-	// Every receiver offers its messages here first, and handles itself those that answer false. A message goes to
-	// the job that it names, or else starts a job of its registered type, whose factory gets the context. A reply to
-	// a job that is gone is swallowed. The caller keeps its reference to the packet.
+	// Passes a message to the job that it targets, or else starts a job of the type registered for it; pvContext goes
+	// to that type's factory. A reply to a job that has ended is dropped. Returns false if no job is responsible: the
+	// caller then handles the message itself. The caller keeps its reference to the packet.
 	bool BRouteMsgToJob(
 		void *pvContext, IMsgNetPacket *pNetPacket, const JobMsgInfo_t &jobMsgInfo, int nSenderFilter = k_nJobSenderAny );
 
-	// Its two halves. A message for a job that waits for none is reported and dropped.
+	// The two steps of BRouteMsgToJob. If the job is not waiting for a message, PassMsgToJob asserts and drops it.
 	void PassMsgToJob( CJob &job, IMsgNetPacket *pNetPacket, const JobMsgInfo_t &jobMsgInfo );
 	bool BLaunchJobFromNetworkMsg( void *pvContext, const JobMsgInfo_t &jobMsgInfo, IMsgNetPacket *pNetPacket );
 
-	// Ends a job's wait for a work item, at once or in the next pass. False when no such job waits for one, which
-	// is reported with bShouldExist. A job that has queued an item itself waits for that item alone.
+	// Ends a job's BYieldingWaitForWorkItemCompletion: now with bResumeNow, else in the next pass. Returns false, and
+	// with bShouldExist asserts, if the job is not in that wait. A job in BYieldingQueueAndWaitForWorkItem is resumed
+	// only by its own item.
 	bool BRouteWorkItemCompleted( JobID_t jobID, bool bFailed, bool bShouldExist, bool bResumeNow );
 
-	// Each resumes the job if it waits for that, and answers whether it did. A job that is gone is reported.
+	// Each of these resumes the job if it is in the matching wait, and returns whether it did. A missing job asserts.
 	bool BRouteAsyncFileReadCompleted( JobID_t jobID, uint32 unResult, uint32 unStatus );
 	bool BRouteAsyncFileWriteCompleted( JobID_t jobID, uint32 unResult, uint32 unStatus );
 	bool BRouteAsyncOpsCompleted( JobID_t jobID );
 	bool BRouteIOCPCompleted( JobID_t jobID );
 
-	// The context that a job waits with, else NULL; and the end of that wait, with bQueue in the next pass.
+	// GetGenericContextForJob returns the pointer that the job passed to BYieldingWaitForGenericContext, or NULL if it
+	// is not in that wait. BRouteGenericDataToJob ends the wait: now, or with bQueue in the next pass.
 	void *GetGenericContextForJob( JobID_t jobID, CJob **ppJob ) const;
 	void *GetGenericContextForJob( const CJob &job ) const;
 	bool BRouteGenericDataToJob( JobID_t jobID, bool bQueue );
 	bool BRouteGenericDataToJob( CJob &job, bool bQueue );
 
-	// Gives high priority to a job that waits for a shared resource without it.
+	// Raises a job that waits for a shared resource (a "fighting" job) from normal to high priority.
 	bool BPromoteFightingJob( JobID_t jobID );
 	bool BPromoteFightingJob( CJob &job );
 
-	// Has the next frame ask a job that waits for a message for its limit again: call it after shortening that.
+	// Call this after shortening the time limit of a job that waits for a message. The next frame reads the limit
+	// again.
 	bool BRecheckJobTimeout( JobID_t jobID );
 
-	// What CJob's waits are made of, for the running job only.
-	bool BYieldingPauseJobForMsg( CJob &job, IMsgNetPacket **ppNetPacket, const JobMsgInfo_t **ppJobMsgInfo );
+	// The implementation of CJob's waits. Jobs call the CJob functions.
+	[[nodiscard]] bool BYieldingPauseJobForMsg( CJob &job, IMsgNetPacket **ppNetPacket, const JobMsgInfo_t **ppJobMsgInfo );
 	bool BYieldingPauseJobForSleep( CJob &job, uint32 cMicrosecondsToSleep );
 	bool BYieldingPauseJobForYield( CJob &job );
 	bool BYieldingPauseJobForYieldLowPri( CJob &job );
 	bool BYieldingPauseJobIfTimeSliceUsed( CJob &job, bool *pbYielded );
-	bool BYieldingPauseJobForSharedResource( CJob &job, bool bHighPriority );
-	bool BYieldingPauseJobForWorkItem( CJob &job );
-	bool BYieldingPauseJobForGenericContext( CJob &job, void *pvContext );
-	bool BYieldingPauseJobForAsyncOps( CJob &job );
-	bool BYieldingPauseJobForAsyncFileRead( CJob &job, uint32 *punResult, uint32 *punStatus );
-	bool BYieldingPauseJobForAsyncFileWrite( CJob &job, uint32 *punResult, uint32 *punStatus );
-	bool BYieldingPauseJobForIOCPCompletion( CJob &job );
+	[[nodiscard]] bool BYieldingPauseJobForSharedResource( CJob &job, bool bHighPriority );
+	[[nodiscard]] bool BYieldingPauseJobForWorkItem( CJob &job );
+	[[nodiscard]] bool BYieldingPauseJobForGenericContext( CJob &job, void *pvContext );
+	[[nodiscard]] bool BYieldingPauseJobForAsyncOps( CJob &job );
+	[[nodiscard]] bool BYieldingPauseJobForAsyncFileRead( CJob &job, uint32 *punResult, uint32 *punStatus );
+	[[nodiscard]] bool BYieldingPauseJobForAsyncFileWrite( CJob &job, uint32 *punResult, uint32 *punStatus );
+	[[nodiscard]] bool BYieldingPauseJobForIOCPCompletion( CJob &job );
 
-	// The frame functions. Each runs at least one job that is due, and answers whether its queues still hold any.
+	// The frame functions. Each runs at least one job that is due, and returns whether jobs remain in its queues.
 	bool BFrameFuncRunSleepingJobs( const CCycleTimer &budget );  // also times waits out
 	bool BFrameFuncRunFightingJobs( const CCycleTimer &budget );
 	bool BFrameFuncRunUntilCompleted( const CCycleTimer &budget );  // yielding jobs, then finished work items
 	bool BFrameFuncRunUntilCompletedLowPri( const CCycleTimer &budget );
 
-	// The pool of the jobs' blocking work. It has one thread until the engine says how many it may have.
+	// The thread pool for the jobs' blocking work. It has one thread until SetThreadPoolSize allows more.
 	void SetThreadPoolSize( int cThreads );
 	bool QueueWorkItem( CWorkItem *pItem );  // false when the pool refuses it
 	bool BHasPendingWorkItems();
 
-	// Names are compared without regard to case.
 	int CountJobs() const { return m_MapJob.Count(); }
 	int CountJobsInPauseReason( EJobPauseReason ePauseReason ) const;
+
+	// The name is compared without regard to case.
 	bool BJobExists( const char *pchJobName ) const;
 
-	// Lists the others, each name followed by ";". A job that waits for a file to be read or written is not among them.
+	// True if the process may exit now. *pstrJobs gets the names of the jobs that prevent it, each followed by ";". A
+	// job that waits for a file read or write does not prevent it.
 	bool BAllJobsInterruptible( CUtlString *pstrJobs ) const;
 
-	// Ended jobs are entered in the bucket of their name when they have a status flag or a profile runs.
+	// Statistics by job name. A job is counted when it ends, if it has a status flag or profiling is on.
 	void ProfileJobs( EJobProfileCommand eCommand, EJobProfileSortMode eSortMode );
 	CUtlVector< JobStatsBucket_t > GetStatsBuckets() const;  // in the order that ProfileJobs last asked for
 	const JobStats_t &GetStats() const { return m_stats; }
 	int CountOrphanMessages( EMsg eMsg ) const { return m_mapOrphanMessages.FindOrDefault( eMsg ); }
 
-	// Logs a table of the living jobs and answers their number.
+	// Logs a table of the living jobs and returns their number.
 	int DumpRunningJobs( int nConsoleLevel );
 	void PrintJobCallStacks( const char *pchJobName, int cMaxJobs );
 	void PrintJobCallStackByIndex( int iJob );
@@ -117,20 +123,20 @@ private:
 	friend class CJob;
 	friend class CLock;
 
-	// Queues name their jobs by id, so a deleted job need not be searched for: its record is dropped at the front.
+	// The queues hold job ids, so deleting a job needs no search: its entry is dropped when it reaches the front.
 	struct JobYielding_t
 	{
 		JobID_t m_JobID;
-		uint32 m_unPass;  // it runs in no earlier pass
+		uint32 m_unPass;  // the earliest pass in which the job may run
 	};
 	struct JobSleeping_t
 	{
 		JobID_t m_JobID;
-		CSTime m_STimeWakeup;  // among fighting jobs, when the job was made
+		CSTime m_STimeWakeup;  // in the queues of fighting jobs: when the job was created
 	};
 	typedef CUtlQueue< JobYielding_t > YieldList_t;
 
-	// Earliest first.
+	// A priority queue of jobs, earliest time first.
 	class CJobHeap
 	{
 	public:
@@ -146,13 +152,13 @@ private:
 		CUtlVector< JobSleeping_t > m_vecJobs;
 	};
 
-	// Ids count up in their low bits, which is all that a table needs.
+	// Job ids count up in their low bits, so those bits are a good hash.
 	struct JobHasFunctor_t
 	{
 		uint32 operator()( JobID_t jobID ) const { return uint32( jobID ); }
 	};
 
-	// A name is a literal, so its address stands for it.
+	// Keyed by the address of the job's name, which is a string literal.
 	typedef CUtlMap< const void *, JobStatsBucket_t > StatsBuckets_t;
 
 	void InsertJob( CJob &job );
@@ -161,7 +167,7 @@ private:
 	void AccumulateStatsofJob( CJob &job );
 	static JobStatsBucket_t &CountJobInBucket( StatsBuckets_t &mapBuckets, const CJob &job );
 
-	// False when the wait timed out.
+	// Returns false if the wait timed out.
 	bool PauseJob( CJob &job, EJobPauseReason ePauseReason );
 	bool BPauseJobForAsyncFile( CJob &job, EJobPauseReason ePauseReason, uint32 *punResult, uint32 *punStatus );
 	bool BPassMsgToTarget( IMsgNetPacket *pNetPacket, const JobMsgInfo_t &jobMsgInfo, int nSenderFilter );
@@ -196,11 +202,11 @@ private:
 	CJobHeap m_QueueJobFighting;  // jobs that wait for a shared resource
 	CJobHeap m_QueueJobFightingHighPri;
 
-	// When to look at a job next; at most one entry a job. An entry may be due too early, never too late, so it
-	// stays where it is while the job goes from one wait to the next.
+	// When to check each job for a timeout next; at most one entry per job. An entry may be due too early but never too
+	// late, so it need not be moved each time the job starts a new wait.
 	CUtlMap< CSTime, CJob * > m_MapJobTimeouts;
 
-	// What a resume hands to the wait that it ends. That takes it before anything else can run.
+	// The result of a wait. It is set just before the job is resumed, and the job reads it before anything else runs.
 	bool m_bJobTimedOut = false;
 	IMsgNetPacket *m_pNetPacket = NULL;
 	JobMsgInfo_t m_JobMsgInfo;

@@ -4,6 +4,29 @@
 
 static_assert( std::atomic< CSTime >::is_always_lock_free );
 
+static constinit std::atomic< uint32 > s_nEpoch = 0;
+
+uint32 CWorkItem::StartEpoch()
+{
+	return ++s_nEpoch;
+}
+
+bool CWorkItem::BEnterPool( bool bHandedOver )
+{
+	if ( m_bQueued.exchange( true ) )
+		return false;
+	m_nEpoch = s_nEpoch;
+	m_bHandedOver = bHandedOver;
+	m_bDispatched = m_bAbandoned = false;
+	return true;
+}
+
+void CWorkItem::LeavePool()
+{
+	m_stTimeout.store( CSTime( 0 ), std::memory_order_relaxed );
+	m_bQueued.store( false, std::memory_order_release );
+}
+
 void CWorkItem::SetJobID( JobID_t jobID )
 {
 	Assert( jobID != k_GIDNil );
@@ -14,11 +37,15 @@ bool CWorkItem::DispatchCompletedWorkItem( CJobMgr *pJobMgr )
 {
 	if ( m_bAbandoned )
 		return true;
-	if ( pJobMgr && m_JobID != k_GIDNil )
-		return pJobMgr->BRouteWorkItemCompleted( m_JobID, m_bFailed, false, true );
+	if ( !pJobMgr || m_JobID == k_GIDNil )
+	{
+		AssertMsg( false, "CWorkItem::DispatchCompletedWorkItem: got a work item with no job ID" );
+		return true;
+	}
 
-	AssertMsg( false, "CWorkItem::DispatchCompletedWorkItem: got a work item with no job ID" );
-	return true;
+	const CJob *pJob = pJobMgr->FindJob( m_JobID );
+	bool bGivenUp = pJob && m_nEpoch < pJob->m_nOldestAwaitedEpoch;
+	return bGivenUp || pJobMgr->BRouteWorkItemCompleted( m_JobID, m_bFailed, false, true );
 }
 
 // Whoever gives an item up writes the time-out and then reads m_bRunning; the worker writes m_bRunning and then

@@ -19,8 +19,8 @@ class CJobMgr;
 class CValidator;
 class CWorkThread;
 
-// From the moment it is queued until it is dispatched, its fields belong to the worker; others may only call
-// Expire and BIsRunning, and release it on the thread that dispatches.
+// From queueing to dispatch, the item's fields belong to the worker thread. Other threads may only call Expire,
+// BIsRunning and BIsQueued; the dispatching thread may also release it. After that the item can be queued again.
 class CWorkItem : public CRefCount
 {
 public:
@@ -30,11 +30,11 @@ public:
 	virtual const char *GetDispatchCompletedName() const = 0;
 	virtual const char *GetThreadProcessName() const = 0;
 
-	// The work. Its answer is only counted: results go into the item's own fields.
+	// The work, run on a worker thread. The return value only feeds statistics: store results in the item's own fields.
 	virtual bool ThreadProcess( CWorkThread *pThread ) = 0;
 
-	// Also called for an item that timed out. This one resumes the item's job at once, and answers false when
-	// that job is gone.
+	// Called on the pool owner's thread afterwards, also if the item timed out. The base version resumes the item's
+	// job, and returns false if that job no longer waits.
 	virtual bool DispatchCompletedWorkItem( CJobMgr *pJobMgr );
 
 	virtual void Validate( CValidator &, const char * ) {}
@@ -42,21 +42,25 @@ public:
 	JobID_t GetJobID() const { return m_JobID; }
 	void SetJobID( JobID_t jobID );
 
-	// An item that no worker has begun after that much server time, counted from now, fails without running.
+	// If no worker has started the item within this much server time from now, it fails without running. The timeout
+	// applies to one trip through a pool.
 	void SetTimeout( int64 cMicroSeconds ) { m_stTimeout = CSTime( CSTime::LServerTimeCur() + cMicroSeconds ); }
 
-	// Times it out now, from any thread. Once BIsRunning has answered false after this, ThreadProcess has either
-	// returned or will never be called. While it answers true, the item's dispatch is still to come.
+	// Makes a queued item time out now; any thread may call it. If BIsRunning returns false afterwards, ThreadProcess
+	// has returned or will not be called. If it returns true, the item's dispatch is still to come.
 	void Expire();
 	bool BIsRunning() const;
 
-	// It timed out, and ThreadProcess was not called.
+	// True if the item timed out, so that ThreadProcess was not called.
 	bool BFailed() const { return m_bFailed; }
 
-	// Its dispatch has begun. For the pool's own thread.
+	// True once the dispatch has begun. Call it on the pool owner's thread.
 	bool BDispatched() const { return m_bDispatched; }
 
-	// Its place among all items of its pool, from 1.
+	// True from queueing until just before the dispatch. Pools refuse the item during that time.
+	bool BIsQueued() const { return m_bQueued; }
+
+	// The item's position in the queueing order of its pool, from 1.
 	uint64 GetSequenceNumber() const { return m_ulSequenceNumber; }
 	uint64 GetCyclesThreadProcess() const { return m_ulCyclesThreadProcess; }
 
@@ -66,14 +70,22 @@ protected:
 
 private:
 	friend class CJob;
+	friend class CJobMgr;
 	friend class CWorkThread;
 	friend class CWorkThreadPool;
 
+	// A job that gives up a wait starts a new epoch, and from then on ignores items queued in earlier epochs.
+	static uint32 StartEpoch();
+
+	bool BEnterPool( bool bHandedOver );  // false: already queued
+	void LeavePool();
 	bool BBeginRun();  // false: timed out
 	void EndRun();
 
 	uint64 m_ulSequenceNumber = 0;
 	uint64 m_ulCyclesThreadProcess = 0;
+	uint32 m_nEpoch = 0;  // in which it was queued
+	std::atomic< bool > m_bQueued = false;
 	bool m_bResubmit = false;
 	std::atomic< bool > m_bRunning = false;
 	bool m_bFailed = false;

@@ -25,13 +25,6 @@ bool BQueuedLater( const CWorkItem *pLeft, const CWorkItem *pRight )
 	return pLeft->GetSequenceNumber() > pRight->GetSequenceNumber();
 }
 
-void ReleaseAll( CTSQueue< CWorkItem * > &queue )
-{
-	CWorkItem *pWorkItem;
-	while ( queue.PopItem( &pWorkItem ) )
-		pWorkItem->Release();
-}
-
 void ValidateWorkItem( CValidator &validator, CWorkItem *pWorkItem, const char *pchName )
 {
 	validator.ClaimMemory( pWorkItem );
@@ -57,22 +50,29 @@ CWorkThreadPool::~CWorkThreadPool()
 
 void CWorkThreadPool::DiscardWorkItems()
 {
+	auto Discard = []( CWorkItem *pWorkItem ) {
+		pWorkItem->LeavePool();
+		pWorkItem->Release();
+	};
+
 	if ( int cItems = GetCompletedWorkItemCount() )
 	{
 		CLogger::Log( k_ELogGroupThreads, k_ESpewWarning, 2, 1,
 			"CWorkThreadPool::~CWorkThreadPool: work complete queue not empty, %d items discarded.\n", cItems );
 	}
-	ReleaseAll( m_WorkItemsCompleted );
+	for ( CWorkItem *pWorkItem; m_WorkItemsCompleted.PopItem( &pWorkItem ); )
+		Discard( pWorkItem );
 
 	if ( int cItems = GetWorkItemsToProcessCount() )
 	{
 		CLogger::Log( k_ELogGroupThreads, k_ESpewWarning, 2, 1,
 			"CWorkThreadPool::~CWorkThreadPool: work processing queue not empty: %d items discarded.\n", cItems );
 	}
-	ReleaseAll( m_WorkItemsToProcess );
+	for ( CWorkItem *pWorkItem; m_WorkItemsToProcess.PopItem( &pWorkItem ); )
+		Discard( pWorkItem );
 
 	for ( CWorkItem *pWorkItem : m_vecCompletedAndWaiting )
-		pWorkItem->Release();
+		Discard( pWorkItem );
 }
 
 void CWorkThreadPool::SetThreadCount( int cThreads, IWorkThreadFactory *pFactory, int eGrowthMode )
@@ -113,17 +113,24 @@ uint64 CWorkThreadPool::GetBacklogMicroseconds() const
 bool CWorkThreadPool::AddWorkItem( CWorkItem *pWorkItem )
 {
 	pWorkItem->AddRef();
-	if ( BQueue( pWorkItem ) )
-		return true;
-	pWorkItem->Release();
-	return false;
+	return BAccept( pWorkItem, false );
 }
 
 bool CWorkThreadPool::BHandOverWorkItem( CWorkItem *pWorkItem )
 {
-	pWorkItem->m_bHandedOver = true;
-	if ( BQueue( pWorkItem ) )
-		return true;
+	return BAccept( pWorkItem, true );
+}
+
+// Takes over one reference. An item that is still queued is refused: it has room for only one sequence number, and
+// an ordered pool would wait for the overwritten one for ever.
+bool CWorkThreadPool::BAccept( CWorkItem *pWorkItem, bool bHandedOver )
+{
+	if ( pWorkItem->BEnterPool( bHandedOver ) )
+	{
+		if ( BQueue( pWorkItem ) )
+			return true;
+		pWorkItem->LeavePool();
+	}
 	pWorkItem->Release();
 	return false;
 }
@@ -286,6 +293,7 @@ bool CWorkThreadPool::BDispatchCompletedWorkItems( const CCycleTimer &budget, CJ
 	while ( m_WorkItemsCompleted.PopItem( &pWorkItem ) )
 	{
 		bool bHandedOver = pWorkItem->m_bHandedOver;
+		pWorkItem->LeavePool();
 		if ( !bHandedOver && pWorkItem->Release() == 0 )
 			continue;
 

@@ -16,11 +16,11 @@
 
 class CWorkThreadPool;
 
-// A worker. A subclass adds what its items need once a thread; ThreadProcess is handed the thread.
+// A worker thread. Derive from it to give items per-thread state: CWorkItem::ThreadProcess receives the thread.
 class CWorkThread : public CThread
 {
 public:
-	// The pool names it anew when it starts it.
+	// The pool replaces the name when it starts the thread.
 	explicit CWorkThread( CWorkThreadPool *pThreadPool, const char *pszName = "" );
 
 	virtual void Validate( CValidator &validator, const char *pchName );
@@ -47,14 +47,15 @@ private:
 class IWorkThreadFactory
 {
 public:
-	// A new thread that is not started, for the pool to own; or NULL. Called on the thread that queues an item.
+	// Returns a new thread that is not started yet, or NULL. The pool owns it. Called on the thread that queues an
+	// item.
 	virtual CWorkThread *CreateWorkerThread( CWorkThreadPool *pThreadPool ) = 0;
 
 protected:
 	~IWorkThreadFactory() = default;
 };
 
-// How the main loop learns that there is something to dispatch.
+// Wakes the main loop when there is something to dispatch.
 class IWorkThreadPoolSignal
 {
 public:
@@ -65,7 +66,7 @@ protected:
 	~IWorkThreadPoolSignal() = default;
 };
 
-// For all pools; NULL while no main loop runs. Shut the pools down before the object goes away.
+// Shared by all pools; NULL while no main loop runs. Shut the pools down before destroying the object.
 extern std::atomic< IWorkThreadPoolSignal * > g_pWorkThreadPoolSignal;
 
 // When a pool that is below its limit adds a thread.
@@ -76,42 +77,44 @@ enum EPoolGrowthMode : int
 	k_EPoolGrowthEagerAtFirst = 2,   // when all are busy up to 4 threads, then when the queue is long
 };
 
-// Threads come one by one as items need them, and stay until the shutdown. Dispatch, shutdown and destruction
-// belong to the owner's thread; everything else may be called from any.
+// Threads are created one by one as items need them, and stay until the shutdown. Only the owner's thread may dispatch,
+// shut down and destroy the pool. Any thread may call the other functions.
 class CWorkThreadPool
 {
 public:
 	explicit CWorkThreadPool( const char *pszThreadName );  // up to 31 characters
-	virtual ~CWorkThreadPool();                             // reports and releases the items that are left
+	virtual ~CWorkThreadPool();                             // logs and releases the remaining items
 	CWorkThreadPool( const CWorkThreadPool & ) = delete;
 	CWorkThreadPool &operator=( const CWorkThreadPool & ) = delete;
 
-	// Lets the pool make up to that many threads, but at least one; without a factory they are plain ones.
-	// Starts and stops none. Beyond the second, at most one is added in 250 ms.
+	// Sets the maximum number of threads (at least 1); it does not start or stop any. Without a factory they are plain
+	// CWorkThreads. After the second thread, the pool adds at most one every 250 ms.
 	void SetThreadCount( int cThreads, IWorkThreadFactory *pFactory = NULL, int eGrowthMode = k_EPoolGrowthWhenQueueLong );
 
-	// A longer backlog adds a thread in every mode; 0 is no limit. Answers the limit before.
+	// In every growth mode, the pool adds a thread when the queued work would take longer than this. 0 turns that off.
+	// Returns the previous limit.
 	uint32 SetMaxBacklogMS( uint32 cMilliseconds );
 
-	// Items are dispatched in the order of their queueing, not of their completion. Set it before the first item.
+	// Makes the pool dispatch items in queueing order instead of completion order. Call it before the first item.
 	void SetEnsureOutputOrder( bool bEnsureOutputOrder ) { m_bEnsureOutputOrder = bEnsureOutputOrder; }
 
-	// Queueing wakes nobody; workers look for items by themselves.
+	// With true, queueing an item does not wake a worker: the workers poll the queue.
 	void SetPollForWork( bool bPollForWork );
 
-	// Queues the item under a reference of the pool's own, which ends just before the dispatch. So the caller keeps
-	// one until then, or releases it to cancel the dispatch (though not the work).
-	// False, with the item untouched, once the shutdown has begun or when no thread can be had.
+	// Queues the item. The pool adds a reference and releases it just before the dispatch, so the caller must keep its
+	// own until then. Releasing it earlier cancels the dispatch, but not the work.
+	//
+	// Returns false if the shutdown has begun, no thread can be created, or the item is still queued.
 	bool AddWorkItem( CWorkItem *pWorkItem );
 
-	// The same for an item that nobody waits for. The caller's reference becomes the pool's, which releases it
-	// after the dispatch, or at once when it refuses the item.
+	// Like AddWorkItem, but takes over the caller's reference. The pool releases it after the dispatch, or at once if
+	// it refuses the item.
 	bool BHandOverWorkItem( CWorkItem *pWorkItem );
 
-	// Dispatches until the budget is exhausted, but at least one item. True when completed items are left.
+	// Dispatches completed items until the budget is used up, but at least one. Returns true if more are waiting.
 	bool BDispatchCompletedWorkItems( const CCycleTimer &budget, CJobMgr *pJobMgr );
 
-	// Items wait or run. Once it is false, all that were queued are ready for their dispatch.
+	// True while items wait for a thread or run. Once it is false, every queued item is ready for its dispatch.
 	bool BHasPendingWork() const { return GetWorkItemsToProcessCount() > 0 || m_cActiveThreads > 0; }
 
 	int GetWorkItemsToProcessCount() const { return m_WorkItemsToProcess.Count(); }
@@ -120,15 +123,15 @@ public:
 	int GetActiveThreadCount() const { return m_cActiveThreads; }
 	uint64 GetAverageExecutionMicroseconds() const { return m_StatExecutionTime.GetAverage(); }
 
-	// How long the waiting items will take, going by the last 100.
+	// An estimate of how long the queued items will take, from the average of the last 100.
 	uint64 GetBacklogMicroseconds() const;
 
 	// Lets each thread finish the item that it is running, and joins it. Items that wait stay in the queue.
 	void ShutdownWorkThreads();
 	bool BIsExiting() const { return m_bExiting; }
 
-	// For threads that are made in advance, in place of SetThreadCount. The pool owns them, and deletes one that
-	// does not start.
+	// An alternative to SetThreadCount, for threads that the caller creates. The pool owns them, and deletes a thread
+	// that fails to start.
 	int AddWorkThread( CWorkThread *pThread );
 	bool StartWorkThread( CWorkThread *pThread, int iIndex );
 	void StartWorkThreads();
@@ -136,12 +139,13 @@ public:
 	void Validate( CValidator &validator, const char *pchName );
 
 protected:
-	virtual bool BNeedsMoreThreads();                          // under m_WorkThreadMutex
+	virtual bool BNeedsMoreThreads();                          // called with m_WorkThreadMutex held
 	virtual void OnWorkItemCompleted( CWorkItem *pWorkItem );  // on the worker
 
 private:
 	friend class CWorkThread;
 
+	bool BAccept( CWorkItem *pWorkItem, bool bHandedOver );
 	bool BQueue( CWorkItem *pWorkItem );
 	bool BResubmit( CWorkItem *pWorkItem );
 	void GrowIfNeeded();
@@ -158,7 +162,7 @@ private:
 
 	bool m_bEnsureOutputOrder = false;
 	CThreadMutex m_MutexOrderedCompletion;               // guards the next two
-	CUtlVector< CWorkItem * > m_vecCompletedAndWaiting;  // done ahead of their turn; a heap, lowest number first
+	CUtlVector< CWorkItem * > m_vecCompletedAndWaiting;  // finished before their turn; a heap by sequence number
 	uint64 m_ulLastCompletedSequenceNumber = 0;
 
 	mutable CThreadMutex m_WorkThreadMutex;  // guards this group; never held while waiting for a worker to end
@@ -174,7 +178,7 @@ private:
 
 	CThreadEvent m_EventNewWorkItem;
 	std::atomic< uint32 > m_cThreadsRunning = 0;
-	std::atomic< int > m_cActiveThreads = 0;  // those that will look at the queue again before they sleep
+	std::atomic< int > m_cActiveThreads = 0;  // threads that will check the queue again before they sleep
 	std::atomic< bool > m_bExiting = false;
 	std::atomic< bool > m_bPollForWork = false;
 

@@ -7,6 +7,8 @@
 #include "core1/utlstring.h"
 #include "public/rtime.h"
 
+#include <tuple>
+
 namespace
 {
 // The file is the record of these lines, so they ask for the logger's own only at its most verbose.
@@ -49,7 +51,7 @@ void CLogFile::Log( const char *pchText, bool bFlush )
 	if ( !BIsOpen() && !BOpen() )
 		return;
 
-	Write( line.Get(), line.Length() );
+	std::ignore = Write( line.Get(), line.Length() );
 	if ( bFlush || log_files_always_flush.GetBool() )
 		Flush();
 }
@@ -67,11 +69,11 @@ bool CLogFile::BOpen()
 		// When this fails, the full file simply goes on.
 		CUtlStringBuilder previous( "%s/logs/%s.previous.txt", pchBaseFolder, m_rgchName );
 		BDeleteFile( previous );
-		BRenameFile( current, previous );
+		std::ignore = BRenameFile( current, previous );
 	}
 
 	if ( !BSetFile( current, true ) )
 		return false;
-	Write( k_separator.data(), k_separator.size() );
+	std::ignore = Write( k_separator.data(), k_separator.size() );
 	return true;
 }

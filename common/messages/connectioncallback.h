@@ -9,15 +9,19 @@ struct netadr_t;
 class IConnectionCallback
 {
 public:
-	// One of these two ends an attempt to connect; on an encrypted connection, after the handshake.
+	// Every attempt to connect ends with one of these calls; on an encrypted connection, after the handshake.
 	virtual void ConnectSucceeded( HConnection hConnection ) = 0;
 	virtual void ConnectFailed( HConnection hConnection, EResult eResult ) = 0;
 
-	// Once, for a connection that had succeeded. Its socket is closed already.
+	// Called once, and only after ConnectSucceeded. The socket is already closed.
 	virtual void ConnectionDisconnected( HConnection hConnection, EResult eResult ) = 0;
 
-	// Each whole message, in the order of arrival. An owner that keeps the packet past the call adds a reference.
+	// Called for each whole message, in the order of arrival. To keep the packet after the call, add a reference.
 	virtual void RecvPkt( CNetPacket *pPacket ) = 0;
+
+	// For an owner that passes packets on to another thread: how many received bytes still wait there. A TCP
+	// connection stops reading while this is large, so that a fast peer cannot fill the memory.
+	virtual int64 CubRecvBacklog() { return 0; }
 
 	virtual bool BQueryUnused() { return false; }
 

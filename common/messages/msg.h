@@ -24,7 +24,7 @@ constexpr uint32 k_cubMaxExpectedMsgDataSize = 6 * 1024 * 1024;
 
 #pragma pack( push, 1 )
 
-// Of the messages that concern a connection itself: encryption, file transfer, multi-messages.
+// The header of messages about the connection itself: encryption, file transfer, multi-messages.
 struct MsgHdr_t
 {
 	const char *PchMsgName() const;
@@ -36,7 +36,7 @@ struct MsgHdr_t
 };
 static_assert( sizeof( MsgHdr_t ) == 20 );
 
-// Of the struct messages between a client and its connection manager.
+// The header of struct messages between a client and its connection manager (CM).
 struct ExtendedClientMsgHdr_t
 {
 	const char *PchMsgName() const;
@@ -48,17 +48,17 @@ struct ExtendedClientMsgHdr_t
 	JobID_t m_jobIdTarget = k_GIDNil;
 	JobID_t m_jobIdSource = k_GIDNil;
 	uint8 m_nCanary = 0xEF;
-	CTavokID m_tavokId;  // the session fills in these two as it sends
+	CTavokID m_tavokId;  // the session sets this and m_nSessionId when it sends
 	int32 m_nSessionId = 0;
 };
 static_assert( sizeof( ExtendedClientMsgHdr_t ) == 36 );
 
-// Followed by a serialized CMsgProtoBufHeader, and that by the serialized body.
+// The start of a protobuf packet. A serialized CMsgProtoBufHeader follows, then the serialized body.
 struct ProtoBufMsgHeader_t
 {
 	EMsg GetEMsg() const { return EMsg( m_EMsgFlagged & ~k_unEMsgProtoBufFlag ); }
 
-	// Where the body begins. In 64 bits, since the length comes from the peer.
+	// The offset of the body. It has 64 bits so that a header length chosen by the peer cannot overflow it.
 	uint64 CubBeforeBody() const { return sizeof( ProtoBufMsgHeader_t ) + uint64( m_cubProtoBufHeader ); }
 
 	uint32 m_EMsgFlagged = k_unEMsgProtoBufFlag;
@@ -68,7 +68,7 @@ static_assert( sizeof( ProtoBufMsgHeader_t ) == 8 );
 
 #pragma pack( pop )
 
-// The table holds further bits, which only servers look at.
+// emsg_table.inc has further flag bits, which only servers use.
 enum EMsgFlags : uint32
 {
 	k_EMsgFlagJobNameRouting = 1 << 0,    // a target job name in its header decides which job is started
@@ -91,31 +91,31 @@ static_assert( sizeof( void * ) != 4 || sizeof( MsgInfo_t ) == 40 );
 template < class THeader >
 class CMsgBase_t;
 
-// What is known about each message id, and how much was sent under it. Any thread may look an id up; the
-// counters belong to the main loop.
+// The name, flags and send counters of each message id. Any thread may look up an id; only the main loop may touch the
+// counters.
 class CMessageList
 {
 public:
-	// The rows are not copied: they hold the counters. Of two with one id, which is reported, the later counts.
+	// pInfos is not copied, and its counters are updated in place. A duplicate id asserts, and the later row wins.
 	CMessageList( MsgInfo_t *pInfos, int cInfos );
 
-	// For an id without a row the flags are 0, the name is "Unknown", and the server type is left as it was.
+	// For an unknown id, returns 0, sets the name to "Unknown" and leaves *peServerType unchanged.
 	uint32 GetMessageFlags( uint32 eMsg, const char **ppchName = NULL, int *peServerType = NULL ) const;
 
-	// Whether the id has any of these flags.
+	// Returns true if the id has any of the flags in nFlagMask.
 	bool BGetMessage( uint32 eMsg, const char **ppchName, int nFlagMask, int *peServerType = NULL ) const
 	{
 		return ( GetMessageFlags( eMsg, ppchName, peServerType ) & nFlagMask ) != 0;
 	}
 
-	// Both ignore an id without a row.
+	// Counts a sent message. An unknown id is ignored.
 	void TrackSend( uint32 eMsg, uint32 cubBytes );
 	void TrackSend( const CMsgBase_t< ExtendedClientMsgHdr_t > &msg );
 
-	// The second pair of counters runs only while enabled, and from 0 each time.
+	// The "since reset" counters run only while enabled, and restart from 0 each time.
 	void EnableSinceResetStats( bool bEnable );
 
-	// A table on the console, the most bytes or the most sends first. Ids never sent appear only with bShowAll.
+	// Prints the counters, sorted by bytes or by count. Ids that were never sent appear only with bShowAll.
 	void PrintStats( bool bShowAll, bool bByCount, bool bSinceReset ) const;
 
 	void Validate( CValidator &validator, const char *pchName );
@@ -125,8 +125,8 @@ private:
 	bool m_bSinceResetStats = false;
 };
 
-// The registry of the protocol's own ids.
+// The list of all ids in emsg_table.inc.
 CMessageList *GMessageList();
 
-// "k_EMsgClientLogon", or "Unknown".
+// Returns a name such as "k_EMsgClientLogon", or "Unknown".
 const char *PchMsgNameFromEMsg( uint32 eMsg );

@@ -13,8 +13,8 @@
 //	CClientMsg< MsgClientJoinChat_t > msgOut;            // to be filled and sent
 //	CClientMsg< MsgClientJoinChat_t > msgIn( pPacket );  // a view of what was received
 //
-// A view holds no reference: it must not outlive the packet. Over a packet too short for header and body it
-// reports that, and reads as if zeros followed; ask BIsTooShort before trusting the body.
+// A view holds no reference, so it must not outlive the packet. If the packet is too short for header and body, the
+// view asserts and the missing bytes read as zero: check BIsTooShort before trusting the body.
 
 #include "common/messages/netpacket.h"
 #include "core1/utlbuffer.h"
@@ -22,13 +22,13 @@
 
 #include <concepts>
 
-// For a message that is declared before its packet is there, and gets it with SetFromPacket.
+// Constructor argument for a message that gets its packet later, from SetFromPacket.
 enum EMsgToReceive
 {
 	k_EMsgToReceive
 };
 
-// All that does not depend on the types of header and body.
+// The part of a struct message that does not depend on the header and body types.
 class CMsgBase
 {
 public:
@@ -38,7 +38,7 @@ public:
 	CMsgBase &operator=( const CMsgBase & ) = delete;
 	virtual ~CMsgBase() { FreeOwnBuffer(); }
 
-	// Makes this a view of the packet. A message that was built for sending is reported first.
+	// Makes this message a view of the packet. Asserts if the message was built for sending.
 	void SetFromPacket( IMsgNetPacket *pPacket );
 
 	const uint8 *PubPkt() const { return m_pubPkt; }
@@ -49,7 +49,8 @@ public:
 	const uint8 *PubVarData() const { return m_pubPkt + CubFixed(); }
 	uint32 CubVarData() const { return m_bTooShort ? 0 : m_cubPkt - CubFixed(); }
 
-	// For a message built for sending. Each may move it: ask for Hdr and Body anew.
+	// These append variable data to a message built for sending. They may reallocate it, which invalidates references
+	// from Hdr and Body.
 	void AddVarData( const void *pvData, uint32 cubData );
 	void AddStrData( const char *pchIn );  // with its terminator
 	template < std::integral U >
@@ -62,7 +63,7 @@ public:
 	const uint8 *PubReadPos() const { return m_pubReadPos; }
 	int CubReadRemaining() const { return m_pubPkt + m_cubPkt - m_pubReadPos; }  // negative when too short
 
-	// Readers of the variable data. One that does not find what it wants answers false, and changes neither its
+	// These read the variable data in order. If the data is not there, they return false and change neither their
 	// output nor the read position.
 	bool BReadVarData( void *pvData, uint32 cubData );
 	bool BSkipVarData( uint32 cubData );
@@ -73,10 +74,10 @@ public:
 		return BReadVarData( pValue, sizeof( U ) );
 	}
 	bool BReadUint8Data( uint8 *pubValue ) { return BReadUintData( pubValue ); }
-	bool BReadStr( char *pchBuf, int cubBuf );  // false, too, for a text that does not fit
+	bool BReadStr( char *pchBuf, int cubBuf );  // also false if the string does not fit
 	bool BReadStr( CUtlString *pstr );
 
-	// The next CMessageObject. After a failure the object is of no use.
+	// Reads the next CMessageObject. After a failure the object's contents are undefined.
 	template < class TMessageObject >
 	bool BReadMessageObject( TMessageObject *pObject )
 	{
@@ -86,12 +87,12 @@ public:
 		return pObject->BReadFromBuffer( buf ) && BSkipVarData( buf.TellGet() );
 	}
 
-	// Into the log while "@bMsgErrorDump" is on, as after every failed read. Of messages that carry secrets, the
-	// sizes only.
+	// Logs the message if "@bMsgErrorDump" is on; every failed read calls this. For a message that carries secrets, it
+	// logs only the sizes.
 	void DumpMsg() const;
 
 protected:
-	// For sending: all zeros, with room for so much variable data.
+	// Builds a zeroed message for sending, with room for cubReserve bytes of variable data.
 	CMsgBase( uint32 cubHdr, uint32 cubStruct, uint32 cubReserve );
 	CMsgBase( uint32 cubHdr, uint32 cubStruct, const uint8 *pubPkt, uint32 cubPkt, HConnection hConnection );
 
@@ -125,7 +126,7 @@ class CMsgBase_t : public CMsgBase
 {
 	static_assert( alignof( THeader ) == 1, "a header lies at any address: pack it" );
 
-	// The headers of a transport have none.
+	// Transport headers, such as that of reliable UDP, have no message id.
 	static constexpr bool k_bHasEMsg = requires( THeader hdr ) { hdr.m_EMsg; };
 
 public:
@@ -157,7 +158,7 @@ private:
 	}
 };
 
-// A header with the body T, a packed struct. An empty one takes a byte on the wire.
+// A message with the body T, a packed struct. An empty struct takes one byte on the wire.
 template < class THeader, class T >
 class CStructMsg : public CMsgBase_t< THeader >
 {
@@ -165,7 +166,8 @@ class CStructMsg : public CMsgBase_t< THeader >
 	using Base_t = CMsgBase_t< THeader >;
 
 public:
-	// For sending, with a body of zeros. The second is for a body that serves several ids, or much variable data.
+	// Builds a message for sending, with a zeroed body. Pass eMsg if T serves several ids, and cubReserve if much
+	// variable data will follow.
 	CStructMsg() : CStructMsg( T::k_eMsg ) {}
 	explicit CStructMsg( EMsg eMsg, uint32 cubReserve = CMsgBase::k_cubDefaultReserve ) : Base_t( sizeof( T ), cubReserve )
 	{

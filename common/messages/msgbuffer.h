@@ -2,9 +2,9 @@
 
 #include "core1/netadr.h"
 
-// One datagram of a protocol that lays out its own fields, written or read in order. Numbers are little-endian.
-// A write that does not fit is dropped whole. A read past the end stays where it was and leaves a mark, so a
-// parser may read all its fields and ask BIsBadRead once.
+// One datagram whose fields are written or read in order, as in game server queries. Numbers are little-endian. A write
+// that does not fit is dropped whole. A read past the end does not move the position and sets a flag, so a parser may
+// read all fields and check BIsBadRead once.
 class CMsgBuffer
 {
 public:
@@ -12,13 +12,13 @@ public:
 
 	typedef void ( *ErrorPrintf_t )( const char *pchFormat, ... );
 
-	// The function is told of each dropped write. The name is not copied.
+	// pfnErrorPrintf is called for each dropped write. The name is not copied.
 	explicit CMsgBuffer( const char *pszBufferName = "unnamed", ErrorPrintf_t pfnErrorPrintf = NULL )
 		: m_pszBufferName( pszBufferName ), m_pfnErrorPrintf( pfnErrorPrintf )
 	{}
 	virtual ~CMsgBuffer() = default;
 
-	// Empty and all zeros; time and address stay.
+	// Empties and zeroes the buffer. The time and the address stay.
 	void Clear();
 
 	uint8 *GetData() { return m_rgData; }
@@ -27,13 +27,13 @@ public:
 	int32 GetReadCount() const { return m_nReadCount; }
 	bool BIsBadRead() const { return m_bBadRead; }
 
-	// When it was received, in seconds, and from whom.
+	// When the datagram was received, in seconds, and its sender.
 	void SetTime( double flTime ) { m_flTime = flTime; }
 	double GetTime() const { return m_flTime; }
 	void SetNetAddress( const netadr_t &adr ) { m_NetAdr = adr; }
 	const netadr_t &GetNetAddress() const { return m_NetAdr; }
 
-	// For a look ahead. There is room for one position.
+	// Saves and restores the read position. Only one position can be saved.
 	void PushReadPosition();
 	void PopReadPosition();
 
@@ -41,21 +41,21 @@ public:
 	void WriteShort( int32 nValue ) { WriteValue( uint16( nValue ) ); }
 	void WriteLong( int32 nValue ) { WriteValue( nValue ); }
 	void WriteInt64( uint64 ulValue ) { WriteValue( ulValue ); }
-	void WriteString( const char *pchText );        // with its terminator; NULL is the empty text
+	void WriteString( const char *pchText );        // with its terminator; NULL writes ""
 	void WriteBuf( int32 cub, const void *pData );  // NULL writes nothing
 
-	// Past the end the first three answer -1, the others 0. Bytes and shorts are unsigned.
+	// Past the end, ReadByte, ReadShort and ReadLong return -1, the others 0. Bytes and shorts are unsigned.
 	int32 ReadByte() { return ReadValue< uint8 >( -1 ); }
 	int32 ReadShort() { return ReadValue< uint16 >( -1 ); }
 	int32 ReadLong() { return ReadValue< int32 >( -1 ); }
 	uint64 ReadInt64() { return ReadValue< uint64, uint64 >( 0 ); }
 	float ReadFloat() { return ReadValue< float >( 0.0f ); }
 
-	// 1, or -1 with nothing copied.
+	// Returns 1, or -1 without copying if fewer than cub bytes remain.
 	int32 ReadBuf( int32 cub, void *pOut );
 
-	// Up to a byte 0 or 0xFF; without one, what there is, as a bad read. The text lasts until this thread reads
-	// another, from any buffer.
+	// Reads up to a byte 0 or 0xFF. If there is none, returns the rest of the data and sets the bad-read flag. The
+	// string is valid until this thread calls ReadString again, on any buffer.
 	const char *ReadString();
 
 private:

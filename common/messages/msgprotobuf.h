@@ -25,12 +25,12 @@ namespace google::protobuf
 class Message;
 }
 
-// A protobuf message whose type of body does not matter. It belongs to one thread. A setter marks its field of
-// the header as present; the getter of an absent field answers the schema's default.
+// A protobuf message of any body type. It is not thread-safe. A setter marks its header field as present; the getter of
+// an absent field returns the schema's default.
 class IProtoBufMsg
 {
 public:
-	// Where a serialized message goes. The bytes are good only for the call.
+	// Receives a serialized message. The bytes are valid only during the call.
 	class IProtoBufSendHandler
 	{
 	public:
@@ -43,7 +43,8 @@ public:
 
 	virtual ~IProtoBufMsg() = default;
 
-	// Each answers what the network layer or the handler does. The message may be changed and sent again.
+	// These serialize the message, send it, and return the result of the send. The message may be changed and sent
+	// again.
 	virtual bool BAsyncSendBuffered( CNetConnectionBuffer &buffer, HConnection hConnection ) const = 0;
 	virtual bool BAsyncSend( HConnection hConnection ) const = 0;
 	virtual bool BAsyncSendDatagram( HConnection hConnection ) const = 0;
@@ -55,8 +56,8 @@ public:
 	virtual void SetTargetJobID( JobID_t jobId ) = 0;
 	virtual void SetSourceJobID( JobID_t jobId ) = 0;
 
-	// Forgets all that the message held, keeps a reference to the packet and parses its body; BIsValid tells how
-	// that went. The parsed header is shared with the packet, whose bytes the message never changes.
+	// Replaces the message's contents: keeps a reference to the packet and parses its body. Check BIsValid afterwards.
+	// The parsed header is shared with the packet; the packet's bytes are never changed.
 	virtual void InitFromPacket( IMsgNetPacket *pPacket ) = 0;
 
 	virtual EMsg GetEMsg() const = 0;
@@ -67,11 +68,11 @@ public:
 	virtual bool BHasTavokID() const = 0;
 	virtual void SetTavokID( CTavokID tavokId ) = 0;
 
-	// On which the message, or the one that it answers, was received.
+	// The connection on which this message was received. For a reply, that of the message it answers.
 	virtual HConnection GetHConnection() const = 0;
 
-	// The whole packet. The writers answer its size; a buffer that is too small is reported, left as it was,
-	// and answers 0.
+	// These cover the whole packet, headers included, and return its size. If the buffer is too small,
+	// SerializeToBuffer asserts, writes nothing and returns 0.
 	virtual uint32 CubSerialized() const = 0;
 	virtual uint32 SerializeToBuffer( uint8 *pBuffer, uint32 cubBuffer ) const = 0;
 	virtual uint32 SerializeToString( std::string *pstr ) const = 0;
@@ -90,14 +91,14 @@ public:
 	virtual void SetIP( uint32 unIP ) = 0;
 	virtual uint32 GetAuthAccountFlags() const = 0;
 	virtual void SetAuthAccountFlags( uint32 unFlags ) = 0;
-	virtual int32 GetTransportError() const = 0;  // 1, for no error, when there is none
+	virtual int32 GetTransportError() const = 0;  // 1 (no error) when the field is absent
 	virtual void SetTransportError( int32 nError ) = 0;
 	virtual bool BHasMessageID() const = 0;
 	virtual uint64 GetMessageID() const = 0;
 	virtual void SetMessageID( uint64 ulMessageId ) = 0;
 
-	// False after a packet that was not of this form, or whose body did not parse. The fields that came before
-	// the damage can still be read.
+	// False if the packet was not a protobuf packet or its body did not parse. Fields before the damage can still be
+	// read.
 	virtual bool BIsValid() const = 0;
 
 	virtual uint32 GetPublisherID() const = 0;
@@ -117,7 +118,7 @@ private:
 	HConnection m_hConnection;
 };
 
-// Adds to the connection's next multi-message. Datagrams are never batched: one is reported and refused.
+// Adds messages to the connection's next multi-message. Datagrams cannot be batched: sending one asserts and fails.
 class CProtoBufNetBufferSender final : public IProtoBufMsg::IProtoBufSendHandler
 {
 public:
@@ -135,7 +136,7 @@ private:
 
 namespace __MsgProtoBufInternal
 {
-// All that does not depend on the type of the body.
+// The part of CProtoBufMsg that does not depend on the body type.
 class CProtoBufMsgBase : public IProtoBufMsg
 {
 public:
@@ -205,12 +206,13 @@ template < class T >
 class CProtoBufMsg : public __MsgProtoBufInternal::CProtoBufMsgBase
 {
 public:
-	// Empty, until InitFromPacket.
+	// An empty message, to be filled by InitFromPacket.
 	CProtoBufMsg() : CProtoBufMsg( k_EMsgInvalid ) {}
 
 	explicit CProtoBufMsg( EMsg eMsg ) : CProtoBufMsgBase( eMsg ) { CreateBody( "CProtoBufMsg::CProtoBufMsg( EMsg )" ); }
 
-	// An answer: to the other message's job, on its connection, with its session, account and message id.
+	// Builds a reply. It targets the source job of msgReplyTo, and copies its connection, session id, account and
+	// message id.
 	CProtoBufMsg( EMsg eMsg, const IProtoBufMsg &msgReplyTo ) : CProtoBufMsgBase( eMsg, msgReplyTo )
 	{
 		CreateBody( "CProtoBufMsg::CProtoBufMsg( EMsg, IProtoBufMsg )" );
@@ -229,7 +231,7 @@ public:
 
 	~CProtoBufMsg() override { delete static_cast< T * >( std::exchange( m_pBody, nullptr ) ); }
 
-	// The same object for as long as the message lives.
+	// The reference stays valid for the life of the message.
 	T &Body() { return *static_cast< T * >( m_pBody ); }
 	const T &Body() const { return *static_cast< const T * >( m_pBody ); }
 

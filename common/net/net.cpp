@@ -377,10 +377,13 @@ void CNet::RemoveFromWakeUpList( int hWakeup )
 		sm_ListHConnectionToWakeUp.Free( hWakeup );
 }
 
-void CNet::WatchSocket( int hSocket, bool bAwaitWritable )
+void CNet::WatchSocket( int hSocket, bool bAwaitWritable, bool bAwaitReadable )
 {
 	epoll_event event = {};
-	event.events = bAwaitWritable ? EPOLLIN | EPOLLOUT : EPOLLIN;
+	if ( bAwaitReadable )
+		event.events |= EPOLLIN;
+	if ( bAwaitWritable )
+		event.events |= EPOLLOUT;
 	if ( epoll_ctl( sm_hWaitDescriptor, EPOLL_CTL_MOD, hSocket, &event ) != 0 )
 		epoll_ctl( sm_hWaitDescriptor, EPOLL_CTL_ADD, hSocket, &event );
 }

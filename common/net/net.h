@@ -1,15 +1,22 @@
 #pragma once
 
-// The door to every connection of the process. An owner holds a handle and hears of its connection through
-// its IConnectionCallback:
+// The network layer: it owns every TCP and reliable UDP connection of the process. The code that uses a connection (its
+// "owner") holds only a handle, and receives events through its IConnectionCallback:
 //
 //	m_hConnection = CNet::AsyncConnectDefaultParser( k_EConnectionTypeTCP, this, &adrServer, k_uNetFlagNoIOCP );
 //	// ConnectSucceeded; then CNet::BAsyncSend and RecvPkt, until ConnectionDisconnected
 //	CNet::BRemoveConnectionCallback( m_hConnection, this );
 //	CNet::DestroyConnection( m_hConnection );
 //
-// All of it belongs to the main loop. A handle that names no connection is no error: the answer is then false,
-// 0 or NULL unless a comment says otherwise.
+// To end a connection, an owner needs these calls only:
+//
+//  - To stop using it: BRemoveConnectionCallback, then DestroyConnection. Every handle needs this in the end, also
+//    after ConnectFailed or ConnectionDisconnected. Data that is not yet on the wire may be lost.
+//  - To deliver what was sent and close in order: first AsyncDisconnect, and wait for ConnectionDisconnected.
+//  - To drop the peer and still get ConnectionDisconnected: first ImmediateDisconnect.
+//
+// Call everything on the main loop. An unknown handle is not an error: the function then returns false, 0 or NULL,
+// unless its comment says otherwise.
 
 #include "common/messages/connectioncallback.h"
 #include "common/messages/emsg.h"
@@ -35,85 +42,86 @@ public:
 	// Called by the GlobalInit of each transport; only the first call counts.
 	static void Init( ENetSizingMode eSizingMode, CFrameFunctionMgr *pFrameFunctionMgr );
 
-	// Finishes the queued work, whose results still reach their owners, and then destroys every connection
-	// without a word. The transports may be initialised again afterwards.
+	// Finishes the queued work and delivers its results, then destroys every connection without calling its owner. The
+	// transports may be initialised again afterwards.
 	static void Shutdown();
 
-	// Readable whenever a socket has work for the next frame: from Init to Shutdown, the main loop's wait
-	// includes it.
+	// A descriptor that is readable whenever a socket has work for the next frame. The main loop includes it in its
+	// wait. Valid from Init to Shutdown.
 	static int GetWaitDescriptor() { return sm_hWaitDescriptor; }
 
 	static void ValidateStatics( CValidator &validator );
 
-	// 0 when the attempt cannot even start; otherwise ConnectSucceeded or ConnectFailed follows in a later
-	// frame. Without a local address, or with port 0, the system chooses. The parser frames a TCP stream.
+	// Starts to connect and returns the handle, or 0 if the attempt cannot start. ConnectSucceeded or ConnectFailed
+	// follows in a later frame. If pAdrLocal is NULL or has port 0, the system chooses the local address. pStreamParser
+	// cuts a TCP stream into messages. The connection owns none of the pointers.
 	static HConnection AsyncConnect( EConnectionType eType, IConnectionCallback *pCallback, const netadr_t *pAdrRemote,
 		uint32 uNetFlags, INetFilterKeyCallback *pKeyCallback, INetSSLConnectionCallback *pSSLCallback, const netadr_t *pAdrLocal,
 		IStreamParser *pStreamParser, int nPriority );
 
-	// The same with the service's own frames.
+	// AsyncConnect with the message framing of the service's own protocol.
 	static HConnection AsyncConnectDefaultParser( EConnectionType eType, IConnectionCallback *pCallback,
 		const netadr_t *pAdrRemote, uint32 uNetFlags, INetFilterKeyCallback *pKeyCallback = NULL,
 		INetSSLConnectionCallback *pSSLCallback = NULL, const netadr_t *pAdrLocal = NULL, int nPriority = eNetQOSLevelMedium );
 
-	// To one of several servers: over UDP the one that answers fastest, over TCP the first.
+	// Connects to one of several servers: over UDP to the one that answers fastest, over TCP to the first in the list.
 	static HConnection AsyncConnect( EConnectionType eType, IConnectionCallback *pCallback, const netadr_t *pAdrs, int cAdrs,
 		uint32 uNetFlags, INetFilterKeyCallback *pKeyCallback, INetSSLConnectionCallback *pSSLCallback, const netadr_t *pAdrLocal,
 		int nPriority );
 
-	// Over TCP, for a protocol with frames of its own.
+	// AsyncConnect over TCP, for a protocol that has its own message framing.
 	static HConnection AsyncConnectWithParser(
 		IConnectionCallback *pCallback, const netadr_t *pAdrRemote, uint32 uNetFlags, IStreamParser *pStreamParser );
 
-	// Reliable, in order, and without waiting: what cannot go out now is copied. False for a connection that is
-	// not ready or more than k_cubMaxExpectedMsgDataSize. Counted under eMsg either way.
+	// Sends a message reliably and in order. Never blocks: what cannot go out now is copied. Returns false if the
+	// connection is not ready or the message exceeds k_cubMaxExpectedMsgDataSize. eMsg is only for the statistics.
 	static bool BAsyncSend( EMsg eMsg, HConnection hConnection, const void *pubData, uint32 cubData );
 
-	// Unreliable, over UDP only, at most k_cubMaxDatagramSize. Encryption takes up to 32 bytes of that.
+	// Sends a message unreliably; UDP only. The limit is k_cubMaxDatagramSize, and up to 32 bytes less with encryption.
 	static bool BAsyncSendDatagram( HConnection hConnection, const void *pubData, uint32 cubData );
 
-	// Succeeds over TLS only. The callback is told before the call returns.
+	// Like BAsyncSend, but tells pCallback when the bytes are no longer needed, which is before this returns. Fails on
+	// every connection that does not use TLS.
 	static bool BAsyncUnbufferedSend(
 		EMsg eMsg, HConnection hConnection, const void *pubData, uint32 cubData, IUnbufferedSendCallback *pCallback );
 
-	// For a block of g_pMemAllocTavok that is to be freed however its send ends.
+	// A callback for BAsyncUnbufferedSend that frees the data through g_pMemAllocTavok, whether the send succeeds or
+	// not.
 	static IUnbufferedSendCallback *CallbackDeleteOnCompletion();
 
-	// True while a further send would only wait in memory. Who has much to send asks first.
+	// True while another send would only be queued in memory. Ask before each send if you have much to send.
 	static bool BIsSendBlocked( HConnection hConnection );
 	static bool BHasQueuedSends( HConnection hConnection );
 
-	// Moving an open file straight over a TCP connection needs completion ports: both answer false.
+	// Direct file transfer needs I/O completion ports, which this platform lacks. These functions always return false.
 	static bool BTransmitFile( HConnection hConnection, int hFile, uint64 cubFile );
 	static bool BReceiveFile( HConnection hConnection, int hFile, uint64 cubFile );
 
-	// These three take their turn behind the encryption that is under way.
-	// The orderly end: all that was sent goes out first, and ConnectionDisconnected follows the peer's answer.
-	// It does nothing to a connection that is still connecting, and does not wait for a TLS handshake.
+	// Closes the connection in order: everything that was sent goes out first, and ConnectionDisconnected follows when
+	// the peer has closed its side. Has no effect while still connecting, and does not wait for a TLS handshake.
 	static bool AsyncDisconnect( HConnection hConnection );
-	// Closes the socket; ConnectionDisconnected follows with k_EResultOK.
+
+	// Closes the socket in a later frame, without waiting for the peer. ConnectionDisconnected follows with k_EResultOK.
 	static bool ImmediateDisconnect( HConnection hConnection );
-	// Frees the handle, in whatever state, and tells nobody. Every handle needs it.
+
+	// Frees the connection, in any state, without calling ConnectionDisconnected. That happens in a later frame, after
+	// the queued encryption; until then the owner may still be called, unless it has removed its callback.
 	static bool DestroyConnection( HConnection hConnection );
 
-	// The same at once. DestroyConnectionNow is not for a callback of that very connection.
-	static bool BStartDisconnect( HConnection hConnection );
-	static bool NotifyDisconnect( HConnection hConnection );
-	static bool DestroyConnectionNow( HConnection hConnection );
-	static bool CloseSocket( HConnection hConnection );
-
-	// From now on the owner hears nothing of this connection, and may go away. False when it was not the owner.
+	// After this call the callback is never called for this connection, and may be deleted. Returns false if it was not
+	// the connection's callback.
 	static bool BRemoveConnectionCallback( HConnection hConnection, IConnectionCallback *pConnectionCallback );
 
-	// Withdraws only the owner's TLS side. Both wait for a certificate check that is under way.
+	// Removes only the INetSSLConnectionCallback. Like BRemoveConnectionCallback, it blocks until a certificate check
+	// that is running on another thread has returned.
 	static bool BRemoveSSLConnectionCallback( HConnection hConnection );
 
-	// Answers the one that was there.
+	// Returns the previous callback.
 	static IConnectionCallback *ReplaceConnectionCallback( HConnection hConnection, IConnectionCallback *pConnectionCallback );
 
 	static bool BIsValidConnection( HConnection hConnection ) { return GetNetConnection( hConnection ) != NULL; }
 
-	// Ready for sends: connected, and past the handshake of its encryption.
+	// True when the connection accepts sends: it is connected, and its encryption handshake is complete.
 	static bool BIsConnected( HConnection hConnection );
 
 	static constexpr EConnectionType GetConnectionType( HConnection hConnection )
@@ -124,79 +132,92 @@ public:
 	static uint32 GetNetFlags( HConnection hConnection );
 	static int GetConnectionCount( EConnectionType eType );
 
-	// 0.0.0.0:0 for an unknown handle.
+	// For an unknown handle these return 0.0.0.0:0.
 	static const netadr_t &GetRemoteAddress( HConnection hConnection );
 	static const netadr_t &GetLocalAddress( HConnection hConnection );
 
-	// An ENetQOSLevel; medium at first, and for an unknown handle.
+	// The priority is an ENetQOSLevel. It is medium for a new connection and for an unknown handle.
 	static int GetConnectionPriority( HConnection hConnection );
 	static bool SetConnectionPriority( HConnection hConnection, int nPriority );
 
-	// A value of the owner's.
+	// A number that the owner may store with the connection. The network layer does not use it.
 	static void SetConnectionContext( HConnection hConnection, uint64 ulContext );
 	static bool BGetConnectionContext( HConnection hConnection, uint64 *pulContext );
 
-	// How much one read takes. It counts only before the first.
+	// Sets how many bytes one read from the socket takes. Has no effect after the first read.
 	static bool SetRecvChunkSize( HConnection hConnection, int cubChunk );
 
-	// What the transport knows about why the connection ended, for the owner's log.
+	// A line for the owner's log that says why the connection ended.
 	static const char *GetDisconnectText( HConnection hConnection );
 
-	// Of a TCP connection; now for an unknown handle.
+	// When a TCP connection was last polled. For an unknown handle, the current time.
 	static CSTime GetLastPollTime( HConnection hConnection );
 
-	// Closing the socket will reset the connection.
+	// Makes a later close of the socket reset the connection and discard unsent data.
 	static bool BSetLingerOff( HConnection hConnection );
 
-	// The connection behaves as if its peer had vanished.
+	// Makes the connection behave as if its peer had vanished.
 	static bool Test_FakeConnectionTimeout( HConnection hConnection );
 
-	// For jobs. "host", "host:port" or their dotted forms; 0.0.0.0:0 for a name without an address.
+	// DNS look-ups that pause the calling job. pszHost is a name or a dotted address, with or without ":port". A name
+	// that cannot be resolved gives 0.0.0.0:0.
 	static void YieldingHostStringToNetAdr( const char *pszHost, netadr_t *pAdr );
 	static void YieldingIPAddrToHostName( uint32 unIP, char *pchHost, int cchHost );
 
 	static constexpr int GetInvalidSocket() { return INVALID_SOCKET; }
 
-	// The rest is for connections, filters and sockets.
+	// Owners do not need the rest. It is for connections, filters and sockets.
 
-	// Good until the main loop goes on; what waits keeps the handle.
+	// The steps behind AsyncDisconnect, ImmediateDisconnect and DestroyConnection, in that order. They skip the wait
+	// for queued encryption. Never call DestroyConnectionNow from a callback of the same connection.
+	static bool BStartDisconnect( HConnection hConnection );
+	static bool NotifyDisconnect( HConnection hConnection );
+	static bool DestroyConnectionNow( HConnection hConnection );
+
+	// Closes the socket now and calls nobody. The handle stays valid.
+	static bool CloseSocket( HConnection hConnection );
+
+	// The pointer is valid until control returns to the main loop. To refer to a connection later, keep its handle.
 	static CNetConnection *GetNetConnection( HConnection hConnection );
 	static void DestroyNetConnection( CNetConnection *pConnection );
 
-	// Odd for TCP, even for UDP. Socket owners draw theirs from the same sequence.
+	// Returns a new handle: odd for TCP, even for UDP. Socket owners take their handles from the same sequence.
 	static HConnection AllocateConnectionHandle( EConnectionType eConnectionType );
 
 	// Connections in this list get BPollConnection every frame.
 	static void AddToPollList( HConnection hConnection );
 	static void RemoveFromPollList( HConnection hConnection );
 
-	// The connection gets WakeUp once its entry and all earlier ones are due; the entry is gone by then.
+	// Calls the connection's WakeUp once this entry and all earlier entries are due. Returns the entry, which is
+	// removed before that call.
 	static int AddToWakeUpList( HConnection hConnection, CSTime timeWakeUp );
 	static void RemoveFromWakeUpList( int hWakeup );
 
-	// The socket makes GetWaitDescriptor readable while it can be read or, with bAwaitWritable, written.
-	// A second call changes what is awaited. Unwatch it before it is closed.
-	static void WatchSocket( int hSocket, bool bAwaitWritable = false );
+	// Makes GetWaitDescriptor readable while the socket is readable or writable, as asked. A second call changes what
+	// is awaited. Call UnwatchSocket before closing the socket.
+	static void WatchSocket( int hSocket, bool bAwaitWritable = false, bool bAwaitReadable = true );
 	static void UnwatchSocket( int hSocket );
 
-	// Keeps this run of the frame function out of its history: it is long because the peer had much to say.
+	// Leaves the current run of the frame function out of its timing history. For a run that is long only because the
+	// peer sent many messages.
 	static void ExemptRunFromHistory();
 
-	// Never NULL. The first wants its Init; the second holds a copy of the bytes, and the caller's reference.
+	// Neither returns NULL. After AllocNetPacket the caller calls CNetPacket::Init. AllocNetPacketCopy returns a packet
+	// that owns a copy of the bytes; the caller releases it.
 	static CNetPacket *AllocNetPacket();
 	static CNetPacket *AllocNetPacketCopy( const void *pubData, uint32 cubData, HConnection hConnection = k_hConnectionInvalid );
 
-	// A handle has one owner: a second is refused.
+	// A handle has one owner: adding a second asserts and returns false.
 	static bool BAddSocketOwnerCallback( HConnection hSocketOwner, ISocketOwnerCallback *pvCallback );
 	static bool BRemoveSocketOwnerCallback( HConnection hSocketOwner );
 	static ISocketOwnerCallback *GetSocketOwnerCallback( HConnection hSocketOwner );
 
-	// "CNet Encrypt": its items complete in the order in which they were added.
+	// The pool "CNet Encrypt". Its items are dispatched in the order in which they were queued.
 	static CWorkThreadPool *GetWorkThreadPool() { return sm_pWorkThreadPool; }
 	static void SetEncryptThreadCount( int cThreads );
 	static void ResumeEncryptPool();
 
-	// Hands the item over to that pool, which releases it after its dispatch, or at once when it takes no more work.
+	// Queues the item on "CNet Encrypt" and takes over the caller's reference, also when it returns false.
 	static bool BQueueWorkItem( CWorkItem *pWorkItem );
 
 	static ENetSizingMode GetSizingMode() { return sm_eSizingMode; }
@@ -222,8 +243,8 @@ private:
 
 	static void DrainPools();
 
-	// The first takes over the reference, and the second releases it. A job that is deleted while it waits never
-	// gets that far: its item stays in the list until the shutdown.
+	// BYieldingRunOnResolver puts the item, with the caller's reference, into sm_ListLookups; EndLookup releases it. If
+	// the job is deleted while it waits, the item stays in the list until Shutdown.
 	static bool BYieldingRunOnResolver( CWorkItem *pWorkItem );
 	static void EndLookup( CWorkItem *pWorkItem );
 

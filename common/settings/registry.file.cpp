@@ -11,6 +11,7 @@
 
 #include <pwd.h>
 #include <stdlib.h>
+#include <tuple>
 #include <unistd.h>
 
 static constexpr const char *k_pchRootName = "Registry";
@@ -67,7 +68,7 @@ void CRegistryFile::MigrateOlderFile( const char *pchHome )
 	if ( BIsSameFile( strOlder, m_szFileName ) || !BLoadFileIntoBuffer( strOlder, bufText, false ) )
 		return;
 	if ( BWriteRegistryFile( bufText, m_szFileName ) )
-		BRenameFile( strOlder, CUtlStringBuilder( "%s.old", strOlder.Get() ) );
+		std::ignore = BRenameFile( strOlder, CUtlStringBuilder( "%s.old", strOlder.Get() ) );
 }
 
 bool CRegistryFile::BChangedOnDisk() const
@@ -107,7 +108,7 @@ void CRegistryFile::Load()
 
 void CRegistryFile::Save()
 {
-	// A moment without descriptors must not cost all that the file holds.
+	// If the last read failed (say, EMFILE), the tree lacks the file's keys. Reload, or saving would erase them.
 	if ( m_bDirty && BBecameReadable() )
 		Load();
 	if ( !m_bDirty )

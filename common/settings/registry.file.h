@@ -10,19 +10,20 @@
 class CRegistryFile
 {
 public:
-	// Takes over a file that an older client left in the home folder.
+	// If an older client left a registry file in the home folder, that file replaces the current one.
 	CRegistryFile();
 
-	// Read anew when the file is of a later second than what was last read or written; unsaved changes are then
-	// lost. Empty when the file is missing or damaged. Good until the next call.
+	// Returns the tree, valid until the next call. Reloads it, dropping unsaved changes, if the file's modification
+	// time is later than at the last load or save. The tree is empty if the file is missing or damaged.
 	KeyValues &GetTree();
 
-	// Saves, unless the main loop has taken that over.
+	// Call this after changing the tree. It saves at once; or, once RunFrame has been called, leaves that to RunFrame,
+	// which saves at most once a second.
 	void MarkChanged();
 
 	void RunFrame();
 
-	// Both drop the tree, which the next use reads again; only the first saves it before.
+	// These free the tree; the next GetTree loads it again. Shutdown saves it first, Release does not.
 	void Shutdown();
 	void Release();
 
@@ -36,11 +37,14 @@ private:
 	void Save();
 
 	char m_szFileName[PATH_MAX];
-	struct stat m_FileStat = {};  // of the file as it was last read or written
+	struct stat m_FileStat = {};  // the file's status at the last load or save
 	CKeyValuesAutoDelete m_pRegistryKV;
-	bool m_bDirty = false;
-	bool m_bDeferSaves = false;
+	bool m_bDirty = false;       // the tree has changes that are not in the file
+	bool m_bDeferSaves = false;  // RunFrame does the saving
 	time_t m_timeLastSave;
-	bool m_bSaveFailing = false;  // and the user has been told
-	bool m_bUnread = false;       // the file is there but could not be read; once it can, it wins over the tree
+	bool m_bSaveFailing = false;  // the last save failed; only the first failure in a row warns
+
+	// The file exists but could not be read (say, EMFILE), so the tree lacks its keys. Every use tries again, and a
+	// successful read replaces the tree.
+	bool m_bUnread = false;
 };

@@ -25,7 +25,7 @@ EResult ECompressDeflateRaw( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf, 
 EResult ECompressDeflateZlib( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf, uint32 nLevel );
 EResult ECompressGzip( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf, uint32 nLevel );
 
-// Stands in for a method that this build lacks: asserts, and answers k_EResultFail.
+// The result for an unsupported compression method: asserts and returns k_EResultFail.
 EResult ECompressionNotSupported();
 
 // A limit of 0 refuses every stream, an empty one too. Bytes behind the stream's end are ignored.

@@ -268,7 +268,7 @@ template < class T >
 void CUtlVector< T >::RemoveCount( int elem, int num )
 {
 	Assert( elem >= 0 );
-	AssertMsg( int64( elem ) + num <= Count(), "elem + num <= Count()" );
+	AssertAs( int64( elem ) + num <= Count(), "elem + num <= Count()" );
 	if ( elem < 0 || num <= 0 || num > m_Size - elem )
 		return;
 	for ( int i = elem + num; --i >= elem; )

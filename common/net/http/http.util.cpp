@@ -31,20 +31,23 @@ const char *SkipSpacesAndTabs( const char *pch )
 		KeyValuesSystemTavok()->GetSymbolForString( pchName );
 }
 
-// What servers may add to the name table. That is some 8,000 names: more than all honest servers know, and few enough
-// to search a section of them one by one.
+// Header names count against the quota for outside names, and may use only a small share of it: some 8,000 names. That
+// is more than all honest servers know, and few enough to search a section of them one by one.
 constexpr int64 k_cubNewNamesAllowed = 4 * 1024 * 1024;
 constexpr int k_cubChargePerName = 512;
 
 constinit std::atomic< int64 > s_cubNewNamesLeft = k_cubNewNamesAllowed;
 
-// True for a name that KeyValues knows, and for a new one while the allowance lasts.
-bool BAdmitName( const char *pchName )
+// Returns the invalid symbol for a new name once the share or the whole quota is used up.
+HKeySymbol SymbolForReceivedName( const char *pchName )
 {
-	if ( KeyValuesSystemTavok()->GetSymbolForString( pchName, false ) != k_hKeySymbolInvalid )
-		return true;
-	int64 cubCharge = k_cubChargePerName + int64( strlen( pchName ) );
-	return s_cubNewNamesLeft.fetch_sub( cubCharge ) >= cubCharge;
+	IKeyValuesSystem *pNames = KeyValuesSystemTavok();
+	int cchName = Q_strlen( pchName );
+	int64 cubCharge = k_cubChargePerName + int64( cchName );
+	bool bKnown = pNames->GetSymbolForText( pchName, cchName, false ) != k_hKeySymbolInvalid;
+	if ( !bKnown && s_cubNewNamesLeft.fetch_sub( cubCharge ) < cubCharge )
+		return k_hKeySymbolInvalid;
+	return pNames->GetSymbolForOutsideText( pchName, cchName );
 }
 
 // Reads one header, with the lines that continue it. It looks at a byte only when two more have arrived: a CR is
@@ -226,10 +229,9 @@ void CHTTPUtil::RemoveHeader( KeyValues *pkvHeaders, const char *pchName )
 
 void CHTTPUtil::SetReceivedHeaderValue( KeyValues *pkvHeaders, const char *pchName, const char *pchValue )
 {
-	if ( !pchName || !BAdmitName( pchName ) )
-		return;
-	if ( KeyValues *pkvHeader = pkvHeaders->FindLiteralKey( pchName, true ) )
-		pkvHeader->SetString( pchValue );
+	HKeySymbol hName = pchName ? SymbolForReceivedName( pchName ) : k_hKeySymbolInvalid;
+	if ( hName != k_hKeySymbolInvalid )
+		pkvHeaders->FindKey( hName, true )->SetString( pchValue );
 }
 
 bool CHTTPUtil::SetOrAppendHeaderValue( KeyValues *pkvHeaders, const char *pchName, const char *pchValue )

@@ -9,21 +9,30 @@
 
 class COpenSSLConnection;
 
-// One TCP connection to a server or proxy, serving one request at a time: it connects, asks a proxy for a tunnel,
-// shakes hands, sends, receives, and then goes back to its pool or closes.
+// One TCP connection to a server or proxy, serving one request at a time. It connects, asks the proxy for a tunnel and
+// does the TLS handshake where needed, sends, receives, and then returns to its pool or closes. m_eConnectionState says
+// which of these steps it is in.
 //
-// It may end inside any handler that it calls. The client's reference ends then; whatever entered the connection
-// holds another, and asks m_bDestroyed before it goes on.
+// Closing takes three steps, and each has a flag:
+//
+//  - The cause is noted. m_bAborted: this side gave up, and the request fails. m_bClosedByPeer: the server closed
+//    first, which completes a response that has no length. m_bTLSEnded: the TLS session has shut down.
+//  - The connection leaves its pool and takes no more requests: m_bDisconnecting. Unless m_bAborted or m_bTLSEnded is
+//    set, it now waits for the TLS session to deliver what it is still decrypting.
+//  - The connection frees its socket and completes its request: m_bDestroyed.
+//
+// All three can happen inside any callback that the connection calls, and the client then drops its reference. So a
+// method that calls out holds a reference of its own, and checks m_bDestroyed before it goes on.
 class CHTTPClientConnection final : public CRefCount, private IConnectionCallback, private ISSLConnectionCallback
 {
 public:
 	CHTTPClientConnection( CHTTPClient *pClient, const HostLookup_t &key );
 
-	// For a new or an idle connection. The request is completed later, or handed back to the client when a
-	// connection that had been idle turns out to be closed.
+	// Starts a request on a new or idle connection. If an idle connection turns out to be closed, the request goes back
+	// to the client, which sends it again.
 	bool BAsyncSendRequest( CHTTPRequestHandle *pHandle );
 
-	// Both end it at once and fail its request. Destroy says nothing about it.
+	// These close the connection now and fail its request. Only AbortConnection logs that.
 	void AbortConnection();
 	void Destroy();
 
@@ -88,16 +97,17 @@ private:
 	CRefPtr< CHTTPRequestHandle > m_pRequestHandle;  // NULL while idle
 	CHTTPResponseParser m_parser;
 	CRefPtr< IHTTPStreamingResponseHandler > m_pStream;  // from the head to the end of a streamed response
-	bool m_bConnectedThisRequest = false;                // as opposed to taken from the pool
-	bool m_bTunnelRequested = false;
-	bool m_bHTTPSTunnelCompleted = false;
+	bool m_bConnectedThisRequest = false;                // false on a reused connection, where a request may be retried
+	bool m_bTunnelRequested = false;                     // CONNECT was sent, so the response being read is the proxy's
+	bool m_bHTTPSTunnelCompleted = false;                // the proxy accepted CONNECT
 
 	CRefPtr< COpenSSLConnection > m_pSSLConnection;
-	CUtlVector< CUtlString > m_vecCertificateNames;  // a pool thread's until the handshake is over
-	bool m_bCertificateSeen = false;                 // the pool thread's
-	bool m_bCertificateHostMatched = false;
+	CUtlVector< CUtlString > m_vecCertificateNames;  // written by a pool thread during the first handshake
+	bool m_bCertificateSeen = false;                 // pool thread only; a further certificate is a renegotiation
+	bool m_bCertificateHostMatched = false;          // checked before each request
 
-	bool m_bDisconnecting = false;  // it has left its pool
+	// The steps of closing; see the top of the class.
+	bool m_bDisconnecting = false;
 	bool m_bClosedByPeer = false;
 	bool m_bTLSEnded = false;
 	bool m_bAborted = false;

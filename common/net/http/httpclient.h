@@ -7,7 +7,7 @@
 //	if ( m_pHandle->BYieldingWaitForCompletion() && m_pHandle->AccessResponse()->GetStatusCode() == 200 )
 //		...
 //
-// All of it belongs to the main loop, unless a comment says otherwise. Requests and responses are in http.h.
+// Call everything on the main loop, unless a comment says otherwise. Requests and responses are in http.h.
 
 #include "common/cookiecontainer.h"
 #include "common/jobs/framefunction.h"
@@ -28,26 +28,28 @@ class CHTTPRequestHandle;
 class COpenSSLContext;
 class KeyValues;
 
-// Watches a request without a job. Both may abort it, release it, or send others.
+// Callbacks for following a request without a job. A callback may abort or release the request, or send others.
 class IHTTPRequestHandler
 {
 public:
-	// Once, whatever the outcome. Of a request that is redirected it is told the redirect, and nothing further.
+	// Called once, on success or failure. If the request is redirected, this gets the redirect response and is not
+	// called for later hops.
 	virtual void OnRequestCompleted( CHTTPRequestHandle *pHandle ) = 0;
 
-	// For each piece of the response, head included, before it is parsed.
+	// Called for each received piece of the response, headers included, before it is parsed.
 	virtual void OnBytesReceived( CHTTPRequestHandle *, int /* cubReceived */ ) {}
 
 protected:
 	~IHTTPRequestHandler() = default;
 };
 
-// Decides about the responses 301, 302, 303, 307, 401 and 407. All hops of a request share one.
+// Decides what follows a response with status 301, 302, 303, 307, 401 or 407. All hops of a request share one handler.
 class IHTTPRedirectHandler
 {
 public:
-	// True sends the request on: to *pstrNewURL if that is filled in, else to pszTarget, which is the response's
-	// "Location" or NULL, and always NULL for a proxy's reply to a CONNECT. What is put into pkvExtraHeaders goes with it.
+	// Return true to send the request again: to *pstrNewURL if you set it, else to pszTarget. pszTarget is the
+	// "Location" header, or NULL if there is none or the response is a proxy's reply to CONNECT. Headers added to
+	// pkvExtraHeaders are sent with the new request.
 	virtual bool BAllowRedirect(
 		CHTTPRequestHandle *pHandle, const char *pszTarget, CUtlString *pstrNewURL, KeyValues *pkvExtraHeaders ) = 0;
 
@@ -59,7 +61,7 @@ protected:
 	~IHTTPRedirectHandler() = default;
 };
 
-// Follows up to eight redirects, none to a place where it has been, and answers no demand for credentials.
+// Follows up to eight redirects, but never to a URL that it has already visited. Does not answer 401 or 407.
 class CHTTPDefaultRedirectEnableHandler : public IHTTPRedirectHandler
 {
 public:
@@ -73,50 +75,52 @@ private:
 	int m_nMaxRedirects = 8;
 };
 
-// The same with a count of references: the one that every request starts with.
+// A reference-counted CHTTPDefaultRedirectEnableHandler. Every new request has one.
 class CHTTPDefaultRedirectEnableHandlerInternal final : public CRefCounted1< CHTTPDefaultRedirectEnableHandler >
 {};
 
-// One request on its way, and its outcome. The client keeps it alive meanwhile: whoever has no use for the
-// outcome just releases it.
+// A request in progress, and later its result. The client holds a reference until the request completes, so a caller
+// that does not need the result may release the handle at once.
 class CHTTPRequestHandle final : public CRefCount
 {
 public:
-	// With a parent it is the hop that follows the parent's redirect, and fills the parent's response anew.
+	// With pRedirectParent, the handle is the next hop after that handle's redirect, and reuses its response object.
 	CHTTPRequestHandle( CHTTPClientRequest *pRequest, CHTTPClient *pClient, CHTTPRequestHandle *pRedirectParent = NULL );
 
-	// For one job at a time. Answers BSucceeded, or false when the job's manager shuts down first.
-	bool BYieldingWaitForCompletion();
+	// Pauses the calling job until the request completes, and returns BSucceeded. Returns false if the job's wait times
+	// out first. Only one job may wait for a handle at a time.
+	[[nodiscard]] bool BYieldingWaitForCompletion();
 
 	bool BIsCompleted() const { return m_bCompleted; }
 
-	// A whole response arrived, of whatever status. A redirect counts as one, so look at the status too: it is 0
-	// when a later hop failed.
+	// True if a whole response arrived, with any status. A redirect counts as a response, so check the status too: it
+	// is 0 if a later hop failed.
 	bool BSucceeded() const { return m_bSucceeded; }
 
 	CHTTPClientRequest *AccessClientRequest() const { return m_pClientRequest; }
 	CHTTPClient *AccessClient() const { return m_pClient; }
 
-	// Never NULL; the last hop's. The cache may put another in its place, so keep no pointer before the completion.
+	// The response of the last hop; never NULL. The cache may replace the object, so do not keep the pointer before the
+	// request has completed.
 	CHTTPClientResponse *AccessResponse() const { return m_pResponse; }
 
-	// Set it right after SendRequest, and clear it if the handler goes away first. A request that was complete by
-	// then is not reported.
+	// Set the handler directly after SendRequest, and set NULL before destroying it. It is not called for a request
+	// that had already completed.
 	void SetRequestHandler( IHTTPRequestHandler *pHandler ) { m_pRequestHandler = pHandler; }
 	IHTTPRequestHandler *GetRequestHandler() const { return m_pRequestHandler; }
 
 	void Validate( CValidator &validator, const char *pchName );
 
-	// The rest is for whoever answers the request: a connection or the cache.
+	// The rest is internal, for connections and the cache.
 
 	void SetSucceeded( bool bSucceeded ) { m_bSucceeded = bSucceeded; }
 	void SetSkipCacheStore() { m_bSkipCacheStore = true; }
 
-	// Takes a reference on that response in place of its own, and so do the handles whose redirects led here.
+	// Makes this handle, and the handles of all earlier hops, refer to pResponse.
 	void ReplaceResponse( CHTTPClientResponse *pResponse );
 
-	// Ends this hop: tells the request handler, offers the response to the cache, and then follows a redirect or
-	// completes. A streaming handler that has not had the response piece by piece gets it now, in one.
+	// Ends this hop: calls the request handler, offers the response to the cache, then follows a redirect or completes.
+	// A streaming handler that has not received the body yet gets it now, in one piece.
 	void DispatchRequest();
 
 private:
@@ -135,8 +139,8 @@ private:
 	bool m_bCompleted = false;
 	bool m_bSucceeded = false;
 	bool m_bSkipCacheStore = false;
-	bool m_bStreamed = false;       // the streaming handler has heard of this response
-	bool m_bTunnelRefused = false;  // the response is the proxy's, to a CONNECT
+	bool m_bStreamed = false;       // the streaming handler has been called for this response
+	bool m_bTunnelRefused = false;  // the response is a proxy's refusal of CONNECT
 	IHTTPRequestHandler *m_pRequestHandler = NULL;
 	CRefPtr< CHTTPRequestHandle > m_pRedirectParent;
 	CRefPtr< CHTTPClientRequest > m_pClientRequest;
@@ -144,7 +148,7 @@ private:
 	CHTTPClient *const m_pClient;
 };
 
-// Which requests may share a connection: those that agree in all of this.
+// The key of a connection pool. Requests with equal keys may share a connection.
 struct HostLookup_t
 {
 	bool operator<( const HostLookup_t &other ) const;
@@ -162,9 +166,9 @@ struct HostLookup_t
 class CHTTPClient final : public IWorkThreadFactory
 {
 public:
-	// With a keep-alive of 0 each connection serves one request. Without a folder there is no cache. Without a
-	// context the client makes one that trusts "@TrustStorePath". TLS works on the client's own threads unless it
-	// is given a pool, which must outlive it and be dispatched by its owner.
+	// With nKeepAliveSeconds 0, each connection serves one request. Without pchCacheDirectory there is no cache.
+	// Without pSSLContext the client creates a context that trusts "@TrustStorePath". TLS runs on the client's own
+	// threads, or on pTLSThreadPool, which the caller must dispatch and keep alive.
 	CHTTPClient( CFrameFunctionMgr *pFrameFunctionMgr, uint32 nKeepAliveSeconds, const char *pchCacheDirectory,
 		uint32 cMaxCacheSizeMB, uint32 unMaxInFlightRequestsPerHost, COpenSSLContext *pSSLContext = NULL,
 		CWorkThreadPool *pTLSThreadPool = NULL );
@@ -172,61 +176,63 @@ public:
 	CHTTPClient( const CHTTPClient & ) = delete;
 	CHTTPClient &operator=( const CHTTPClient & ) = delete;
 
-	// The caller releases the handle, and leaves the request alone until that is completed. It is complete on
-	// return only if the client could not take it.
+	// Starts a request. The caller releases the returned handle, and must not change the request until it completes.
+	// The handle is already complete on return only if the client refused the request.
 	CHTTPRequestHandle *SendRequest( CHTTPClientRequest *pRequest, bool bSkipCache );
 
-	// Fails a request that waits for a connection or is on one, before the call returns. One that is still being
-	// resolved, is in the cache's hands or has been redirected goes on.
+	// Fails the request before returning, if it waits for a connection or is on one. Has no effect on a request that is
+	// being resolved, is being looked up in the cache, or has been redirected.
 	void AbortRequest( CHTTPRequestHandle *pHandle );
 
-	// Makes a request that waits for a connection the first or the last in its line.
+	// Moves a request that waits for a connection to the head or the tail of its queue.
 	void MoveQueuedRequest( CHTTPRequestHandle *pHandle, bool bToHead );
 
-	// Fails the requests that are on a connection, and all later ones. Those that are being resolved or wait for
-	// a connection are dropped, and never complete. A handler may call this only if the client has no cache,
-	// and must never destroy the client.
+	// Fails the requests that are on a connection, and every later request. Requests that are being resolved or wait
+	// for a connection are dropped and never complete. A callback may call this only if the client has no cache, and
+	// must never destroy the client.
 	void Shutdown();
 
 	int GetConnectionCount() const;  // idle or in use
-	bool BHasPendingWork() const;    // on a thread: for TLS, for a name or for the cache
+	bool BHasPendingWork() const;    // whether a thread has TLS, DNS or cache work
 
-	// "host:port". While it is enabled, the proxy that the environment names is ignored.
+	// pchProxyHost is "host:port". While a manual proxy is enabled, the proxy environment variables are ignored.
 	void SetManualProxy( bool bEnable, const char *pchProxyHost );
 
-	// Hosts, networks as in "10.0.0.0/8", or "<local>", between commas or semicolons. They reach the work threads
-	// with the next change of the proxy's host.
+	// Adds targets that bypass the manual proxy: hosts, networks such as "10.0.0.0/8", or "<local>", separated by
+	// commas or semicolons. They take effect the next time the proxy host changes.
 	void AddManualProxyExclusions( const char *pchExclusions );
 
-	// Remembers for each address whether the environment's proxy serves it.
+	// Makes the client remember, for each address, whether the environment's proxy applies to it.
 	void SetCacheProxyResultsByHostname( bool bEnable );
 
-	// Made switched off.
+	// The cookie container is disabled until the caller enables it.
 	CCookieContainer &AccessSessionCookies() { return m_SessionCookies; }
 
 	void Validate( CValidator &validator, const char *pchName );
 
-	// The rest is for handles, connections, work threads and the cache.
+	// The rest is internal, for handles, connections, work threads and the cache.
 
 	void StartRequest( CHTTPRequestHandle *pHandle, CHTTPClientRequest *pRequest, bool bSkipCache );
 
-	// Sends it to the network, past the cache.
+	// Starts the request's name look-up, bypassing the cache.
 	void QueueResolveWorkItem( CHTTPRequestHandle *pHandle );
 
-	// For a request whose addresses have been looked up. Fails it when there are none.
+	// Puts a request on a connection, or in its pool's queue, after the name look-up. Fails it if that found no
+	// address.
 	void AssignRequestToConnection( CHTTPRequestHandle *pHandle );
 
-	// Both give the freed place to the request that has waited longest.
+	// Each of these frees a place in the pool and gives it to the request that has waited longest.
 	void AddClientConnectionBackToPool( CHTTPClientConnection *pConnection );
 	void RemoveClientConnection( CHTTPClientConnection *pConnection );
 
-	// A connection that has left its pool may wait for its TLS session yet. This is its last word.
+	// Drops the client's reference to a connection. That can be later than RemoveClientConnection, because a closing
+	// connection waits for its TLS session.
 	void ReleaseClientConnection( CHTTPClientConnection *pConnection );
 
-	// The one that shows this certificate to servers, or with neither file the default one.
+	// Returns the TLS context that presents this client certificate. If neither file is given, the default context.
 	CRefPtr< COpenSSLContext > GetSSLContext( const char *pchCertPEMFile, const char *pchPrivKeyPEMFile );
 
-	// On that work thread, for a request whose target address is set.
+	// Called on pThread, after the request's target address has been set.
 	bool BShouldRequestUseProxy( CHTTPClientWorkThread *pThread, const CHTTPClientRequest *pRequest, netadr_t *pAdrProxy );
 
 	bool BIsShutdown() const { return m_bIsShutdown; }  // for any thread
@@ -289,5 +295,5 @@ private:
 	CCookieContainer m_SessionCookies{ false };
 };
 
-// The everyday line of the group "httpclient". A URL goes in through GetURLForLog: its query may hold a token.
+// Logs to the group "httpclient". Pass URLs through GetURLForLog first: a query string may hold a token.
 void LogHTTP( const char *pchFmt, ... ) PRINTF_FORMAT( 1, 2 );

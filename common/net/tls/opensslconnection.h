@@ -38,7 +38,7 @@ public:
 	void StartHandshake() override;
 	void RecvPkt( CNetPacket *pNetPacket ) override;
 	bool BAsyncSend( const void *pubData, uint32 cubData ) override;
-	bool BYieldingWaitForSendsToComplete( CJobMgr *pJobMgr, int64 cMicroSecTimeout ) override;
+	[[nodiscard]] bool BYieldingWaitForSendsToComplete( CJobMgr *pJobMgr, int64 cMicroSecTimeout ) override;
 	void StartShutdown() override;
 	bool BConnectionHasShutdown() const override { return m_bShutdownSeen; }
 	bool BAcceptsSends() const override;

@@ -54,7 +54,7 @@ public:
 	virtual bool BAsyncSend( const void *pubData, uint32 cubData ) = 0;
 
 	// For a job. True when the ciphertext of every send has been handed to the owner.
-	virtual bool BYieldingWaitForSendsToComplete( CJobMgr *pJobMgr, int64 cMicroSecTimeout ) = 0;
+	[[nodiscard]] virtual bool BYieldingWaitForSendsToComplete( CJobMgr *pJobMgr, int64 cMicroSecTimeout ) = 0;
 
 	// The notice of closing follows what is still to be sent.
 	virtual void StartShutdown() = 0;

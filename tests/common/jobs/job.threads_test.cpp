@@ -173,8 +173,9 @@ TEST_F( JobThreads, DeletingWaitsForARunningFunctionAndCancelsAQueuedOne )
 	Result_t result;
 	JobID_t jobIDRunning = StartAtGate( &result );
 	auto pcRuns = std::make_shared< int >();
-	Delete( Start( [&]( CJob &job ) { job.BYieldingCallThreadFunctor( CreateFunctor( [pcRuns] { ++*pcRuns; } ) ); } ) );
-	Delete( Start( [&]( CJob &job ) { job.BYieldingQueueAndWaitForWorkItem( m_pItem.get() ); } ) );
+	Delete(
+		Start( [&]( CJob &job ) { std::ignore = job.BYieldingCallThreadFunctor( CreateFunctor( [pcRuns] { ++*pcRuns; } ) ); } ) );
+	Delete( Start( [&]( CJob &job ) { std::ignore = job.BYieldingQueueAndWaitForWorkItem( m_pItem.get() ); } ) );
 
 	std::jthread opener( [&] {
 		std::this_thread::sleep_for( 100ms );

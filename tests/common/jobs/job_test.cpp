@@ -132,7 +132,7 @@ TEST_F( Jobs, AJobThatIsBeingDeletedIsNeitherResumedNorDeletedAgain )
 		~CJobWithHook() override { m_fnOnDestruction( *this ); }
 		bool BYieldingRunJob( void * ) override
 		{
-			BYieldingWaitForWorkItemCompletion();
+			std::ignore = BYieldingWaitForWorkItemCompletion();
 			ADD_FAILURE();
 			return true;
 		}

@@ -15,7 +15,7 @@ protected:
 			m_strLog += job.GetName() + std::string( bAcquired ? "" : "!" );
 			EXPECT_EQ( job.GetStatusFlags(), bAcquired ? 0u : k_EJobStatusLockFailed );
 			if ( bAcquired )
-				job.BYieldingWaitForWorkItemCompletion();
+				std::ignore = job.BYieldingWaitForWorkItemCompletion();
 		};
 		return Start( fnRun, pchName );
 	}
@@ -73,7 +73,7 @@ TEST_F( JobLock, AnEndingJobPassesItsLocksOnNewestFirst )
 	CLock lockSecond;
 	JobID_t jobID = Start( [&]( CJob &job ) {
 		CScopedJobLock first( &m_lock ), second( &lockSecond );
-		job.BYieldingWaitForWorkItemCompletion();
+		std::ignore = job.BYieldingWaitForWorkItemCompletion();
 	} );
 	JobID_t a = StartTaker( &m_lock, "a" ), b = StartTaker( &lockSecond, "b" );
 	Delete( jobID );
@@ -130,7 +130,7 @@ TEST_F( JobLock, AWaiterThatOwnsTheLockCanBeDeleted )
 {
 	auto pLock = std::make_shared< CLock >();
 	JobID_t a = StartTaker( pLock.get(), "a" );
-	JobID_t b = Start( [pLock]( CJob &job ) { job.BYieldingAcquireLock( pLock.get() ); } );
+	JobID_t b = Start( [pLock]( CJob &job ) { std::ignore = job.BYieldingAcquireLock( pLock.get() ); } );
 	pLock.reset();
 	Delete( b );
 	Frame();

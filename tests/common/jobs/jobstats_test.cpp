@@ -91,13 +91,15 @@ TEST_F( JobStats, TellsWhatTheLivingJobsWaitFor )
 {
 	CLock lock;
 	uint32 unResult, unStatus;
-	JobID_t jobIDReader = Start( [&]( CJob &job ) { job.BYieldingWaitForAsyncFileRead( &unResult, &unStatus ); }, "Reader" );
+	JobID_t jobIDReader =
+		Start( [&]( CJob &job ) { std::ignore = job.BYieldingWaitForAsyncFileRead( &unResult, &unStatus ); }, "Reader" );
 	CUtlString strJobs;
 	EXPECT_TRUE( m_jobMgr.BAllJobsInterruptible( &strJobs ) );
 
 	for ( int i = 0; i < 3; i++ )
 	{
-		Start( [&]( CJob &job ) { job.BYieldingAcquireLock( &lock ) && job.BYieldingSleepForTime( 1000 ); }, "Taker" );
+		Start(
+			[&]( CJob &job ) { std::ignore = job.BYieldingAcquireLock( &lock ) && job.BYieldingSleepForTime( 1000 ); }, "Taker" );
 		Frame( 100 );
 	}
 	EXPECT_FALSE( m_jobMgr.BAllJobsInterruptible( &strJobs ) );
