@@ -79,7 +79,7 @@ private:
 	class CReplyBuffers;
 
 	bool BConnectInProcess( CClientPipe &clientPipe, const char *pchFullName );
-	void RemovePipe( HTavokPipe hPipe, const CClientPipe *pClientPipe );
+	bool BRemovePipe( HTavokPipe hPipe, const CClientPipe *pClientPipe );
 	void SpewDebugTextByLine( CUtlBuffer &bufDebugText );
 	CReplyBuffers &GetReplyBuffersOfThread();
 

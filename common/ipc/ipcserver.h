@@ -33,6 +33,7 @@
 
 #include <atomic>
 
+class CDeadline;
 class CPipeWaiter;
 
 class CIPCServer : public IIPCServer
@@ -123,15 +124,18 @@ private:
 	};
 
 	void Thread_MainLoop();
-	void ServeUntil( uint64 ulDeadline, CPipeWaiter &waiter );
+	void ServeUntil( const CDeadline &deadline, bool bWorkLeft, CPipeWaiter &waiter );
 
 	bool BWatchPipes( CPipeWaiter &waiter );
 	bool BServiceReadyPipes( const CPipeWaiter &waiter );
-	bool BServicePipe( CServerPipe *pServerPipe );
+	void ServicePipe( CServerPipe *pServerPipe );
+	void HandleRequest( CServerPipe *pServerPipe, CUtlBuffer &bufRequest );
 	void AcceptConnection();
+	void Listen();
 	void HandleHello( HTavokPipe hPipe, CUtlBuffer &bufIn, CUtlBuffer &bufOut );
 	void CheckClientProcesses();
 	void ResetPipeList();
+	CDeadline StartInterval();
 
 	CScheduledFunction< CIPCServer > m_ScheduledCheckClientProcesses{ this, &CIPCServer::CheckClientProcesses };
 
@@ -139,7 +143,7 @@ private:
 	// listening pipe, or NULL.
 	CUtlLinkedList< CServerPipe * > m_ListPServerPipes;
 	uint16 m_usNextPipeSerial = 0;
-	bool m_bAcceptPaused = false;  // accept has failed, say with EMFILE; the next ServicePipes tries again
+	std::atomic< bool > m_bAcceptPaused = false;  // accept has failed, say with EMFILE; the next ServicePipes tries again
 
 	HTavokPipe m_hServicedPipe = k_hTavokPipeInvalid;
 	HTavokPipe m_hCurrentServerPipe = k_hTavokPipeInvalid;

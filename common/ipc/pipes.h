@@ -14,6 +14,7 @@
 #include "public/callbacks/callback.h"
 #include "public/servertime.h"
 
+class CDeadline;
 class CServerPipe;
 class CSingleProcessPipe;
 class CSocketPipe;
@@ -76,13 +77,12 @@ public:
 private:
 	friend class CServerPipe;
 
-	class CDeadline;
-
 	bool BIsServedDirectly() const;
 	bool BExchange( CUtlBuffer &bufIn, CUtlBuffer &bufOut, uint32 cMillisecondsLimit );
 	bool BReadResult( CUtlBuffer &bufRet, CDeadline &deadline );
 	bool BReadDebugText( CUtlBuffer &buf );
 	bool BWait( CDeadline &deadline );
+	bool BWriteCommand( EClientCommand eCommand );
 	bool BTakeNotification( const CUtlBuffer &buf );
 	void PollNotifications();
 

@@ -1,0 +1,21 @@
+#include "common/ipc/iipcserver.h"
+
+#include "core0/process.h"
+
+CUtlString BuildIPCServerName( const char *pchName, bool bCrossProcess )
+{
+	AssertAs( !strchr( pchName, '\\' ), "Illegal character (\\) in IPC name." );
+
+	char rgchName[64];
+	if ( bCrossProcess )
+		Q_strncpy( rgchName, pchName, sizeof( rgchName ) );
+	else
+		Q_snprintf( rgchName, sizeof( rgchName ), "%s-%x", pchName, ThreadGetCurrentProcessId() );
+	return rgchName;
+}
+
+void IPCServerMapAndMutex_t::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "IPCServerMapAndMutex_t", this, pchName );
+	ValidateObj( m_Map );
+}
