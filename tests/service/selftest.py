@@ -197,9 +197,10 @@ class ServiceTest(unittest.TestCase):
     def test_what_a_test_sends_arrives_byte_for_byte(self):
         client = self.logged_on()
         ids = struct.pack("<QI", client.header.account, client.header.session).hex()
+        header = f"f3020000 24 0200 {'ff' * 8} 03{'00' * 7} ef {ids}"
         cases = {
             "768 target=5 session=9 account=1 1=7": "00030080 14000000 090100000000000000 1009 590500000000000000 0807",
-            "755 struct source=3 u32:5 u32:1 cut=1": f"f3020000 24 0200 {'ff' * 8} 03{'00' * 7} ef {ids} 05000000 010000",
+            "755 struct source=3 u32:5 u32:1 cut=1": f"{header} 05000000 010000",
             "1201 plain u8:1": f"b1040000 {'ff' * 16} 01",
             "raw hex:0102": "0102",
         }
@@ -310,13 +311,15 @@ class ServiceTest(unittest.TestCase):
         self.assertNotIn(b"installdir", reply.messages(1)[0].data(5))
         self.assertEqual(client.ask("8905 2=10", 8906).fields.numbers(4), [10])
         self.ask("licence alice 5 7=64")
-        self.assertEqual([(each.number(1), each.number(7)) for each in client.expect(780).fields.messages(2)], [(0, 0), (5, 64)])
+        licences = client.expect(780).fields.messages(2)
+        self.assertEqual([(each.number(1), each.number(7)) for each in licences], [(0, 0), (5, 64)])
         self.assertEqual(client.ask("8905 2=10", 8906).fields.messages(3)[0].number(2), 77)
         self.assertEqual(client.ask("5438 1=11", 5439).fields.data(3).hex(), self.ask("depot-key 11"))
 
         self.ask("set per-response=1")
         first, second = client.ask("8903 1={ 1=5 } 2={ 1=10 2=77 }", 8904).fields, client.expect(8904).fields
-        self.assertEqual((first.number(6), second.number(6), text_of("installdir", first.messages(1)[0].data(5))), (1, 0, "game"))
+        self.assertEqual((first.number(6), second.number(6)), (1, 0))
+        self.assertEqual(text_of("installdir", first.messages(1)[0].data(5)), "game")
         buffer = second.messages(3)[0].data(5)
         self.assertTrue(buffer.startswith(b"\1\0\0\0\x005\0") and b"\0appids\0\x020\0\x0a\0\0\0\x08" in buffer)
 
@@ -385,7 +388,8 @@ class ServiceTest(unittest.TestCase):
         packed = signed(3, path)[1]
         sections, settings = depot.unzipped(packed), (self.service.folder / "tavok_dev.cfg").read_text()
         public_key = bytes.fromhex(re.search('@ManifestKeyUniverseBeta "(.*)"', settings)[1])
-        serialization.load_der_public_key(public_key).verify(sections[-128:], sections[:-136], padding.PKCS1v15(), hashes.SHA1())
+        signed_bytes, signature = sections[:-136], sections[-128:]
+        serialization.load_der_public_key(public_key).verify(signature, signed_bytes, padding.PKCS1v15(), hashes.SHA1())
         tail = depot.Manifest.read(packed, depot_key).files[2].chunks[2]
         _, stored, headers = signed(4, f"/depot/11/chunk/{tail.digest.hex().upper()}")
         self.assertEqual((depot.original_chunk(depot_key, stored), headers["x-tavok-sid"]), (b"tail", str(session)))

@@ -13,4 +13,17 @@ from .sentries import Sentries
 from .tickets import Tickets
 from .web_api import WebApi
 
-ALL = (Logon, AccountRequests, Sentries, WebApi, Products, Licences, DepotKeys, Tickets, Cells, Content, Publishing, Dfs)
+ALL = (
+    Logon,
+    AccountRequests,
+    Sentries,
+    WebApi,
+    Products,
+    Licences,
+    DepotKeys,
+    Tickets,
+    Cells,
+    Content,
+    Publishing,
+    Dfs,
+)

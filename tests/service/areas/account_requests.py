@@ -30,7 +30,8 @@ class AccountRequests(Area):
         is_taken = self.service.accounts.find(name)
         if not is_taken:
             account = self.service.accounts.create(name)
-            vars(account).update(password=password, email=email, email_validated=False, question=question, answer=answer)
+            vars(account).update(password=password, question=question, answer=answer)
+            vars(account).update(email=email, email_validated=False)
         request.reply(5403, wire.words(Result.DUPLICATE_NAME if is_taken else Result.OK))
 
     @handles(5483)

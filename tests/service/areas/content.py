@@ -70,7 +70,8 @@ class Content(Area):
         entries = {}
         for index, (site, kind) in enumerate(list(self.types.items())[: int(most)]):
             hosts = {"host": address_text(self.service.web.sites[site].address), "vhost": f"{site}.example"}
-            entries[index] = {"type": kind.upper(), "sourceid": index + 1, **hosts, "cell": cell, "load": 0, "weightedload": 0}
+            loads = {"load": 0, "weightedload": 0}
+            entries[index] = {"type": kind.upper(), "sourceid": index + 1, **hosts, "cell": cell, **loads}
         return Response(body=keyvalues.text({"serverlist": entries}))
 
     @serves("POST", "/initsession/")

@@ -98,7 +98,8 @@ class Products(Area):
 
     def edit_package(self, package_id):
         """As `edit_app`, for a package."""
-        info = {"packageid": package_id, "name": f"Package {package_id}", "billingtype": 0, "licensetype": 1, "status": 0}
+        info = {"packageid": package_id, "name": f"Package {package_id}"}
+        info |= {"billingtype": 0, "licensetype": 1, "status": 0}
         return self._changed(self.packages.setdefault(package_id, Package(package_id, info)))
 
     def _changed(self, product):
@@ -120,7 +121,8 @@ class Products(Area):
         if request.fields.number(3) and not is_too_old:
             reply[4] = [{1: each.id, 2: each.change_number, 3: False} for each in _changed_since(self.packages, since)]
         if request.fields.number(2) and not is_too_old:
-            reply[5] = [{1: app.id, 2: app.change_number, 3: bool(app.token)} for app in _changed_since(self.apps, since)]
+            apps = _changed_since(self.apps, since)
+            reply[5] = [{1: app.id, 2: app.change_number, 3: bool(app.token)} for app in apps]
         request.reply(CHANGES, reply)
 
     @handles(PRODUCT_INFO_REQUEST)

@@ -27,8 +27,9 @@ class Deployment(Area):
     def start(self):
         folder = self.settings.folder
         folder.mkdir(parents=True, exist_ok=True)
-        with ThreadPoolExecutor() as makers:  # Making a key is the slowest step of the start.
-            self.channel_key, self.manifest_key = makers.map(ServiceKey, [folder / "universe.key", folder / "manifest.key"])
+        key_files = [folder / "universe.key", folder / "manifest.key"]
+        with ThreadPoolExecutor() as makers:  # Each key is made by a process of its own.
+            self.channel_key, self.manifest_key = makers.map(ServiceKey, key_files)
 
         servers = ";".join(map(address_text, self.service.transports.addresses))
         (folder / "tavok.cfg").write_text(f'CMForce = "{servers}"\nUniverse = {UNIVERSES[self.settings.universe]}\n')

@@ -3,6 +3,7 @@
 import dataclasses
 import enum
 import gzip
+import itertools
 from typing import Literal
 
 from kit import cm, protobuf, wire
@@ -189,8 +190,11 @@ class Sessions(Area):
         messages = rest.values()
         is_packed = messages[:1] == ["gzip"]
         for session in self.service.chosen.to_act_on():
-            packets = [session.header().written_packet(message) for message in messages[is_packed:]]
-            body = b"".join(wire.words(len(packet)) + packet for packet in packets)
+            parts = []
+            for message, repeats in itertools.groupby(messages[is_packed:]):
+                packet = session.header().written_packet(message)
+                parts.append((wire.words(len(packet)) + packet) * len(list(repeats)))
+            body = b"".join(parts)
             session.send(MULTI, {1: len(body), 2: gzip.compress(body)} if is_packed else {2: body})
 
     @command

@@ -127,7 +127,8 @@ class Manifest:
     def _file_fields(file, names_key):
         name = base64.b64encode(wire.seal(names_key, as_bytes(file.name))) if names_key else file.name
         chunks = b"".join(CHUNK.pack(*chunk) for chunk in file.chunks)
-        return {1: name, 2: hashlib.sha1(folded(file.name)).digest(), 3: file.flags, 4: file.size, 5: file.digest, 6: chunks}
+        name_digest = hashlib.sha1(folded(file.name)).digest()
+        return {1: name, 2: name_digest, 3: file.flags, 4: file.size, 5: file.digest, 6: chunks}
 
     @staticmethod
     def _read_file(fields, names_key):
