@@ -11,6 +11,7 @@ from pathlib import Path
 sys.dont_write_bytecode = True
 
 import headers
+import remoting
 from interfaces import read_interfaces
 from rows import TableError
 
@@ -25,6 +26,8 @@ def generate(tables):
     files = {'interfaces/remoted.h': headers.remoted_list(table)}
     for interface in table.interfaces.values():
         files[interface.header] = headers.interface_header(interface, types)
+    for interface in table.remoted:
+        files[f'library/{interface.name.lower()}map.cpp'] = remoting.both_ends(interface, table.wire_types)
     return files
 
 

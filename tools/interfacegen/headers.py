@@ -20,6 +20,11 @@ def includes(*headers):
     return [f'#include "{header}"' for header in headers]
 
 
+def block(head, body, indent=0):
+    """A function: its head, and its body between braces."""
+    return ['\t' * indent + line for line in [head, '{', *('\t' + line for line in body), '}']]
+
+
 class TypeIndex:
     """Knows which header of public/types/ defines a type, so that a generated header includes only those that it needs."""
 

@@ -127,9 +127,10 @@ def cpp_parameters(parameters):
     return [pair for parameter in parameters for pair in parameter.cpp()]
 
 
-def signature(result, name, parameters):
+def signature(result, name, parameters, named=True):
     """A C++ declaration without its end; `result` is a type as the table writes it."""
-    return declare(cpp_type(result), name) + brackets(declare(*pair) for pair in cpp_parameters(parameters))
+    return declare(cpp_type(result), name) + brackets(
+        declare(type_, parameter if named else '') for type_, parameter in cpp_parameters(parameters))
 
 
 def parse_parameters(row, text, wire_types):
