@@ -31,7 +31,7 @@ std::optional< tm > ToFields( RTime32 rtime, tm *( *pfnConvert )( const time_t *
 // The C library's -1 for a failure is one of the negative times. A time after 2038 is a failure in both widths.
 RTime32 FromTimeT( time_t time )
 {
-	return time < 0 || int64( time ) > INT32_MAX ? k_RTime32Nil : time;
+	return uint64( time ) > INT32_MAX ? k_RTime32Nil : time;
 }
 
 RTime32 FromUTCFields( tm fields )
