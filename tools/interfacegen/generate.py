@@ -3,6 +3,9 @@
 
 Writes the C++ that follows from clientdll/interfaces/interfaces.tbl and adapters.tbl. CMake runs it whenever it
 configures. A file whose text stays the same is not touched, so a changed row rebuilds only what depends on it.
+
+    interfaces/   the abstract internal interfaces           published/   the abstract class of every published version
+    library/      proxies, dispatchers and adapters          recording/   implementations for the tests
 """
 
 import sys
@@ -11,7 +14,10 @@ from pathlib import Path
 sys.dont_write_bytecode = True
 
 import headers
+import publishing
+import recording
 import remoting
+from adapters import read_adapters
 from interfaces import read_interfaces
 from rows import TableError
 
@@ -21,13 +27,21 @@ ROOT = Path(__file__).resolve().parents[2]
 def generate(tables):
     """The text of every generated file, by its path in the output folder."""
     table = read_interfaces(tables / 'interfaces.tbl')
+    families = read_adapters(tables / 'adapters.tbl', table)
     types = headers.TypeIndex(ROOT, table.wire_types)
 
     files = {'interfaces/remoted.h': headers.remoted_list(table)}
     for interface in table.interfaces.values():
         files[interface.header] = headers.interface_header(interface, types)
+        files[f'recording/{interface.name.lower()}.h'] = recording.recorder_header(interface)
     for interface in table.remoted:
         files[f'library/{interface.name.lower()}map.cpp'] = remoting.both_ends(interface, table.wire_types)
+
+    files['library/adapters.byhand.h'] = publishing.by_hand_header(families, types)
+    files['library/adapters.versions.cpp'] = publishing.version_list(families, table)
+    for family in families:
+        files[family.header] = publishing.published_header(family, types)
+        files[f'library/adapters.{family.name.lower()}.cpp'] = publishing.family_source(family, table)
     return files
 
 

@@ -39,7 +39,7 @@ class TypeIndex:
     def preamble(self, functions):
         """The includes and forward declarations that these functions need, as two blocks."""
         types = {type_ for function in functions
-                 for type_ in [function.result] + [parameter.type for parameter in function.parameters or []]}
+                 for type_ in [function.result] + [parameter.type for parameter in function.parameters]}
         headers, classes = {'public/tavoktypes.h'}, set()
         for type_ in types:
             name = type_.rstrip('*')
