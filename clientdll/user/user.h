@@ -177,7 +177,7 @@ public:
 	EResult GetOTPInfo( char *pchIdentifier, int cchIdentifier, int32 *pnType, uint32 *punValue );
 
 	// The user interface's answer to ClientAppListRequest_t (jobs/). Ignored unless a request is waiting.
-	void GetClientAppListResponse_AddApp( const ClientAppInfo &app ) override;
+	void GetClientAppListResponse_AddApp( const ClientAppInfo *pApp ) override;
 	void GetClientAppListResponse_AddDLC( AppId_t nAppID, bool bInstalled ) override;
 	void GetClientAppListResponse_Done( uint64 cubAvailable ) override;
 	JobID_t GetAppListJobID() const { return m_jobIDAppList; }
