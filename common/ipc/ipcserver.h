@@ -108,6 +108,9 @@ protected:
 	// engine in one process overrides this to do nothing.
 	virtual void BecomeMainThread() { DeclareMainThread(); }
 
+	// For a caller that holds m_mutexPipeList. The first element is the listening pipe, or NULL.
+	const CUtlLinkedList< CServerPipe * > &GetServerPipes() const { return m_ListPServerPipes; }
+
 	// Guards the list of pipes and the pipes in it.
 	CThreadMutex m_mutexPipeList;
 

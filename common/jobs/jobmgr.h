@@ -95,6 +95,9 @@ public:
 	bool QueueWorkItem( CWorkItem *pItem );  // false when the pool refuses it
 	bool BHasPendingWorkItems();
 
+	// Waits for the items that are running, and ends the threads. The pool refuses all later work.
+	void ShutdownThreadPool() { m_WorkThreadPool.ShutdownWorkThreads(); }
+
 	int CountJobs() const { return m_MapJob.Count(); }
 	int CountJobsInPauseReason( EJobPauseReason ePauseReason ) const;
 

@@ -102,3 +102,9 @@ void CLogger::Shutdown()
 		ShutdownBufferedMode();
 	sm_bShutDown = true;
 }
+
+void CLogger::Restart()
+{
+	sm_bShutDown = false;
+	sm_bShuttingDown = false;
+}

@@ -63,8 +63,9 @@ public:
 	// Sets the group's thresholds. Does nothing for a number that is no group.
 	static void ActivateLogGroup( int iLogGroup, int nConsoleLevel, int nLogLevel );
 
-	// Once a process. From then on every message is dropped.
+	// From Shutdown until Restart, every message is dropped. Each engine that a process builds restarts the logger.
 	static void Shutdown();
+	static void Restart();
 
 	static void ValidateStatics( CValidator &validator );
 

@@ -18,6 +18,12 @@ ConVar g_PublicKeyUniverseBeta( "@PublicKeyUniverseBeta", "", FCVAR_NONE, "RSA k
 ConVar g_PublicKeyUniverseInternal( "@PublicKeyUniverseInternal", "", FCVAR_NONE, "RSA key of the internal universe" );
 ConVar g_PublicKeyUniverseDev( "@PublicKeyUniverseDev", "", FCVAR_NONE, "RSA key of the dev universe" );
 
+// These addresses are reserved for documentation, and lead nowhere.
+ConVar g_AddressCSER( "@AddressCSER", "192.0.2.13:27013", FCVAR_NONE, "Where games send their error reports" );
+ConVar g_DirectoryServersBeta( "@DirectoryServersBeta", "192.0.2.21;192.0.2.22", FCVAR_NONE, "Older directory servers of beta" );
+ConVar g_DirectoryServersInternal(
+	"@DirectoryServersInternal", "192.0.2.31", FCVAR_NONE, "Older directory servers of the internal universe" );
+
 ConVar g_TrustStorePath( "@TrustStorePath", "/etc/ssl/certs/ca-certificates.crt", FCVAR_NONE, "Authorities that HTTPS trusts" );
 
 ConVar g_ReservedPersonaWord( "@ReservedPersonaWord", "", FCVAR_NONE, "One more word that is masked in persona names" );

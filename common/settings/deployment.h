@@ -27,6 +27,14 @@ extern ConVar g_PublicKeyUniverseBeta;
 extern ConVar g_PublicKeyUniverseInternal;
 extern ConVar g_PublicKeyUniverseDev;
 
+// Where games send their error reports: "a.b.c.d:port". Empty for nowhere.
+extern ConVar g_AddressCSER;
+
+// The directory servers of the older protocol, by which a client configuration file implies a universe: IP addresses,
+// separated by semicolons.
+extern ConVar g_DirectoryServersBeta;
+extern ConVar g_DirectoryServersInternal;
+
 // The PEM file of the authorities whose certificates HTTPS accepts.
 extern ConVar g_TrustStorePath;
 
