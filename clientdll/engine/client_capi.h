@@ -59,7 +59,7 @@ extern "C"
 	bool Tavok_GSSendUserStatusResponse();  // obsolete: ignores its arguments and returns false
 	bool Tavok_GSUpdateStatus( IClientGameServer *pServer, int32 cPlayers, int32 cPlayersMax, int32 cBots,
 		const char *pchServerName, const char *pchMap );
-	bool Tavok_GSSetServerType( IClientGameServer *pServer, uint32 unFlags, uint32 unIP, uint32 unValue, uint16 usPort,
+	bool Tavok_GSSetServerType( IClientGameServer *pServer, int32 nAppID, uint32 unFlags, uint32 unIP, uint16 usPort,
 		const char *pchGameDir, const char *pchVersion );
 	void Tavok_GSSetSpawnCount( IClientGameServer *pServer, uint32 cSpawns );
 	bool Tavok_GSRemoveUserConnect( IClientGameServer *pServer, uint32 unUserID );

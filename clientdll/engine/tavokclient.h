@@ -115,7 +115,8 @@ private:
 	void Exchange( HTavokPipe hPipe, CUtlBuffer &buf, CUtlBuffer &bufRet );
 	void StartAPIDebuggingIfWanted( IClientUtils &utils );
 	CUserInterface *FindUserInterface( HTavokUser hUser, HTavokPipe hPipe ) const;
-	CUserInterface *GetUserInterfaceForGetter( HTavokUser hUser, HTavokPipe hPipe, bool bCheckPipeOnly );
+	template < class Interface >
+	Interface *GetProxy( HTavokUser hUser, HTavokPipe hPipe, CProxyPtr< Interface > CUserInterface::*pProxy );
 
 	// The three mutexes are locked in the order in which they stand here.
 

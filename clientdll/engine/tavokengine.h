@@ -36,6 +36,18 @@ class CUser;
 // The ping time that goes with a cell id which nobody has measured.
 constexpr uint32 k_unPingTimeUnknown = 0x7FFFFFFF;
 
+// The byte that follows k_EClientCommandConnectUser in a request.
+enum EConnectUserType : uint8
+{
+	k_EConnectUserCreateGlobal = 1,  // a u8 account type follows
+	k_EConnectUserToGlobal = 2,
+	k_EConnectUserCreateLocal = 3,  // a u8 account type follows
+	k_EConnectUserToExisting = 4,   // a user handle follows
+};
+
+// The reply to k_EConnectUserToGlobal while there is no global user.
+constexpr HTavokUser k_hNoGlobalUser = -1;
+
 // The results of IClientUtils::GetAPICallFailureReason.
 enum EAPICallFailure : int32
 {
@@ -54,7 +66,8 @@ public:
 	bool InitIPC( const char *pchName, bool bCrossProcess, bool bCrossSession, bool bStartThread, EAccountType eAccountType,
 		AppId_t unAppID );
 
-	// Stops the worker thread, closes every pipe, deletes every user and saves what must outlive the process.
+	// Stops all threads, closes every pipe, deletes every user and saves what must outlive the process. The object cannot
+	// be started again. This also runs when the process exits without a shutdown.
 	void ShutdownIPC() override;
 
 	// True before InitIPC and from the start of ShutdownIPC. Nothing is posted to pipes then, and no API job starts.
@@ -142,7 +155,7 @@ public:
 	void UpdateComputerActiveTime();
 	bool BGetBootstrapperVersion( uint64 *pulVersion );  // false and 0 if neither the host nor the older library knows it
 	bool BP2PVoiceEnabled() const { return m_bP2PVoiceEnabled; }
-	void AddInstallPathToEnvPath();
+	static void AddInstallPathToEnvPath();
 
 	// IClientUtils. "The current pipe" is the pipe whose call is being served.
 
@@ -220,7 +233,9 @@ private:
 
 	// tavokengine.cpp
 	void Init( EAccountType eAccountType, AppId_t unAppID );
+	void InitNetwork();
 	void InitHTTPClient();
+	void StopWorkerThread();
 	void CheckForComputerUse();
 	void CheckForLowBattery();
 	void RunUserFrames();

@@ -1,0 +1,133 @@
+// From an interface call on a pipe to the object that implements the interface, and API debug text on its way back.
+
+#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/tavokengine.h"
+#include "clientdll/ipc/remoting.h"
+#include "clientdll/user/user.h"
+#include "common/ipc/pipes.h"
+#include "interfaces/iclientapps.h"
+
+#include <mutex>
+
+namespace
+{
+// The kinds of user that the table of interfaces names.
+enum class EOwner
+{
+	unknown,  // no interface has this id
+	none,
+	any,
+	CUser,
+	CGameServer,
+	CContentServer,
+};
+
+EOwner GetOwnerOfInterface( uint8 nInterface )
+{
+	switch ( nInterface )
+	{
+#define OWNER_CASE( nID, Interface, User, Object )                                                                               \
+	case nID:                                                                                                                    \
+		return EOwner::User;
+		FOR_EACH_REMOTED_INTERFACE( OWNER_CASE )
+#undef OWNER_CASE
+	default:
+		return EOwner::unknown;
+	}
+}
+
+bool BIsUserOfKind( CBaseUser &user, EOwner eOwner )
+{
+	return eOwner == EOwner::any || ( eOwner == EOwner::CUser && user.GetCUser() ) ||
+		( eOwner == EOwner::CGameServer && user.GetCGameServer() ) ||
+		( eOwner == EOwner::CContentServer && user.GetCContentServer() );
+}
+
+// The user is of the kind that owns the interface. Each component has its line here.
+void DispatchToUser( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlBuffer &bufOut )
+{
+	switch ( nInterface )
+	{
+	case IClientUser::k_nInterfaceID:
+		return DispatchIClientUser( user.GetCUser(), bufIn, bufOut );
+	case IClientBilling::k_nInterfaceID:
+		return DispatchIClientBilling( user.GetCUser(), bufIn, bufOut );
+	case IClientConfigStore::k_nInterfaceID:
+		return DispatchIClientConfigStore( &user.GetConfigStore(), bufIn, bufOut );
+	default:
+		// This library lacks the component. Its proxy reads this reply as 0, false or NULL; without one it would wait.
+		return bufOut.PutUnsignedChar( k_EClientCommandInterface );
+	}
+}
+
+bool BDispatchUserCall( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlBuffer &bufOut )
+{
+	const EOwner eOwner = GetOwnerOfInterface( nInterface );
+	AssertAsOrReturn( eOwner != EOwner::unknown, "!\"Interface type not found\"", true );
+	if ( !BIsUserOfKind( user, eOwner ) )
+	{
+		AssertMsg( nInterface == IClientApps::k_nInterfaceID, "Narrowing inPtr to toClass returned NULL." );
+		return false;
+	}
+
+	DispatchToUser( nInterface, user, bufIn, bufOut );
+	return true;
+}
+}  // namespace
+
+bool CTavokEngine::HandleInterfaceCall( CUtlBuffer &bufIn, CUtlBuffer &bufOut )
+{
+	const uint8 nInterface = bufIn.GetUnsignedChar();
+	const HTavokUser hUser = bufIn.GetInt();
+	if ( nInterface == IClientUtils::k_nInterfaceID )
+	{
+		AssertAs( hUser == k_hTavokUserInvalid,
+			"( k_EClientInterfaceUtils == ubClientInterface && hTavokUser == 0 ) || "
+			"( k_EClientInterfaceUtils != ubClientInterface )" );
+		DispatchIClientUtils( this, bufIn, bufOut );
+		return true;
+	}
+
+	CBaseUser *pBaseUser = FindUser( hUser );
+	AssertOrReturn( pBaseUser, false );
+
+	m_pUserBeingServed = pBaseUser;
+	SendPendingAPIDebugText();
+	const bool bReply = BDispatchUserCall( nInterface, *pBaseUser, bufIn, bufOut );
+	m_pUserBeingServed = NULL;
+	return bReply;
+}
+
+void CTavokEngine::SetAPIDebuggingActive( bool bActive, bool bVerbose )
+{
+	g_bAPIDebuggingVerbose = bActive && bVerbose;
+	g_bAPIDebuggingActive = bActive;
+
+	std::lock_guard lock( m_mutexAPIDebug );
+	m_hAPIDebuggingPipe = bActive ? GetServicedPipe() : k_hTavokPipeInvalid;
+}
+
+void CTavokEngine::SpewAPIDebugText( const char *pchText )
+{
+	std::lock_guard lock( m_mutexAPIDebug );
+	if ( m_hAPIDebuggingPipe == k_hTavokPipeInvalid )
+		return;
+
+	// Text can follow a reply only. Outside the calls of one of the pipe's users, it waits for the next such call.
+	if ( !ThreadInMainThread() || GetCurrentServerPipe() != m_hAPIDebuggingPipe || !m_pUserBeingServed )
+	{
+		m_strPendingAPIDebugText += pchText;
+		return;
+	}
+
+	CServerPipe *pServerPipe = GetServerPipe( m_hAPIDebuggingPipe );
+	if ( pServerPipe && !BIsNotRunning() && m_pUserBeingServed->BHasServerPipe( m_hAPIDebuggingPipe ) )
+		pServerPipe->AddDebugText( pchText );
+}
+
+void CTavokEngine::SendPendingAPIDebugText()
+{
+	std::lock_guard lock( m_mutexAPIDebug );
+	if ( !m_strPendingAPIDebugText.IsEmpty() && GetCurrentServerPipe() == m_hAPIDebuggingPipe )
+		SpewAPIDebugText( CUtlString( std::move( m_strPendingAPIDebugText ) ) );
+}
