@@ -19,8 +19,8 @@ public:
 		return m_hLastSession;
 	}
 
-	void DescribeSession( int hSession, const char *pchAppID, const char *pchVersion, const char *pchDate, bool bFullMemory, uint32,
-		uint32 ) override
+	void DescribeSession( int hSession, const char *pchAppID, const char *pchVersion, const char *pchDate, bool bFullMemory,
+		uint32, uint32 ) override
 	{
 		std::lock_guard lock( m_mutex );
 		if ( m_mapDescriptions.contains( hSession ) )

@@ -92,8 +92,8 @@ int32 Tavok_InitiateGameConnection( HTavokUser hUser, HTavokPipe hPipe, void *pB
 	IClientUser *pUser = GetUser( hUser, hPipe );
 	if ( !pUser || nAppID < 0 )
 		return 0;
-	return pUser->InitiateGameConnectionOld(
-		pBlob, cubMaxBlob, CTavokID( ulTavokIDServer ), CGameID::FromAppID( nAppID ), unIPServer, usPortServer, bSecure, NULL, 0 );
+	return pUser->InitiateGameConnectionOld( pBlob, cubMaxBlob, CTavokID( ulTavokIDServer ), CGameID::FromAppID( nAppID ),
+		unIPServer, usPortServer, bSecure, NULL, 0 );
 }
 
 void Tavok_TerminateGameConnection( HTavokUser hUser, HTavokPipe hPipe, uint32 unIPServer, uint16 usPortServer )
@@ -185,7 +185,8 @@ bool Tavok_GSRemoveUserConnect( IClientGameServer *pServer, uint32 unUserID )
 	return pServer && pServer->_GSRemoveUserConnect( unUserID );
 }
 
-bool Tavok_GSGetTavok2GetEncryptionKeyToSendToNewClient( IClientGameServer *pServer, void *pvKey, uint32 *pcubKey, uint32 cubMaxKey )
+bool Tavok_GSGetTavok2GetEncryptionKeyToSendToNewClient(
+	IClientGameServer *pServer, void *pvKey, uint32 *pcubKey, uint32 cubMaxKey )
 {
 	return pServer && pServer->_GSGetTavok2GetEncryptionKeyToSendToNewClient( pvKey, pcubKey, cubMaxKey );
 }

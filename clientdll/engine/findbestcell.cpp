@@ -89,11 +89,12 @@ void CFindBestCellIDJob::ThreadProbeUDP()
 		uint32 rgunReply[2];
 		sockaddr_in from = {};
 		socklen_t cubFrom = sizeof( from );
-		ssize_t cubReply =
-			recvfrom( m_hSocket.Get(), rgunReply, sizeof( rgunReply ), MSG_TRUNC, reinterpret_cast< sockaddr * >( &from ), &cubFrom );
+		ssize_t cubReply = recvfrom(
+			m_hSocket.Get(), rgunReply, sizeof( rgunReply ), MSG_TRUNC, reinterpret_cast< sockaddr * >( &from ), &cubFrom );
 		if ( cubReply < 0 && errno != EINTR && errno != EAGAIN )
 			return;
-		if ( cubReply != sizeof( rgunReply ) || ntohl( from.sin_addr.s_addr ) != m_adrCurrent.ip || rgunReply[0] != k_unCellIDReply )
+		if ( cubReply != sizeof( rgunReply ) || ntohl( from.sin_addr.s_addr ) != m_adrCurrent.ip ||
+			rgunReply[0] != k_unCellIDReply )
 			continue;
 
 		m_unResultCellID = rgunReply[1];

@@ -191,7 +191,8 @@ int CLegacyLibrary::GetEncryptedUserIDTicket(
 {
 	if ( !BLoadLegacyLibrary() )
 		return 0;
-	return CallOperation( m_pTavok006, k_ELegacyGetEncryptedUserIDTicket, pvKey, cubKey, pvTicket, cubTicket, pcubWritten, pError );
+	return CallOperation(
+		m_pTavok006, k_ELegacyGetEncryptedUserIDTicket, pvKey, cubKey, pvTicket, cubTicket, pcubWritten, pError );
 }
 
 bool CLegacyLibrary::BGetVersion( uint64 *pulVersion )

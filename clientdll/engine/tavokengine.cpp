@@ -105,8 +105,8 @@ void InitClientProcessOnce()
 }
 
 CTavokEngine::CTavokEngine()
-	: m_FrameFuncWaitingCalls(
-		  "CTavokEngine::BFrameFuncRunWaitingCalls", k_EFrameTypeRunUntilCompleted, this, &CTavokEngine::BFrameFuncRunWaitingCalls )
+	: m_FrameFuncWaitingCalls( "CTavokEngine::BFrameFuncRunWaitingCalls", k_EFrameTypeRunUntilCompleted, this,
+		  &CTavokEngine::BFrameFuncRunWaitingCalls )
 {
 	g_pTavokEngine = this;
 	CLogger::Restart();

@@ -131,7 +131,8 @@ const char *CTavokEngine::GetIPCountry()
 {
 	if ( m_rgchIPCountry[0] == '\0' )
 	{
-		m_pConfigStore->GetBinaryWatermarked( k_EConfigStoreInstall, k_szIPCountryKey, m_rgchIPCountry, sizeof( m_rgchIPCountry ) );
+		m_pConfigStore->GetBinaryWatermarked(
+			k_EConfigStoreInstall, k_szIPCountryKey, m_rgchIPCountry, sizeof( m_rgchIPCountry ) );
 		m_rgchIPCountry[sizeof( m_rgchIPCountry ) - 1] = '\0';
 	}
 	return m_rgchIPCountry;
@@ -204,7 +205,8 @@ AppId_t CTavokEngine::SetAppIDForCurrentPipe( AppId_t unAppID, bool bTrackProces
 	for ( CBaseUser *pBaseUser : m_vecPUsers )
 	{
 		CUser *pUser = pBaseUser->GetCUser();
-		if ( pUser && pUser->GetTavokID().BIndividualAccount() && pUser->BHasServerPipe( hPipe ) && pUser->BCheckIPCAppID( gameID ) )
+		if ( pUser && pUser->GetTavokID().BIndividualAccount() && pUser->BHasServerPipe( hPipe ) &&
+			pUser->BCheckIPCAppID( gameID ) )
 			pUser->GetRunningGames().AddGameForPipe( pServerPipe->GetClientProcessID(), gameID, NULL, NULL, hPipe );
 	}
 	return unAppID;

@@ -4,6 +4,7 @@
 #include "tests/support/matchers.h"
 #include "tests/support/process.h"
 
+#include <algorithm>
 #include <filesystem>
 
 using testing::HasSubstr;
@@ -13,10 +14,13 @@ static std::string Host( const std::string &strLibrary, const std::string &strAr
 	return BuiltPath( "dlopen_host" ) + ' ' + BuiltPath( strLibrary ) + ' ' + strArguments;
 }
 
-TEST( Exports, AreTheTwoEntryPointsAndNothingElse )
+TEST( Exports, AreTheDeclaredEntryPointsAndNothingElse )
 {
-	EXPECT_EQ( OutputOf( "nm --dynamic --defined-only --just-symbols " + BuiltPath( "tavokclient.so" ) ),
-		"CreateInterface\nTavokRealPath\n" );
+	const std::string strDeclared = OutputOf( "( echo CreateInterface; echo TavokRealPath; grep -oE '(Tavok|Breakpad)_\\w+\\(' " +
+		SourcePath( "clientdll/engine/client_capi.h" ) + " ) | tr -d '(' | sort -u" );
+	EXPECT_EQ(
+		OutputOf( "nm --dynamic --defined-only --just-symbols " + BuiltPath( "tavokclient.so" ) + " | sort" ), strDeclared );
+	EXPECT_EQ( std::ranges::count( strDeclared, '\n' ), 2 + 31 + 5 );
 }
 
 TEST( Exports, AnUnknownInterfaceIsRefused )
