@@ -34,26 +34,36 @@
 #include "core1/netadr.h"
 #include "core1/utlstring.h"
 #include "core1/utlvector.h"
+#include "public/types/session.h"
 
 #include <memory>
 
 class CBaseUser;
 class CMachineIDInfo;
+class CMsgClientCMList;
+class CMsgClientGameConnectTokens;
 class CMsgClientLogon;
 class CMsgClientLogonResponse;
+class CMsgClientRequestedClientStats;
+class CMsgClientServerList;
+class CMsgClientUpdateUserGameInfo;
+class CMsgGSStatusReply;
 class CUser;
 class CUtlBuffer;
 class IMsgNetPacket;
 class IProtoBufMsg;
 struct ExtendedClientMsgHdr_t;
+struct MsgClientGameConnectDeny_t;
+struct MsgClientPing_t;
 template < class THeader >
 class CMsgBase_t;
-enum EClientStat : int32;
-enum EConnectionPriority : int32;
 
 class CCMInterface final : public IConnectionCallback
 {
 public:
+	// For a priority request that no closing pipe may end.
+	static constexpr HTavokPipe k_hNoPipe = -1;
+
 	using ClientMsg_t = CMsgBase_t< ExtendedClientMsgHdr_t >;  // any CClientMsg< T >
 
 	CCMInterface();
@@ -173,6 +183,7 @@ public:
 	// 0 returns to the automatic choice. Refused while there is a connection.
 	void ForceConnectionType( EConnectionType eType );
 
+	EConnectionType GetConnectionType() const { return m_eConnectionType; }  // of the latest attempt
 	netadr_t GetCMServerAddress() const { return m_netadrCM; }
 	void GetSTUNServerAddress( netadr_t *pAdr ) const;
 	void GetRelayServerAddress( netadr_t *pAdr ) const;
@@ -224,7 +235,8 @@ public:
 	void RecvPkt( CNetPacket *pPacket ) override;
 
 private:
-	static constexpr int k_cClientStats = 5;
+	static constexpr int k_cBeatsPerReliableBeat = 3;
+	static constexpr char k_pchKeyNCTF[] = "Software\\Zorvo\\Tavok\\NCTF";
 
 	// What belongs to one connection, and starts afresh with the next.
 	struct SessionState_t
@@ -249,6 +261,13 @@ private:
 		HTavokPipe m_hPipe;
 	};
 
+	struct ClientStat_t
+	{
+		int64 m_llTotal = 0;
+		bool m_bUpload = false;
+		uint16 m_eAggregation = 0;
+	};
+
 	// A value that waits for its upload. An id that is "invalid" is not sent.
 	struct ClientStat2Detail_t
 	{
@@ -264,7 +283,7 @@ private:
 	void Connect();
 	void AsyncDisconnect();
 	void DestroyConnection();
-	void OnConnectAttemptFailed( EConnectionType eType, EResult eResult );
+	void OnConnectAttemptFailed( EResult eResult );
 	void ResetSessionState();
 	void LogConnectionStateF( const char *pchFormat, ... ) PRINTF_FORMAT( 2, 3 );
 
@@ -275,8 +294,10 @@ private:
 	void SendContentServerLogOn();
 	void FillLogOnBasics( CMsgClientLogon &body ) const;
 	void FillLogOnHistory( CMsgClientLogon &body ) const;
-	void FillLogOnCredentials( CMsgClientLogon &body, CUser *pUser ) const;
-	void FillLogOnMachineID( CMsgClientLogon &body );
+	bool BHasNameAndPassword() const { return m_rgchAccountName[0] && m_rgchPassword[0]; }
+	void FillLogOnCredentials( CMsgClientLogon &body ) const;
+	void FillLogOnMachine( CMsgClientLogon &body );
+	void FillLogOnUserSettings( CMsgClientLogon &body, CUser &user ) const;
 	void FillLogOnSecondFactor( CMsgClientLogon &body, CUser &user ) const;
 	void SendLogOnAndWait( IProtoBufMsg &msg );
 	void ScheduledRetryLogon();
@@ -285,24 +306,26 @@ private:
 	void AdoptTavokID( CTavokID tavokID );
 
 	// cminterface.recv.cpp
-	bool BAcceptsMsg( const IMsgNetPacket *pPacket ) const;
+	bool BIsForAnotherSession( const IMsgNetPacket *pPacket ) const;
 	void HandleMsg( IMsgNetPacket *pPacket );
-	void HandlePing( IMsgNetPacket *pPacket );
-	void HandleGSStatusReply( IMsgNetPacket *pPacket );
-	void HandleGameConnectTokens( IMsgNetPacket *pPacket );
-	void HandleUpdateUserGameInfo( IMsgNetPacket *pPacket );
+	void HandlePing( const MsgClientPing_t &ping );
+	void SendClientZTTCert();
+	void HandleGameConnectDeny( const MsgClientGameConnectDeny_t &body );
+	void HandleGameConnectTokens( const CMsgClientGameConnectTokens &body );
+	void HandleUpdateUserGameInfo( const CMsgClientUpdateUserGameInfo &body );
+	void HandleGSStatusReply( const CMsgGSStatusReply &body );
 
 	// cminterface.send.cpp
-	bool BOwnsHeader( int32 nSessionID, CTavokID tavokID ) const;
+	bool BMayCarrySessionID( int32 nSessionID ) const;
+	bool BMayCarryTavokID( CTavokID tavokID ) const;
 	void OnReliableSend();
-	void SendClientZTTCert();
 	void SetHeartbeatRate( int nInGameRateSec );
 	void HeartBeat();
 	void ScheduledSendClientAuthList();
 
 	// cminterface.servers.cpp
-	void HandleCMList( IMsgNetPacket *pPacket );
-	void HandleServerList( IMsgNetPacket *pPacket );
+	void HandleCMList( const CMsgClientCMList &body );
+	void HandleServerList( const CMsgClientServerList &body );
 	void MarkCMBad( const netadr_t &adrCM );
 	void RestoreDefaultAndBadCMs();
 	void ScheduledRestoreBadCMs();
@@ -318,7 +341,7 @@ private:
 
 	// cminterface.stats.cpp
 	void SendConnectionStats();
-	void RecvMsgClientRequestedClientStats( IMsgNetPacket *pPacket );
+	void RecvMsgClientRequestedClientStats( const CMsgClientRequestedClientStats &body );
 	void AggregateClientStat( const ClientStat2Detail_t &detail );
 	void ScheduleUploadClientStats();
 	void ScheduledUploadClientStats();
@@ -371,6 +394,7 @@ private:
 	netadr_t m_netadrCM;
 
 	// Which transport to try.
+	EConnectionType m_eConnectionType = k_EConnectionTypeUDP;
 	EConnectionType m_eForcedConnectionType = {};
 	uint32 m_cUDPConnectFailures = 0;
 	uint32 m_cUDPIOFailures = 0;
@@ -397,9 +421,7 @@ private:
 	double m_flSessionCreateTime = 0;
 	double m_flLogonResponseTime = 0;
 
-	int64 m_rgllClientStatTotals[k_cClientStats] = {};
-	bool m_rgbClientStatUpload[k_cClientStats] = {};
-	uint32 m_rgeClientStatAggregation[k_cClientStats] = {};
+	ClientStat_t m_rgClientStats[k_EClientStatMax];
 	CUtlVector< ClientStat2Detail_t > m_vecClientStatsChanges;
 
 	using Timer_t = CScheduledFunction< CCMInterface >;
@@ -410,4 +432,20 @@ private:
 	Timer_t m_ScheduledSendClientAuthList{ this, &CCMInterface::ScheduledSendClientAuthList };
 	Timer_t m_ScheduledRestoreBadCMs{ this, &CCMInterface::ScheduledRestoreBadCMs };
 	Timer_t m_ScheduledClearForceTCP{ this, &CCMInterface::ScheduledClearForceTCP };
+};
+
+// A priority request for the length of a scope. In a job that waits meanwhile, wrap it in a CJobLocal.
+class CScopedConnectionPriority
+{
+public:
+	CScopedConnectionPriority( CCMInterface &session, EConnectionPriority ePriority )
+		: m_session( session ), m_hPriority( session.RaiseConnectionPriority( ePriority, CCMInterface::k_hNoPipe ) )
+	{}
+	~CScopedConnectionPriority() { m_session.ResetConnectionPriority( m_hPriority ); }
+	CScopedConnectionPriority( const CScopedConnectionPriority & ) = delete;
+	CScopedConnectionPriority &operator=( const CScopedConnectionPriority & ) = delete;
+
+private:
+	CCMInterface &m_session;
+	const int m_hPriority;
 };

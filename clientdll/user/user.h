@@ -85,7 +85,8 @@ public:
 	// For requests that are made before anybody is logged on, such as creating an account. Drops the held messages.
 	void LogOnAsAnonymousUser( const char *pchAccountName );
 
-	// The session calls this after it has posted TavokServersConnected_t.
+	// The session calls these just before and just after it posts TavokServersConnected_t.
+	void OnLogonAccepted();
 	void OnLoggedOn();
 
 	// Credentials (user.credentials.cpp). After a logon the service sends a login key, which replaces the password. With

@@ -13,6 +13,13 @@ ConVar g_HostCDNTest( "@HostCDNTest", "cdntest.tavok.example", FCVAR_NONE, "Comm
 ConVar g_HostStoreGraphics( "@HostStoreGraphics", "cdn.store.tavok.example", FCVAR_NONE, "The store's graphics" );
 ConVar g_DomainInternal( "@DomainInternal", "internal.zorvo.example", FCVAR_NONE, "Domain of the developers' machines" );
 
+ConVar g_CMListPublic( "@CMListPublic", "192.0.2.1:27017", FCVAR_NONE, "Connection managers of the public universe" );
+ConVar g_CMListBeta( "@CMListBeta", "192.0.2.2:27017", FCVAR_NONE, "Connection managers of the beta universe" );
+ConVar g_CMListInternal( "@CMListInternal", "192.0.2.3:27017", FCVAR_NONE, "Connection managers of the internal universe" );
+ConVar g_CMListDev( "@CMListDev", "127.0.0.1", FCVAR_NONE, "Connection managers of the dev universe" );
+ConVar g_HostCMPublic( "@HostCMPublic", "cm.tavok.example", FCVAR_NONE, "Connection manager of last resort" );
+ConVar g_PrivateIPMask( "@PrivateIPMask", "0", FCVAR_NONE, "Mask of the private address in a logon, decimal or 0x..." );
+
 ConVar g_PublicKeyUniversePublic( "@PublicKeyUniversePublic", "", FCVAR_NONE, "RSA key of the public universe" );
 ConVar g_PublicKeyUniverseBeta( "@PublicKeyUniverseBeta", "", FCVAR_NONE, "RSA key of the beta universe" );
 ConVar g_PublicKeyUniverseInternal( "@PublicKeyUniverseInternal", "", FCVAR_NONE, "RSA key of the internal universe" );

@@ -21,6 +21,19 @@ extern ConVar g_HostCDNTest;
 extern ConVar g_HostStoreGraphics;
 extern ConVar g_DomainInternal;
 
+// The connection managers that a session tries until the service has sent a list of its own: "a.b.c.d" or
+// "a.b.c.d:port", separated by ";". The defaults lie in the address block for documentation, where nothing answers.
+extern ConVar g_CMListPublic;
+extern ConVar g_CMListBeta;
+extern ConVar g_CMListInternal;
+extern ConVar g_CMListDev;
+
+// The name of one more connection manager of the public universe, for when all others have failed. Empty for none.
+extern ConVar g_HostCMPublic;
+
+// A logon message carries the machine's private address XORed with this number, which the servers know.
+extern ConVar g_PrivateIPMask;
+
 // The RSA keys under which a session key is sent to a universe's servers: DER in hexadecimal. Empty for none.
 extern ConVar g_PublicKeyUniversePublic;
 extern ConVar g_PublicKeyUniverseBeta;

@@ -1,0 +1,445 @@
+// The session's identity, and the life of its connection.
+
+#include "clientdll/cm/cminterface.h"
+
+#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/tavokclient.h"
+#include "clientdll/engine/tavokengine.h"
+#include "clientdll/user/baseuser.h"
+#include "common/log/enum_names.h"
+#include "common/log/logger.h"
+#include "common/messages/messageobjects.h"
+#include "common/messages/msgprotobuf.h"
+#include "common/net/clientkeymgr.h"
+#include "common/net/net.h"
+#include "common/net/net_misc.h"
+#include "core0/system.h"
+#include "public/callbacks/session.h"
+#include "tavokmessages_clientserver.pb.h"
+
+namespace
+{
+constexpr uint16 k_usDefaultCMPort = 27017;
+constexpr uint32 k_uCMNetFlags = k_uNetFlagNoIOCP | k_uNetFlagBindPortRange | k_uNetFlagEncrypt | k_uNetFlagUnboundSocket;
+
+constexpr uint32 k_cubConnectionLogMax = 128 * 1024;
+constexpr int k_nConnectionLogLevel = 3;
+
+// Zeroes all that follows the string: some fields are sent whole, and none may keep the tail of an older secret.
+template < int N >
+void SetPaddedString( char ( &rgchField )[N], const char *pchValue )
+{
+	const size_t cchValue = pchValue ? strnlen( pchValue, N - 1 ) : 0;
+	if ( cchValue > 0 )
+		memmove( rgchField, pchValue, cchValue );  // the value may be the field's own
+	explicit_bzero( rgchField + cchValue, N - cchValue );
+}
+
+void SetSecretBytes( CUtlVector< uint8 > &vecField, const void *pubValue, uint32 cubValue )
+{
+	if ( !vecField.IsEmpty() )
+		explicit_bzero( vecField.Base(), vecField.Count() );
+	vecField.Purge();
+	if ( pubValue && cubValue <= k_cubMaxExpectedMsgDataSize )
+		vecField.AddCountToTail( cubValue, static_cast< const uint8 * >( pubValue ) );
+}
+
+const char *PchNameFromTransport( EConnectionType eType )
+{
+	return eType == k_EConnectionTypeTCP ? "TCP" : "UDP";
+}
+
+const char *PchNameFromQOSLevel( ENetQOSLevel eLevel )
+{
+	return eLevel == eNetQOSLevelLow   ? "eNetQOSLevelLow"
+		: eLevel == eNetQOSLevelMedium ? "eNetQOSLevelMedium"
+									   : "eNetQOSLevelHigh";
+}
+
+// "10.0.0.1:27017, UDP"
+CUtlString DescribeConnection( HConnection hConnection )
+{
+	CUtlString sDescription;
+	sDescription.Format( "%s, %s", NetAdrToString( CNet::GetRemoteAddress( hConnection ) ),
+		PchNameFromTransport( CNet::GetConnectionType( hConnection ) ) );
+	return sDescription;
+}
+
+// As opposed to a failure of the server, which the other transport would meet too.
+bool BIsTransportFailure( EResult eResult )
+{
+	return eResult == k_EResultNoConnection || eResult == k_EResultInvalidState || eResult == k_EResultConnectionFailed ||
+		eResult == k_EResultIOFailure;
+}
+}  // namespace
+
+CCMInterface::CCMInterface()
+	: m_ConnectionLog( "connection_log", k_ELogGroupNetwork, k_cubConnectionLogMax, k_nConnectionLogLevel ),
+	  m_bNCTF( GTavokEngine().GetConfigStore().GetBool( k_EConfigStoreInstall, k_pchKeyNCTF, false ) ),
+	  m_flSessionCreateTime( Plat_FloatTime() )
+{
+	m_listConnectionPriority.AddToTail( { k_EConnectionPriorityNone, k_hNoPipe } );
+}
+
+CCMInterface::~CCMInterface()
+{
+	if ( BLoggedOn() )
+		LogOff( false );
+	if ( CNet::BIsValidConnection( m_hConnection ) )
+		DestroyConnection();
+
+	SetPaddedString( m_rgchAccountName, NULL );
+	SetPassword( NULL );
+	SetLoginKey( NULL );
+	Set2ndFactorAuthCode( NULL, false );
+	SetWebAPIAuthenticateUserNonce( NULL );
+	SetTavok2Ticket( NULL, 0 );
+	SetTavok2FullASTicket( NULL, 0 );
+
+	if ( m_ConnectionLog.BIsOpen() )
+		LogConnectionState( "Log session ended" );
+}
+
+bool CCMInterface::Init( CBaseUser *pUser )
+{
+	m_pBaseUser = pUser;
+	if ( GetIPThisBoxCount() == 0 )
+		RefreshIPThisBox();
+	InitPublicAndPrivateIPThisBox();
+	m_unPrivateIP = GetPrivateIPThisBox();
+	m_eOSType = EOSType( ::GetOSType() );
+	BuildCMList();
+	return true;
+}
+
+void CCMInterface::SetTavokID( CTavokID &tavokID )
+{
+	if ( tavokID.GetEAccountType() == k_EAccountTypeAnonGameServer )
+		Assert( tavokID.BBlankAnonAccount() );
+	tavokID.SetEUniverse( GTavokEngine().GetConnectedUniverse() );
+
+	const bool bIsGameServer =
+		m_TavokID.BPersistentGameServerAccount() || m_TavokID.GetEAccountType() == k_EAccountTypeAnonGameServer;
+	if ( !bIsGameServer || !tavokID.BBlankAnonAccount() )
+		m_TavokID = tavokID;
+
+	LogConnectionStateF( "SetTavokID( %s )", m_TavokID.FormatText() );
+	Assert( m_TavokID.BValidExternalTavokID() || m_TavokID.BIndividualAccount() || m_TavokID.BPersistentGameServerAccount() );
+}
+
+void CCMInterface::SetAccountName( const char *pchAccountName )
+{
+	SetPaddedString( m_rgchAccountName, pchAccountName );
+	setenv( "TavokUser", m_rgchAccountName, true );
+}
+
+void CCMInterface::SetPassword( const char *pchPassword )
+{
+	SetPaddedString( m_rgchPassword, pchPassword );
+}
+
+void CCMInterface::SetLoginKey( const char *pchLoginKey )
+{
+	SetPaddedString( m_rgchLoginKey, pchLoginKey );
+}
+
+void CCMInterface::Set2ndFactorAuthCode( const char *pchCode, bool bDontRememberComputer )
+{
+	SetPaddedString( m_rgchAuthCode, pchCode );
+	m_bDontRememberComputer = bDontRememberComputer;
+}
+
+void CCMInterface::SetWebAPIAuthenticateUserNonce( const char *pchNonce )
+{
+	SetPaddedString( m_rgchWebAPIAuthenticateUserNonce, pchNonce );
+}
+
+void CCMInterface::SetGameServerAppID( AppId_t nAppID )
+{
+	AssertOrReturn( !BLoggedOn() );
+	m_nAccountAppID = nAppID;
+}
+
+void CCMInterface::SetTavok2Ticket( const void *pubTicket, uint32 cubTicket )
+{
+	SetSecretBytes( m_vecTavok2Ticket, pubTicket, cubTicket );
+}
+
+void CCMInterface::SetTavok2FullASTicket( const void *pubTicket, uint32 cubTicket )
+{
+	SetSecretBytes( m_vecTavok2FullASTicket, pubTicket, cubTicket );
+}
+
+int CCMInterface::GetTavok2FullASTicket( void *pubTicket, int cubTicket ) const
+{
+	if ( !pubTicket || m_vecTavok2FullASTicket.Count() > cubTicket )
+		return 0;
+	std::ranges::copy( m_vecTavok2FullASTicket, static_cast< uint8 * >( pubTicket ) );
+	return m_vecTavok2FullASTicket.Count();
+}
+
+bool CCMInterface::BConnected() const
+{
+	return CNet::BIsConnected( m_hConnection );
+}
+
+bool CCMInterface::BLogOnUnderWay() const
+{
+	// After "Service Unavailable" the state is "not logged on" while the session waits to send the logon again.
+	return GetLogonState() != k_ELogonStateNotLoggedOn || ( BConnected() && m_ScheduledRetryLogon.BIsScheduled() );
+}
+
+void CCMInterface::LogOn()
+{
+	const bool bHasCredentials = m_rgchAccountName[0] && ( m_rgchPassword[0] || m_rgchLoginKey[0] );
+	if ( !m_TavokID.IsValid() && !bHasCredentials )
+		LogConnectionState( "LogOn() called, but we don't have a valid TavokID or user/pass combo set yet" );
+	else if ( BLogOnUnderWay() )
+		LogConnectionState( "LogOn() called, but user already logging on." );
+	else if ( GTavokEngine().GetOfflineMode() )
+		LogConnectionState( "LogOn() called, but user is in offline mode." );
+	else
+		Connect();
+}
+
+void CCMInterface::LogOff( bool bUserInitiated )
+{
+	LogConnectionState( "LogOff()" );
+	m_ScheduledRetryLogon.Cancel();
+	m_ScheduledAttemptReconnect.Cancel();
+
+	if ( BLoggedOn() )
+	{
+		CProtoBufMsg< CMsgClientLogOff > msg( k_EMsgClientLogOff );
+		BSendProtoBufMsg( msg );
+		m_SessionState.m_eLogonState = k_ELogonStateLoggingOff;
+	}
+	if ( m_hConnection == k_hConnectionInvalid )
+		return;
+	m_SessionState.m_bUserInitiatedLogoff |= bUserInitiated;
+
+	// There is no session to end in an orderly way. Cut the connection now: one that is still being made cannot be
+	// closed gracefully, and would get the credentials as soon as it is up.
+	if ( bUserInitiated && GetLogonState() != k_ELogonStateLoggingOff )
+	{
+		m_SessionState.m_bDisconnectRequested = true;
+		ConnectionDisconnected( m_hConnection, k_EResultOK );
+	}
+	else if ( BConnected() )
+	{
+		AsyncDisconnect();
+	}
+}
+
+void CCMInterface::RecvMsgClientLoggedOff( EResult eResult )
+{
+	Assert( BLoggedOn() );
+	LogConnectionStateF( "RecvMsgClientLoggedOff('%s')", PchNameFromEResult( eResult ) );
+	AsyncDisconnect();
+	m_SessionState.m_eLogonState = k_ELogonStateLoggingOff;
+	m_SessionState.m_eResultLogonSession = eResult;
+}
+
+void CCMInterface::Connect()
+{
+	Assert( k_ELogonStateNotLoggedOn == m_SessionState.m_eLogonState );
+	Assert( 0 == m_hConnection );
+	if ( std::exchange( m_bFailNextConnect, false ) )
+	{
+		m_pBaseUser->PostCallbackToAll( TavokServerConnectFailure_t{ k_EResultNoConnection } );
+		return;
+	}
+
+	// A connection that is still closing would report its end as that of the new one.
+	if ( m_hConnection != k_hConnectionInvalid )
+		DestroyConnection();
+	ResetSessionState();
+
+	const ENetQOSLevel eQOSLevel = GetConnectionQoSLevel();
+	m_eConnectionType = ChooseConnectionType();
+	CUtlVector< netadr_t > vecCMs;
+	vecCMs.AddVectorToTail( m_VecNetAdrCMs );
+	for ( netadr_t &adr : vecCMs )
+		adr.port = adr.port ? adr.port : k_usDefaultCMPort;
+
+	if ( !vecCMs.IsEmpty() )
+	{
+		const netadr_t adrLocal = GTavokClient().GetLocalIPBinding();
+		m_hConnection = CNet::AsyncConnect(
+			m_eConnectionType, this, vecCMs.Base(), vecCMs.Count(), k_uCMNetFlags, &g_ClientKeyMgr, NULL, &adrLocal, eQOSLevel );
+	}
+	m_bConnectionEncrypted = k_uCMNetFlags & k_uNetFlagEncrypt;
+
+	// While the network is down, TCP fails at once. That must not end the reconnect cycle.
+	Assert( 0 != m_hConnection );
+	if ( m_hConnection == k_hConnectionInvalid )
+	{
+		LogConnectionState( "AsyncConnect failure\n" );
+		OnConnectAttemptFailed( k_EResultNoConnection );
+		return;
+	}
+
+	m_cConnectAttempts++;
+	m_SessionState.m_eLogonState = k_ELogonStateLoggingOn;
+	m_vecAvailableServices.RemoveAll();
+	m_cSendACKedHeartBeat = m_TavokID.GetAccountID() % k_cBeatsPerReliableBeat;  // spreads the accounts over the beats
+	LogConnectionStateF( "Connect() starting connection (%s, %s, %s)\n", PchNameFromQOSLevel( eQOSLevel ),
+		NetAdrToString( vecCMs[0] ), PchNameFromTransport( m_eConnectionType ) );
+}
+
+void CCMInterface::ConnectSucceeded( HConnection hConnection )
+{
+	LogConnectionStateF( "ConnectionCompleted() (%s)", DescribeConnection( hConnection ).Get() );
+	Assert( m_hConnection == hConnection );
+
+	OnTransportConnected( CNet::GetConnectionType( hConnection ) );
+	m_bNeedToReconnect = false;
+	m_bLoggedInElsewhere = false;
+	m_netadrCM = CNet::GetRemoteAddress( hConnection );
+	m_cConnectSuccesses++;
+	SendLoginCredentialsToCM();
+}
+
+void CCMInterface::ConnectFailed( HConnection hConnection, EResult eResult )
+{
+	Assert( !BLoggedOn() );
+	LogConnectionStateF( "ConnectFailed('%s') (%s)", PchNameFromEResult( eResult ), DescribeConnection( hConnection ).Get() );
+	MarkCMBad( CNet::GetRemoteAddress( hConnection ) );
+
+	Assert( m_hConnection == hConnection );
+	DestroyConnection();
+	m_cConnectFailures++;
+	OnConnectAttemptFailed( eResult );
+}
+
+void CCMInterface::OnConnectAttemptFailed( EResult eResult )
+{
+	if ( BIsTransportFailure( eResult ) )
+		( m_eConnectionType == k_EConnectionTypeUDP ? m_cUDPConnectFailures : m_cTCPConnectFailures )++;
+	StartAutoReconnect();
+	m_pBaseUser->PostCallbackToAll( TavokServerConnectFailure_t{ k_EResultNoConnection } );
+}
+
+void CCMInterface::ConnectionDisconnected( HConnection hConnection, EResult eResult )
+{
+	Assert( hConnection == m_hConnection );
+	const CUtlString sConnection = DescribeConnection( hConnection );
+	const CUtlString sDisconnectText = CNet::GetDisconnectText( hConnection );
+	DestroyConnection();
+
+	const SessionState_t ended = m_SessionState;
+	ResetSessionState();
+	m_bLoggedInElsewhere = ended.m_eResultLogonSession == k_EResultLoggedInElsewhere;
+
+	LogConnectionStateF( "ConnectionDisconnected('%s') : '%s' (%s)", PchNameFromEResult( eResult ),
+		PchNameFromEResult( ended.m_eResultLogonSession ), sConnection.Get() );
+	if ( !sDisconnectText.IsEmpty() )
+		LogConnectionState( sDisconnectText.Get() );
+
+	if ( CNet::GetConnectionType( hConnection ) == k_EConnectionTypeUDP && eResult == k_EResultIOFailure )
+		m_cUDPIOFailures++;
+	m_ScheduledClearForceTCP.Cancel();
+
+	if ( !ended.m_bDisconnectRequested )
+		m_cConnectionsDropped++;
+	const EResult eSessionResult = ended.m_bDisconnectRequested ? ended.m_eResultLogonSession : k_EResultNoConnection;
+
+	if ( !ended.m_bUserInitiatedLogoff && BReconnectAfterResult( eSessionResult ) )
+		StartAutoReconnect();
+	else
+		LogConnectionStateF( "ConnectionDisconnected() not auto reconnecting due to %s\n",
+			ended.m_bUserInitiatedLogoff ? "user initiated logoff" : "eResultLogonSession specifies no reconnect" );
+
+	if ( ended.m_eLogonState == k_ELogonStateLoggedOn || ended.m_eLogonState == k_ELogonStateLoggingOff )
+		m_pBaseUser->PostCallbackToAll( TavokServersDisconnected_t{ eSessionResult } );
+	else
+		m_pBaseUser->PostCallbackToAll( TavokServerConnectFailure_t{ eSessionResult } );
+}
+
+// The handle stays until ConnectionDisconnected.
+void CCMInterface::AsyncDisconnect()
+{
+	AssertOrReturn( 0 != m_hConnection );
+	LogConnectionState( "AsyncDisconnect()" );
+	m_SessionState.m_bDisconnectRequested = true;
+	CNet::AsyncDisconnect( m_hConnection );
+	m_vecAvailableServices.RemoveAll();
+}
+
+void CCMInterface::DestroyConnection()
+{
+	const bool bDetached = CNet::BRemoveConnectionCallback( m_hConnection, this );
+	AssertAs( bDetached, "CNet::BRemoveConnectionCallback( m_hConnection, this )" );
+	CNet::DestroyConnection( std::exchange( m_hConnection, k_hConnectionInvalid ) );
+	m_vecAvailableServices.RemoveAll();
+}
+
+bool CCMInterface::DropConnection()
+{
+	return CNet::AsyncDisconnect( m_hConnection );
+}
+
+bool CCMInterface::Test_FakeConnectionTimeout()
+{
+	return CNet::Test_FakeConnectionTimeout( m_hConnection );
+}
+
+uint32 CCMInterface::GetLocalIP() const
+{
+	return CNet::GetLocalAddress( m_hConnection ).ip;
+}
+
+void CCMInterface::ResetSessionState()
+{
+	m_SessionState = {};
+	m_ePersonaStateSentToServer = 0;
+}
+
+void CCMInterface::SetConnectionLogPort( uint16 usGamePort )
+{
+	CUtlString sName;
+	sName.Format( "connection_log_%hu", usGamePort );
+	m_ConnectionLog.SetName( sName.Get() );
+}
+
+void CCMInterface::LogConnectionState( const char *pchText )
+{
+	if ( !m_ConnectionLog.BIsOpen() )
+		m_ConnectionLog.Log( "Log session started\n" );
+
+	CLogger::Log( k_ELogGroupClient, k_ESpewMessage, k_nConnectionLogLevel, k_nConnectionLogLevel, "%s", pchText );
+	CUtlString sLine;
+	sLine.Format( "[%d,%d] %s", GetLogonState(), m_hConnection, pchText );
+	m_ConnectionLog.Log( sLine.Get() );
+}
+
+void CCMInterface::LogConnectionStateF( const char *pchFormat, ... )
+{
+	char rgchText[512];
+	va_list args;
+	va_start( args, pchFormat );
+	Q_vsnprintf( rgchText, sizeof( rgchText ), pchFormat, args );
+	va_end( args );
+	LogConnectionState( rgchText );
+}
+
+void CCMInterface::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CCMInterface", this, pchName );
+	ValidateObj( m_VecNetAdrCMs );
+	ValidateObj( m_vecNetadrCS );
+	ValidateObj( m_VecNetAdrBadCMs );
+	ValidateObj( m_listConnectionPriority );
+	ValidateObj( m_vecClientStatsChanges );
+	ValidateObj( m_vecTavok2Ticket );
+	ValidateObj( m_vecTavok2FullASTicket );
+	ValidateObj( m_sPersonaNameSentToServer );
+	ValidateObj( m_vecAvailableServices );
+
+	validator.ClaimMemory( m_pVecNetadrGMS.get() );
+	if ( m_pVecNetadrGMS )
+		ValidateObj( *m_pVecNetadrGMS );
+	validator.ClaimMemory( m_pMachineIDInfo.get() );
+	if ( m_pMachineIDInfo )
+		ValidateObj( *m_pMachineIDInfo );
+}
