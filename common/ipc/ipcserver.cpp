@@ -2,6 +2,7 @@
 
 #include "common/ipc/ipcserver.h"
 
+#include "common/ipc/interfacemap.trace.h"
 #include "common/ipc/pipes.h"
 #include "common/ipc/pipewaiter.h"
 #include "common/ipc/workthreadpoolsignal.h"
@@ -52,6 +53,7 @@ CIPCServer::~CIPCServer()
 {
 	CIPCServer::ShutdownIPC();
 	m_FrameFunctionMgr.Deregister( GScheduledFunctionMgr().GetFrameFunction() );
+	StopIPCLogging();
 }
 
 bool CIPCServer::InitIPC( const char *pchName, bool bCrossProcess, bool bCrossSession, bool bStartThread )

@@ -1,5 +1,6 @@
 #include "common/ipc/ipcserver.h"
 
+#include "common/ipc/interfacemap.trace.h"
 #include "common/ipc/peeraccount.h"
 #include "common/ipc/pipes.h"
 #include "common/ipc/pipewaiter.h"
@@ -252,6 +253,7 @@ bool CIPCServer::HandleMessage( HTavokPipe hPipe, CUtlBuffer &bufIn, CUtlBuffer 
 {
 	CServerPipe *pServerPipe = GetServerPipe( hPipe );
 	m_hCurrentServerPipe = hPipe;
+	SetIPCSpewCaller( hPipe, pServerPipe ? pServerPipe->GetProcessName() : "unknown" );
 
 	bool bHasReply = false;
 	switch ( bufIn.GetUnsignedChar() )
