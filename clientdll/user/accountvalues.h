@@ -26,6 +26,8 @@ struct GuardSettings_t
 
 struct AppMinutesPlayed_t
 {
+	uint32 GetMinutesOfSession() const;  // 0 while the app does not run
+
 	AppId_t m_nAppID = k_uAppIdInvalid;
 	uint32 m_cMinutesForever = 0;
 	uint32 m_cMinutesLastTwoWeeks = 0;

@@ -20,6 +20,7 @@ class CUser;
 struct GameServerInfo_t
 {
 	bool operator==( const GameServerInfo_t & ) const = default;
+	bool BHasAddress( uint32 unIP, uint16 usPort ) const { return m_unIP == unIP && m_usPort == usPort; }
 
 	CTavokID m_tavokID;
 	uint32 m_unIP = 0;

@@ -15,7 +15,7 @@
 //
 //  - One object serves several accounts in turn. What belongs to an account goes into AccountValues_t.
 //  - Any string argument of an interface method may be NULL, and a buffer of size 0 is NULL.
-//  - Posting a callback runs in-process listeners at once: look records up again afterwards.
+//  - Posting a callback runs in-process listeners at once, and a listener must not post one itself.
 //
 // The methods are grouped below by subject, and each group names its source file. State with rules of its own lives in
 // member classes: CLicenseList, CRunningGames, CFavorites, CMasterServerQueries and CHeldMessages.
@@ -375,7 +375,9 @@ public:
 
 private:
 	void OnServerPipeReleased( HTavokPipe hPipe ) override;
-	void NotifyPrimaryChatDestinationChanged( HTavokPipe hTavokPipeChatDestinationPrev );
+	HTavokPipe GetPrimaryChatDestination() const;
+	void NotifyPrimaryChatDestinationChanged( HTavokPipe hPipePrev );
+	void SendUIMode();
 
 	void OnTavokServersConnected( TavokServersConnected_t *pConnected );
 	void OnTavokServersDisconnected( TavokServersDisconnected_t *pDisconnected );
@@ -385,9 +387,10 @@ private:
 	void ClaimAccountValues();
 
 	bool BInstallCachedLoginKey( const char *pchAccountName );
-	bool GetTavokIDForAccountName( const char *pchAccountName, CTavokID *pTavokID );
+	void ForgetLoginKey();
+	bool GetTavokIDForAccountName( const char *pchAccountName );
 	bool LoadTavok2Ticket( bool bApply );
-	void PostLoginInformationSet( CTavokID tavokID );
+	void PostLoginInformationSet();
 
 	void LoadLicenses();
 	void GrantAnonymousLicense();
@@ -400,6 +403,7 @@ private:
 	CPurchaseReceiptInfo &GetPurchaseReceipt( uint32 nReceiptIndex );
 
 	// The address is "" when the pass goes to an account id; the code has 16 characters.
+	bool BSendGuestPass( const char *pchEmail, uint32 unAccountID, GID_t gidPass, bool bResending );
 	void StartSendGuestPassJob( const char *pchEmail, uint32 unAccountID, GID_t gidPass, bool bResending );
 	void StartAckGuestPassJob( const char *pchPassCode );
 	bool BCountGuestPassAck();

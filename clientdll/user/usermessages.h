@@ -68,4 +68,11 @@ struct MsgClientSystemIMAck_t
 	GID_t m_gidMessage;
 };
 
+struct MsgClientNatTraversalStatEvent_t
+{
+	static constexpr EMsg k_eMsg = k_EMsgClientNatTraversalStatEvent;
+	uint8 m_rgubStat[13];  // a NatTraversalStat_t without its padding
+	uint8 m_rgubPadding[3];
+};
+
 #pragma pack( pop )

@@ -46,10 +46,13 @@ ConVar g_AppIDFirstLauncherTool( "@AppIDFirstLauncherTool", "900200", FCVAR_NONE
 
 bool BSettingListsID( const ConVar &setting, uint32 unID )
 {
-	for ( std::string_view id : Q_SplitString( setting.GetString(), ',' ) )
+	for ( const char *pch = setting.GetString();; pch++ )
 	{
-		if ( Q_strtoui64( id.data(), NULL, 10 ) == unID )
+		const char *pchEnd = NULL;
+		if ( Q_strtoui64( pch, &pchEnd, 10 ) == unID && pchEnd != pch )
 			return true;
+		pch = strchr( pchEnd, ',' );
+		if ( !pch )
+			return false;
 	}
-	return false;
 }

@@ -1,0 +1,169 @@
+#include "clientdll/user/favorites.h"
+
+#include "clientdll/user/user.h"
+#include "core1/KeyValues.h"
+#include "core1/fileio.h"
+#include "core1/utlbuffer.h"
+#include "public/callbacks/user.h"
+
+bool CFavorites::GetFavoriteGame( int32 iFavorite, AppId_t *pnAppID, uint32 *punIP, uint16 *pusConnectionPort,
+	uint16 *pusQueryPort, uint32 *punFlags, RTime32 *prtimeLastPlayed ) const
+{
+	*pnAppID = k_uAppIdInvalid;
+	*punIP = 0;
+	*punFlags = 0;
+	if ( !m_vecFavorites.IsValidIndex( iFavorite ) )
+		return false;
+
+	const Favorite_t &favorite = m_vecFavorites[iFavorite];
+	*pnAppID = favorite.m_nAppID;
+	*punIP = favorite.m_netadr.ip;
+	*pusConnectionPort = favorite.m_usConnectionPort;
+	*pusQueryPort = favorite.m_netadr.port;
+	*punFlags = favorite.m_unFlags;
+	*prtimeLastPlayed = favorite.m_rtimeLastPlayed;
+	return true;
+}
+
+static bool BIsServerAddress( const netadr_t &netadr )
+{
+	return netadr.ip != 0 && netadr.port != 0;
+}
+
+int32 CFavorites::AddFavoriteGame(
+	AppId_t nAppID, uint32 unIP, uint16 usConnectionPort, uint16 usQueryPort, uint32 unFlags, RTime32 rtimeLastPlayed )
+{
+	Favorite_t favorite{ nAppID, netadr_t( unIP, usQueryPort ), usConnectionPort, unFlags, rtimeLastPlayed };
+	if ( !BIsServerAddress( favorite.m_netadr ) )
+		return 0;
+
+	int iFavorite = Add( favorite );
+	Favorite_t &added = GetUnsavedChange( favorite.m_netadr ).m_added;
+	uint32 unFlagsAdded = added.m_unFlags | unFlags;
+	added = m_vecFavorites[iFavorite];
+	added.m_unFlags = unFlagsAdded;
+
+	PostChange( favorite, true );
+	return iFavorite;
+}
+
+bool CFavorites::RemoveFavoriteGame( AppId_t nAppID, uint32 unIP, uint16 usConnectionPort, uint16 usQueryPort, uint32 unFlags )
+{
+	Favorite_t favorite{ nAppID, netadr_t( unIP, usQueryPort ), usConnectionPort, unFlags };
+	if ( !BRemove( favorite.m_netadr, unFlags ) )
+		return false;
+
+	UnsavedChange_t &change = GetUnsavedChange( favorite.m_netadr );
+	change.m_unFlagsRemoved |= unFlags;
+	change.m_added.m_unFlags &= ~unFlags;
+
+	PostChange( favorite, false );
+	return true;
+}
+
+void CFavorites::LoadFavorites()
+{
+	m_vecFavorites.RemoveAll();
+	bool bLoaded = BLoadStoredList();
+	for ( const UnsavedChange_t &change : m_vecUnsavedChanges )
+	{
+		if ( change.m_unAccountID != m_user.GetAccountID() )
+			continue;
+		BRemove( change.m_added.m_netadr, change.m_unFlagsRemoved );
+		if ( change.m_added.m_unFlags != 0 )
+			Add( change.m_added );
+	}
+
+	if ( bLoaded )
+		PostChange( Favorite_t(), false );
+}
+
+bool CFavorites::BLoadStoredList()
+{
+	CUtlBuffer bufFile;
+	CKeyValuesAutoDelete pkvFilters( new KeyValues( "Filters" ) );
+	if ( !BLoadFileIntoBuffer( "config/serverbrowser.vdf", bufFile, true ) || !pkvFilters->LoadFromBuffer( "serverbrowser", bufFile ) )
+		return false;
+
+	AddStoredServers( pkvFilters->FindKey( "Favorites" ), k_EFavoriteFlagFavorite );
+	AddStoredServers( pkvFilters->FindKey( "History" ), k_EFavoriteFlagHistory );
+	return true;
+}
+
+void CFavorites::AddStoredServers( const KeyValues *pkvSection, uint32 unFlags )
+{
+	for ( KeyValues *pkv = pkvSection ? pkvSection->GetFirstSubKey() : NULL; pkv; pkv = pkv->GetNextKey() )
+	{
+		Favorite_t favorite;
+		if ( !favorite.m_netadr.SetFromString( pkv->GetString( "address" ) ) || !BIsServerAddress( favorite.m_netadr ) )
+			continue;
+
+		uint16 usConnectionPort = pkv->GetInt( "connectionport" );
+		favorite.m_usConnectionPort = usConnectionPort != 0 ? usConnectionPort : favorite.m_netadr.port;
+		favorite.m_unFlags = unFlags;
+		favorite.m_rtimeLastPlayed = pkv->GetUint64( "lastplayed" );
+		Add( favorite );
+	}
+}
+
+int CFavorites::Find( const netadr_t &netadr ) const
+{
+	for ( int i = 0; i < m_vecFavorites.Count(); i++ )
+	{
+		if ( m_vecFavorites[i].m_netadr == netadr )
+			return i;
+	}
+	return m_vecFavorites.InvalidIndex();
+}
+
+int CFavorites::Add( const Favorite_t &favorite )
+{
+	int iFavorite = Find( favorite.m_netadr );
+	if ( iFavorite == m_vecFavorites.InvalidIndex() )
+		return m_vecFavorites.AddToTail( favorite );
+
+	Favorite_t &listed = m_vecFavorites[iFavorite];
+	listed.m_nAppID = favorite.m_nAppID;
+	listed.m_unFlags |= favorite.m_unFlags;
+	listed.m_rtimeLastPlayed = favorite.m_rtimeLastPlayed;
+	return iFavorite;
+}
+
+bool CFavorites::BRemove( const netadr_t &netadr, uint32 unFlags )
+{
+	int iFavorite = Find( netadr );
+	if ( iFavorite == m_vecFavorites.InvalidIndex() )
+		return false;
+
+	m_vecFavorites[iFavorite].m_unFlags &= ~unFlags;
+	if ( m_vecFavorites[iFavorite].m_unFlags == 0 )
+		m_vecFavorites.Remove( iFavorite );
+	return true;
+}
+
+// The journal's entry for the current account and this server; a new one if there is none.
+CFavorites::UnsavedChange_t &CFavorites::GetUnsavedChange( const netadr_t &netadr )
+{
+	uint32 unAccountID = m_user.GetAccountID();
+	for ( UnsavedChange_t &change : m_vecUnsavedChanges )
+	{
+		if ( change.m_unAccountID == unAccountID && change.m_added.m_netadr == netadr )
+			return change;
+	}
+	m_vecUnsavedChanges.AddToTail( { .m_unAccountID = unAccountID, .m_added = { .m_netadr = netadr } } );
+	return m_vecUnsavedChanges.Tail();
+}
+
+void CFavorites::PostChange( const Favorite_t &favorite, bool bAdded )
+{
+	m_user.PostCallbackToAll( FavoriteServersUpdated_t() );
+	m_user.PostCallbackToAll( FavoriteServerChanged_t{
+		favorite.m_netadr.ip, favorite.m_netadr.port, favorite.m_usConnectionPort, favorite.m_nAppID, favorite.m_unFlags, bAdded } );
+}
+
+void CFavorites::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CFavorites", this, pchName );
+	ValidateObj( m_vecFavorites );
+	ValidateObj( m_vecUnsavedChanges );
+}

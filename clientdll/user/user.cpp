@@ -1,0 +1,59 @@
+#include "clientdll/user/user.internal.h"
+#include "core1/zprofscope.h"
+#include "corestd/commandline.h"
+
+// Only registered here, so that a host that sets them finds them.
+static ConVar s_bTavokLoaderEnable( "bTavokLoaderEnable", "1" );
+static CCommandLineParam s_paramGameOverlayInject( "-gameoverlayinject", "Sets the method how GameOverlay is injected" );
+
+CUser::CUser( HTavokUser hTavokUser )
+	: CBaseUser( hTavokUser ), m_CallbackServersConnected( hTavokUser, this, &CUser::OnTavokServersConnected ),
+	  m_CallbackServersDisconnected( hTavokUser, this, &CUser::OnTavokServersDisconnected )
+{
+	CTavokID tavokID = GetProvisionalTavokID();
+	GetCMInterface().SetTavokID( tavokID );
+}
+
+CUser::~CUser() = default;
+
+void CUser::RunFrame()
+{
+	ZPROF_SCOPE( "User().RunFrame()", ClientDLL );
+	CBaseUser::RunFrame();
+	m_runningGames.CheckGamesAlive();
+}
+
+void CUser::KillDependentJobs()
+{
+	GetConfigStore().FlushToDisk( true );
+	CBaseUser::KillDependentJobs();
+}
+
+void CUser::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CUser", this, pchName );
+	CBaseUser::Validate( validator, pchName );
+	ValidateObj( m_account );
+	ValidateObj( m_sLanguage );
+	ValidateObj( m_licenses );
+	ValidateObj( m_vecHServerPipeChatDestination );
+	ValidateObj( m_heldMessages );
+	ValidateObj( m_runningGames );
+	ValidateObj( m_favorites );
+	ValidateObj( m_masterServerQueries );
+}
+
+uint32 CUser::RaiseConnectionPriority( EConnectionPriority ePriority )
+{
+	return CBaseUser::RaiseConnectionPriority( ePriority );
+}
+
+void CUser::TrackTavokUsageEvent( uint32 eEvent, const void *pvKeyValues, int32 cubKeyValues )
+{
+	CBaseUser::TrackTavokUsageEvent( eEvent, pvKeyValues, cubKeyValues );
+}
+
+void CUser::PostUIResultToClientJob( JobID_t jobID, EResult eResult )
+{
+	CBaseUser::PostUIResultToClientJob( jobID, eResult );
+}

@@ -1,0 +1,133 @@
+#include "clientdll/user/user.internal.h"
+#include "clientdll/user/usermessages.h"
+#include "common/settings/deployment.h"
+#include "corestd/commandline.h"
+
+static CCommandLineParam s_paramCyberCafe( "-cybercafe", "Forces cyber cafe mode for debugging" );
+
+static void PrintLicensesCommand( uintptr_t, CConCommandArgs &, ConCommand * )
+{
+	if ( CUser *pUser = GTavokEngine().FindFirstClientUser() )
+		pUser->PrintLicenses();
+}
+static ConCommand s_commandPrintLicenses( "licenses_print3", PrintLicensesCommand, "display users's Tavok3 licenses" );
+
+void CUser::LoadLicenses()
+{
+	m_licenses.Load( GetConfigStore() );
+	m_bLicensesChanged = true;
+}
+
+bool CUser::SetLicenses( CUtlVector< CTavokLicense > &vecNew )
+{
+	bool bChanged = m_licenses.BReplace( vecNew );
+	if ( bChanged )
+		m_licenses.Save( GetConfigStore() );
+
+	// The first list after a logon is announced even if it equals the stored one.
+	bool bFirst = !std::exchange( m_bLicensesReceived, true );
+	m_bLicensesChanged |= bChanged || bFirst;
+	BCheckLicensesUpdated( true );
+	return bChanged;
+}
+
+bool CUser::BCheckLicensesUpdated( bool )
+{
+	if ( !m_bLicensesChanged )
+		return true;
+	if ( !m_bLicensesReceived || m_licenses.Count() == 0 )
+		return false;
+
+	m_bLicensesChanged = false;
+	UpdateCyberCafeAndAcademicFlags();
+	PostCallbackToUI( LicensesUpdated_t() );
+	for ( PackageId_t unPackageID : m_licenses.TakeChangedPackages() )
+		PostCallbackToUI( LicenseChanged_t{ unPackageID } );
+	return true;
+}
+
+// The service sends no list to an anonymous account. All of them hold the same package.
+void CUser::GrantAnonymousLicense()
+{
+	CTavokLicense license;
+	license.m_unPackageID = g_PackageIDAnonymous.GetInt();
+	license.m_rtimeCreated = GTavokEngine().GetServerRealTimeNow();
+	license.m_eLicenseType = k_ELicenseTypeSinglePurchase;
+	license.SetPurchaseCountryCode( GTavokEngine().GetIPCountry() );
+
+	CUtlVector< CTavokLicense > vecLicenses;
+	vecLicenses.AddToTail( license );
+	SetLicenses( vecLicenses );
+}
+
+void CUser::UpdateCyberCafeAndAcademicFlags()
+{
+	m_bCyberCafe = GTavokEngine().GetConnectedUniverse() != k_EUniversePublic && s_paramCyberCafe.Exists();
+	m_bAcademicAccount = false;
+
+	RTime32 rtimeNow = GTavokEngine().GetServerRealTimeNow();
+	for ( const CTavokLicense &license : m_licenses )
+	{
+		if ( !license.BIsActive( rtimeNow ) )
+			continue;
+		m_bCyberCafe |= license.m_unPackageID == PackageId_t( g_PackageIDCyberCafe.GetInt() );
+		m_bAcademicAccount |= BSettingListsID( g_PackageIDsAcademic, license.m_unPackageID );
+	}
+}
+
+bool CUser::BOwnsAppOrDepot( uint32 unAppOrDepotID )
+{
+	RTime32 rtimeNow = GTavokEngine().GetServerRealTimeNow();
+	for ( const CTavokLicense &license : m_licenses )
+	{
+		if ( license.BIsActive( rtimeNow ) && BPackageIncludes( license.m_unPackageID, unAppOrDepotID ) )
+			return true;
+	}
+	return false;
+}
+
+bool CUser::GetAppOwnershipInfo( AppId_t nAppID, RTime32 *prtimeCreated, char *pchCountryCode )
+{
+	const CTavokLicense *pOldest = NULL;
+	for ( const CTavokLicense &license : m_licenses )
+	{
+		if ( ( !pOldest || license.m_rtimeCreated < pOldest->m_rtimeCreated ) && BPackageIncludes( license.m_unPackageID, nAppID ) )
+			pOldest = &license;
+	}
+	if ( !pOldest )
+		return false;
+
+	*prtimeCreated = pOldest->m_rtimeCreated;
+	Q_strncpy( pchCountryCode, pOldest->m_rgchPurchaseCountryCode, sizeof( pOldest->m_rgchPurchaseCountryCode ) );
+	return true;
+}
+
+bool CUser::CancelLicense( PackageId_t unPackageID, int32 nCancelReason )
+{
+	CClientMsg< MsgClientCancelLicense_t > msg;
+	msg.Body() = { unPackageID, nCancelReason };
+	return GetCMInterface().BSendClientMsgIfLoggedOn( msg );
+}
+
+const char *CUser::GetLicensePurchaseCountryCode( uint32 i )
+{
+	return m_licenses.GetLicense( i ).m_rgchPurchaseCountryCode;
+}
+
+bool CUser::GetLicenseInfo( uint32 i, RTime32 *prtimeCreated, RTime32 *prtimeNextProcess, uint32 *pnMinuteLimit,
+	uint32 *pnMinutesUsed, EPaymentMethod *pePaymentMethod, uint32 *punFlags, uint32 *pnTerritoryCode, char *pchCountryCode )
+{
+	if ( i >= GetNumLicenses() )
+		return false;
+
+	const CTavokLicense &license = m_licenses.GetLicense( i );
+	*prtimeCreated = license.m_rtimeCreated;
+	*prtimeNextProcess = license.GetTimeNextProcess();
+	*pnMinuteLimit = license.m_nMinuteLimit;
+	*pnMinutesUsed = license.m_nMinutesUsed;
+	*pePaymentMethod = license.m_ePaymentMethod;
+	*punFlags = license.m_unFlags;
+	*pnTerritoryCode = license.m_nTerritoryCode;
+	Q_strncpy( pchCountryCode, license.m_rgchPurchaseCountryCode, sizeof( license.m_rgchPurchaseCountryCode ) );
+	return true;
+}

@@ -1,0 +1,157 @@
+#include "clientdll/user/user.internal.h"
+
+#include <dlfcn.h>
+
+// If the host has a crash reporter, its reports then name the account.
+static void TellCrashReporter( CTavokID tavokID )
+{
+	if ( auto pfnSetTavokID = reinterpret_cast< void ( * )( uint64 ) >( dlsym( RTLD_DEFAULT, "Breakpad_SetTavokID" ) ) )
+		pfnSetTavokID( tavokID.ToUint64() );
+}
+
+// The id of a person whose account number the service has yet to tell.
+CTavokID CUser::GetProvisionalTavokID() const
+{
+	return CTavokID( 0, GTavokEngine().GetConnectedUniverse(), k_EAccountTypeIndividual );
+}
+
+void CUser::LogOn( bool, CTavokID tavokID )
+{
+	// Older games call LogOn although the account is logged on. The live session must keep its id and its state.
+	if ( !GetCMInterface().BLogOnUnderWay() )
+	{
+		m_heldMessages.DropOtherAccounts( tavokID );
+		GetCMInterface().SetTavokID( tavokID );
+		LoadAccount();
+		TellCrashReporter( tavokID );
+	}
+	GetCMInterface().LogOn();
+}
+
+void CUser::LogOnWithPassword( bool bInteractive, const char *pchAccountName, const char *pchPassword )
+{
+	GetCMInterface().SetAccountName( pchAccountName );
+	GetCMInterface().SetPassword( pchPassword );
+	ForgetLoginKey();
+	LogOn( bInteractive, GetProvisionalTavokID() );
+}
+
+void CUser::LogOnAndCreateNewTavokAccountIfNeeded( bool bInteractive )
+{
+	GetCMInterface().SetAccountName( "" );
+	GetCMInterface().SetPassword( "" );
+	GetCMInterface().SetCreateAccountIfNeeded();
+	LogOn( bInteractive, GetProvisionalTavokID() );
+}
+
+void CUser::LogOnAsAnonymousUser( const char *pchAccountName )
+{
+	CTavokID tavokID( 0, 0, GTavokEngine().GetConnectedUniverse(), k_EAccountTypeAnonUser );
+	m_heldMessages.DropAll();
+	GetCMInterface().SetTavokID( tavokID );
+	GetCMInterface().SetAccountName( pchAccountName );
+	GetCMInterface().SetTavok2Ticket( NULL, 0 );
+	GetCMInterface().LogOn();
+}
+
+void CUser::LogOff()
+{
+	CBaseUser::LogOff();
+}
+
+// Reads what is stored for the session's account. Nothing is stored for an account without a number.
+void CUser::LoadUserConfig()
+{
+	if ( !GetTavokID().BIndividualAccount() || GetAccountID() == 0 )
+		return;
+
+	m_favorites.LoadFavorites();
+	LoadLicenses();
+}
+
+// Prepares a logon of the session's account, as far as its id is known.
+void CUser::LoadAccount()
+{
+	m_unAccountIDLoaded = 0;
+	LoadUserConfig();
+	if ( !GetTavokID().BIndividualAccount() || !GetTavokID().IsValid() )
+		return;
+
+	m_unAccountIDLoaded = GetAccountID();
+	m_bLicensesReceived = false;
+}
+
+// If the values belong to another account than the session's, drops them.
+void CUser::ClaimAccountValues()
+{
+	bool bKeepEmail = std::exchange( m_bEmailSetSinceLogoff, false );
+	if ( m_account.m_tavokID.IsValid() && m_account.m_tavokID.GetAccountID() != GetAccountID() )
+	{
+		AccountValues_t former = std::exchange( m_account, {} );
+		if ( bKeepEmail )
+			m_account.m_sEmail = former.m_sEmail;
+	}
+	m_account.m_tavokID = GetTavokID();
+}
+
+void CUser::OnLogonAccepted()
+{
+	if ( !GetTavokID().BIndividualAccount() )
+		return;
+
+	ClaimAccountValues();
+
+	// At a first logon, and after a refused one, LogOn did not know the account's id.
+	if ( m_unAccountIDLoaded != GetAccountID() )
+		LoadAccount();
+}
+
+void CUser::OnTavokServersConnected( TavokServersConnected_t * )
+{
+	if ( GetTavokID().GetEAccountType() == k_EAccountTypeAnonUser )
+		return;
+
+	Assert( BLoggedOn() );
+	m_heldMessages.SendAll();
+	SendUIMode();
+}
+
+void CUser::OnLoggedOn()
+{
+	m_VecConnectToken.RemoveAll();
+	if ( GetTavokID().BAnonAccount() )
+	{
+		if ( BUsePICS() )
+			GrantAnonymousLicense();
+		return;
+	}
+
+	if ( BIsAnyGameRunning() )
+		m_runningGames.ScheduleGamesPlayedUpdate();
+	if ( !m_bAuthListSent && GetCMInterface().BHasAvailableServices() )
+	{
+		ScheduleClientAuthListUpdate( false );
+		m_bAuthListSent = true;
+	}
+}
+
+void CUser::OnTavokServersDisconnected( TavokServersDisconnected_t * )
+{
+	m_bAuthListSent = false;
+}
+
+CTavokID CUser::GetConsoleTavokID()
+{
+	return GetCMInterface().GetConsoleTavokID();
+}
+
+bool CUser::GetEmailDomainFromLogonFailure( char *pchDomain, int32 cchDomain )
+{
+	Q_strncpy( pchDomain, GetCMInterface().GetEmailDomain(), cchDomain );
+	return true;
+}
+
+bool CUser::BIsBehindNAT()
+{
+	return GetCMInterface().GetPublicIP() != GetCMInterface().GetPrivateIP();
+}
