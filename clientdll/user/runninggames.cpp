@@ -17,15 +17,21 @@ static constexpr uint32 k_msLivenessCheckInterval = 250;
 static constexpr int k_cMaxOverlayRestarts = 5;
 static constexpr int64 k_cMicroSecGamesPlayedDelay = 50'000;
 
+// NULL without the outside service, and for a game whose process is not known.
+static IClientProcessMonitor *GetProcessMonitor( uint32 unProcessID )
+{
+	return unProcessID != 0 ? GetTavokService()->GetProcessMonitor() : NULL;
+}
+
 static void StartWatchingProcess( uint32 unProcessID )
 {
-	if ( IClientProcessMonitor *pMonitor = GetTavokService()->GetProcessMonitor() )
+	if ( IClientProcessMonitor *pMonitor = GetProcessMonitor( unProcessID ) )
 		pMonitor->RegisterProcess( unProcessID );
 }
 
 static void StopWatchingProcess( uint32 unProcessID )
 {
-	if ( IClientProcessMonitor *pMonitor = GetTavokService()->GetProcessMonitor() )
+	if ( IClientProcessMonitor *pMonitor = GetProcessMonitor( unProcessID ) )
 		pMonitor->UnregisterProcess( unProcessID );
 }
 

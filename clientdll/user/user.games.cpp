@@ -5,8 +5,10 @@ static constexpr int k_nCheckIPCAppIDMustBeRunning = 2;
 
 static void PrintRunningGamesCommand( uintptr_t, CConCommandArgs &, ConCommand * )
 {
-	if ( CUser *pUser = GTavokEngine().FindFirstClientUser() )
-		pUser->GetRunningGames().Print();
+	GTavokEngine().RunOnMainLoop( [] {
+		if ( CUser *pUser = GTavokEngine().FindFirstClientUser() )
+			pUser->GetRunningGames().Print();
+	} );
 }
 static ConCommand s_commandGamesRunning(
 	"games_running", PrintRunningGamesCommand, "displays information about running games tracked by Tavok " );

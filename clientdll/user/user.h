@@ -399,6 +399,7 @@ private:
 
 	std::span< const uint8 > PeekGameConnectToken() const;
 	void ConsumeGameConnectToken();
+	void RecordGameServer( CGameID gameID, const GameServerInfo_t &server, std::span< const uint8 > token );
 
 	CPurchaseReceiptInfo &GetPurchaseReceipt( uint32 nReceiptIndex );
 

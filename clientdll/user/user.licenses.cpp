@@ -7,8 +7,10 @@ static CCommandLineParam s_paramCyberCafe( "-cybercafe", "Forces cyber cafe mode
 
 static void PrintLicensesCommand( uintptr_t, CConCommandArgs &, ConCommand * )
 {
-	if ( CUser *pUser = GTavokEngine().FindFirstClientUser() )
-		pUser->PrintLicenses();
+	GTavokEngine().RunOnMainLoop( [] {
+		if ( CUser *pUser = GTavokEngine().FindFirstClientUser() )
+			pUser->PrintLicenses();
+	} );
 }
 static ConCommand s_commandPrintLicenses( "licenses_print3", PrintLicensesCommand, "display users's Tavok3 licenses" );
 
@@ -51,7 +53,7 @@ void CUser::GrantAnonymousLicense()
 {
 	CTavokLicense license;
 	license.m_unPackageID = g_PackageIDAnonymous.GetInt();
-	license.m_rtimeCreated = GTavokEngine().GetServerRealTimeNow();
+	license.m_rtimeCreated = GTavokEngine().GetServerRealTime();
 	license.m_eLicenseType = k_ELicenseTypeSinglePurchase;
 	license.SetPurchaseCountryCode( GTavokEngine().GetIPCountry() );
 
@@ -62,10 +64,10 @@ void CUser::GrantAnonymousLicense()
 
 void CUser::UpdateCyberCafeAndAcademicFlags()
 {
-	m_bCyberCafe = GTavokEngine().GetConnectedUniverse() != k_EUniversePublic && s_paramCyberCafe.Exists();
+	m_bCyberCafe = GTavokEngine().GetConnectedUniverse() != k_EUniversePublic && s_paramCyberCafe.BIsPresent();
 	m_bAcademicAccount = false;
 
-	RTime32 rtimeNow = GTavokEngine().GetServerRealTimeNow();
+	RTime32 rtimeNow = GTavokEngine().GetServerRealTime();
 	for ( const CTavokLicense &license : m_licenses )
 	{
 		if ( !license.BIsActive( rtimeNow ) )
@@ -77,7 +79,7 @@ void CUser::UpdateCyberCafeAndAcademicFlags()
 
 bool CUser::BOwnsAppOrDepot( uint32 unAppOrDepotID )
 {
-	RTime32 rtimeNow = GTavokEngine().GetServerRealTimeNow();
+	RTime32 rtimeNow = GTavokEngine().GetServerRealTime();
 	for ( const CTavokLicense &license : m_licenses )
 	{
 		if ( license.BIsActive( rtimeNow ) && BPackageIncludes( license.m_unPackageID, unAppOrDepotID ) )

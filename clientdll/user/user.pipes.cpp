@@ -58,7 +58,7 @@ void CUser::SetComputerInUse()
 
 bool CUser::BIsAPICallFromGame() const
 {
-	return GTavokEngine().GetAppIDForCurrentPipe() != k_uAppIdInvalid;
+	return GTavokEngine().GetAppIDForPipe( GTavokEngine().GetServicedPipe() ) != k_uAppIdInvalid;
 }
 
 void CUser::SendGameWebCallback( AppId_t nAppID, const char *pchURL )

@@ -1,0 +1,298 @@
+// What a game shows to a game server or to another player. All numbers are little-endian.
+//
+//	session ticket:    u32 n, connect token | u32 24, session header | u32 8, the user's id
+//	connection blob:   u32 n, connect token | u32 8, the user's id
+//	older blob:        connect token
+//	  with a key:      u32 42, u32 n, connect token, encrypted ticket of the older protocol
+//
+// The service hands out connect tokens in advance. Four zero bytes stand in when the user has none.
+
+#include "clientdll/engine/legacylibrary.h"
+#include "clientdll/user/user.internal.h"
+#include "core0/plattime.h"
+
+static constexpr int k_cMaxTicketAttempts = 10;
+static constexpr uint32 k_unOldBlobWithKeyMarker = 42;
+static constexpr uint32 k_cubMaxOldEncryptedTicket = 2047;
+static constexpr uint32 k_cMaxCountedUsesOfOldToken = 5;
+
+namespace
+{
+#pragma pack( push, 1 )
+struct SessionHeaderSection_t
+{
+	uint32 m_cubSection = 24;
+	uint32 m_rgunFixed[2] = { 1, 2 };
+	uint32 m_unPublicIP = 0;
+	uint32 m_unLocalIP = 0;
+	uint32 m_msIssued = 0;
+	uint32 m_unSequence = 0;
+};
+static_assert( sizeof( SessionHeaderSection_t ) == 28 );
+
+struct OwnerSection_t
+{
+	uint32 m_cubSection = sizeof( CTavokID );
+	CTavokID m_tavokID;
+};
+static_assert( sizeof( OwnerSection_t ) == 12 );
+#pragma pack( pop )
+}  // namespace
+
+#define WarnGameUnless( exp, ... ) ( ( exp ) || !g_bAPIDebuggingActive ? (void)0 : (void)APIWarning( __VA_ARGS__ ) )
+
+static CGameID GetCallingGame( const char *pchMethod )
+{
+	AppId_t nAppID = GTavokEngine().GetAppIDForCurrentPipe();
+	WarnGameUnless( nAppID != k_uAppIdInvalid, "%s called with invalid gameid ", pchMethod );
+	return CGameID::FromAppID( nAppID );
+}
+
+static void PutTokenSection( CUtlBuffer &buf, std::span< const uint8 > token )
+{
+	buf.PutUnsignedInt( token.size() );
+	buf.Put( token.data(), token.size() );
+}
+
+static void PutOwnerSection( CUtlBuffer &buf, CTavokID tavokID )
+{
+	OwnerSection_t owner{ .m_tavokID = tavokID };
+	buf.Put( &owner, sizeof( owner ) );
+}
+
+// Copies all or nothing. Returns the number of bytes copied.
+static int CopyIfItFits( const CUtlBuffer &buf, void *pvDest, int cubDest )
+{
+	if ( !pvDest || buf.TellPut() > cubDest )
+		return 0;
+	memcpy( pvDest, buf.Base(), buf.TellPut() );
+	return buf.TellPut();
+}
+
+bool CUser::BGameConnectTokensAvailable()
+{
+	return !m_VecConnectToken.IsEmpty();
+}
+
+void CUser::AddGameConnectToken( const void *pvToken, uint32 cubToken, uint32 cMaxTokensToKeep )
+{
+	for ( int i = m_VecConnectToken.Count() - 1; i >= 0; i-- )
+	{
+		if ( m_VecConnectToken[i].m_cUses > 0 || uint32( m_VecConnectToken[i].m_vecToken.Count() ) != cubToken )
+			m_VecConnectToken.FastRemove( i );
+	}
+
+	int64 cTooMany = m_VecConnectToken.Count() + 1 - int64( cMaxTokensToKeep );
+	m_VecConnectToken.RemoveCount( 0, std::clamp< int64 >( cTooMany, 0, m_VecConnectToken.Count() ) );
+
+	m_VecConnectToken.AddToTail();
+	m_VecConnectToken.Tail().m_vecToken.SetFromArray( static_cast< const uint8 * >( pvToken ), cubToken );
+}
+
+// The oldest token. Good until the list changes.
+std::span< const uint8 > CUser::PeekGameConnectToken() const
+{
+	static constexpr uint8 k_rgubNoToken[4] = {};
+	if ( m_VecConnectToken.IsEmpty() )
+		return k_rgubNoToken;
+	return m_VecConnectToken[0].m_vecToken;
+}
+
+// The last token is used again until the service sends more.
+void CUser::ConsumeGameConnectToken()
+{
+	if ( m_VecConnectToken.Count() > 1 )
+		m_VecConnectToken.Remove( 0 );
+	else if ( m_VecConnectToken.Count() == 1 )
+		m_VecConnectToken[0].m_cUses++;
+}
+
+HAuthTicket CUser::GetAuthSessionTicket( void *pvTicket, int32 cubMaxTicket, uint32 *pcubTicket )
+{
+	CGameID gameID = GetCallingGame( "GetAuthSessionTicket" );
+	*pcubTicket = 0;
+
+	// The service tells tickets apart by their CRC, so one that equals a recent CRC is written anew.
+	uint32 cubReported = 0;
+	for ( int iAttempt = 0; iAttempt < k_cMaxTicketAttempts; iAttempt++ )
+	{
+		SessionHeaderSection_t header;
+		header.m_unPublicIP = GetCMInterface().GetPublicIP();
+		header.m_unLocalIP = GetCMInterface().GetLocalIP();
+		header.m_msIssued = Plat_MSTime();
+		header.m_unSequence = NextTicketSequence();
+
+		CUtlBuffer buf;
+		PutTokenSection( buf, PeekGameConnectToken() );
+		buf.Put( &header, sizeof( header ) );
+		cubReported = buf.TellPut();
+		PutOwnerSection( buf, GetTavokID() );
+
+		*pcubTicket = CopyIfItFits( buf, pvTicket, cubMaxTicket );
+		if ( *pcubTicket == 0 )
+			return k_hAuthTicketInvalid;
+		ConsumeGameConnectToken();
+		if ( BAddTicketCRC( pvTicket, cubReported ) )
+			break;
+	}
+
+	HAuthTicket hAuthTicket = k_hAuthTicketInvalid;
+	EBeginAuthSessionResult eResult =
+		AddClientAuthInstance( k_EAuthTicketStateIssued, gameID, pvTicket, *pcubTicket, cubReported, CTavokID(), &hAuthTicket );
+	Assert( k_EBeginAuthSessionResultOK == eResult );
+	return hAuthTicket;
+}
+
+EBeginAuthSessionResult CUser::BeginAuthSession( const void *pvTicket, int32 cubTicket, CTavokID tavokID )
+{
+	CGameID gameID = GetCallingGame( "BeginAuthSession" );
+	uint32 cubReported = 0;
+	CTavokID tavokIDOwner;
+	EBeginAuthSessionResult eResult = ValidateAuthSessionTicket( gameID, pvTicket, cubTicket, &cubReported, &tavokIDOwner, tavokID );
+	if ( eResult != k_EBeginAuthSessionResultOK )
+		return eResult;
+
+	// An anonymous issuer may not have known its id yet. The service's verdict decides then.
+	if ( tavokIDOwner != tavokID && !tavokIDOwner.BBlankAnonAccount() )
+		return k_EBeginAuthSessionResultInvalidTicket;
+
+	HAuthTicket hAuthTicket = k_hAuthTicketInvalid;
+	return AddClientAuthInstance( k_EAuthTicketStateValidating, gameID, pvTicket, cubTicket, cubReported, tavokID, &hAuthTicket );
+}
+
+void CUser::EndAuthSession( CTavokID tavokID )
+{
+	CGameID gameID = GetCallingGame( "EndAuthSession" );
+	if ( gameID.AppID() == k_uAppIdInvalid )
+		return;
+
+	WarnGameUnless( tavokID.IsValid(), "EndAuthSession called with invalid tavokid " );
+	if ( tavokID.IsValid() )
+		CBaseUser::EndAuthSession( tavokID, gameID );
+}
+
+static bool BIsGameServer( CTavokID tavokID )
+{
+	return tavokID.IsValid() && ( tavokID.BPersistentGameServerAccount() || tavokID.GetEAccountType() == k_EAccountTypeAnonGameServer );
+}
+
+void CUser::CancelAuthTicket( HAuthTicket hAuthTicket )
+{
+	CGameID gameID = GetCallingGame( "CancelAuthTicket" );
+	WarnGameUnless( hAuthTicket != k_hAuthTicketInvalid, "CancelAuthTicket called on invalid ticket " );
+	if ( hAuthTicket == k_hAuthTicketInvalid )
+		return;
+
+	// Cancelling the ticket that a game server holds is how a game leaves that server.
+	CTavokID tavokIDHolder = CBaseUser::CancelAuthTicket( hAuthTicket, gameID );
+	if ( BIsGameServer( tavokIDHolder ) )
+		m_runningGames.SetGameServerTavokID( gameID, tavokIDHolder, CTavokID() );
+}
+
+// Games pass one of these three values for a server that has no id of the service.
+static bool BIsPlaceholderServerID( CTavokID tavokID )
+{
+	return tavokID == CTavokID( 0, 0, k_EUniversePublic, k_EAccountTypeInvalid ) || tavokID == CTavokID( 1 ) ||
+		tavokID == CTavokID( 2 );
+}
+
+static void WarnOfBadConnection( CGameID gameID, const GameServerInfo_t &server )
+{
+	if ( !g_bAPIDebuggingActive )
+		return;
+
+	AppId_t nAppIDExpected = GTavokEngine().GetAppIDForCurrentPipe();
+	WarnGameUnless( server.m_unIP != 0, "Invalid game server IP passed to InitiateGameConnection\n" );
+	WarnGameUnless( server.m_usPort != 0, "Invalid game server port passed to InitiateGameConnection\n" );
+	WarnGameUnless( server.m_tavokID.IsValid() || BIsPlaceholderServerID( server.m_tavokID ),
+		"Invalid game server tavokID passed to InitiateGameConnection\n" );
+	WarnGameUnless( gameID.IsValid(), "Invalid gameID passed to InitiateGameConnection\n" );
+	WarnGameUnless( gameID.AppID() == nAppIDExpected, "GameID mismatch. Arg %d Expected %d \n", gameID.AppID(), nAppIDExpected );
+}
+
+void CUser::RecordGameServer( CGameID gameID, const GameServerInfo_t &server, std::span< const uint8 > token )
+{
+	m_runningGames.UpdateClientGame(
+		{ .m_gameID = gameID, .m_hPipe = GTavokEngine().GetServicedPipe(), .m_server = server, .m_token = token } );
+}
+
+int32 CUser::InitiateGameConnection( void *pvAuthBlob, int32 cubMaxAuthBlob, CTavokID tavokIDServer, CGameID gameID,
+	uint32 unIPServer, uint16 usPortServer, bool bSecure )
+{
+	GameServerInfo_t server{ tavokIDServer, unIPServer, usPortServer, bSecure };
+	WarnOfBadConnection( gameID, server );
+
+	CUtlBuffer buf;
+	PutTokenSection( buf, PeekGameConnectToken() );
+	PutOwnerSection( buf, GetTavokID() );
+	int cubBlob = CopyIfItFits( buf, pvAuthBlob, cubMaxAuthBlob );
+
+	RecordGameServer( gameID, server, cubBlob > 0 ? PeekGameConnectToken() : std::span< const uint8 >() );
+	ConsumeGameConnectToken();
+	return cubBlob;
+}
+
+// Returns false after a failure. Without the older protocol's library the ticket is empty.
+static bool BWriteOldEncryptedTicket( const void *pvKey, uint32 cubKey, std::span< uint8 > room, uint32 *pcubTicket )
+{
+	LegacyError_t error;
+	int nResult = GTavokEngine().GetLegacyLibrary().GetEncryptedUserIDTicket( pvKey, cubKey, room.data(), room.size(), pcubTicket, &error );
+	if ( nResult != 0 )
+	{
+		Warning( "TavokGetEncryptedUserIDTicket failed (%i)\n", nResult );
+		Warning( "  reason--%.*s\n", int( sizeof( error.m_szText ) ), error.m_szText );
+		return false;
+	}
+	if ( *pcubTicket > k_cubMaxOldEncryptedTicket || *pcubTicket > room.size() )
+	{
+		Warning( "Error retrieving TAVOK connection auth data, tavokkeybuffersize is bogus (%i)\n", *pcubTicket );
+		return false;
+	}
+	return true;
+}
+
+int32 CUser::InitiateGameConnectionOld( void *pvAuthBlob, int32 cubMaxAuthBlob, CTavokID tavokIDServer, CGameID gameID,
+	uint32 unIPServer, uint16 usPortServer, bool bSecure, const void *pvOldKey, int32 cubOldKey )
+{
+	std::span< const uint8 > token = PeekGameConnectToken();
+	CUtlBuffer buf;
+	if ( pvOldKey )
+	{
+		buf.PutUnsignedInt( k_unOldBlobWithKeyMarker );
+		buf.PutUnsignedInt( token.size() );
+	}
+	buf.Put( token.data(), token.size() );
+	int cubHead = CopyIfItFits( buf, pvAuthBlob, cubMaxAuthBlob );
+	if ( cubHead == 0 )
+		return 0;
+
+	uint32 cubOldTicket = 0;
+	std::span< uint8 > room( static_cast< uint8 * >( pvAuthBlob ) + cubHead, cubMaxAuthBlob - cubHead );
+	if ( pvOldKey && !BWriteOldEncryptedTicket( pvOldKey, cubOldKey, room, &cubOldTicket ) )
+		return 0;
+
+	GetCMInterface().ScheduleImmediateReconnect();
+	RecordGameServer( gameID, { tavokIDServer, unIPServer, usPortServer, bSecure }, token );
+	if ( m_VecConnectToken.Count() == 1 && m_VecConnectToken[0].m_cUses >= k_cMaxCountedUsesOfOldToken )
+		m_VecConnectToken.RemoveAll();
+	else
+		ConsumeGameConnectToken();
+	return cubHead + cubOldTicket;
+}
+
+void CUser::TerminateGameConnection( uint32 unIPServer, uint16 usPortServer )
+{
+	bool bFound = m_runningGames.BLeaveGameServer( unIPServer, usPortServer );
+	WarnGameUnless( bFound, "No game server found with IP %d or port %d, skipping removing any server.\n", unIPServer, usPortServer );
+}
+
+void CUser::AdvertiseGame( CGameID gameID, CTavokID tavokIDServer, uint32 unIPServer, uint16 usPortServer )
+{
+	RecordGameServer( gameID, { tavokIDServer, unIPServer, usPortServer }, {} );
+}
+
+void CUser::UpdateGameServerTavokID(
+	CGameID gameID, uint32 unIPServer, uint16 usPortServer, std::span< const uint8 > token, CTavokID tavokIDServer )
+{
+	m_runningGames.UpdateGameServerTavokID( gameID, { tavokIDServer, unIPServer, usPortServer }, token );
+}
