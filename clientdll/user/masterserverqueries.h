@@ -10,13 +10,14 @@
 //
 // A handle that is released, or is not a query of this user, asserts and gives the result of a failed query.
 
+#include "core1/netadr.h"
 #include "core1/utlmap.h"
-#include "public/tavoktypes.h"
+#include "core1/utlvector.h"
+#include "public/types/matchmaking.h"
 
-class CJobQueryMasterGameServer;
+#include <span>
+
 class CUser;
-struct GameServerPingSample_t;
-struct GMSQueryResult_t;
 
 constexpr int32 k_nGMSRegionAny = 255;
 
@@ -26,7 +27,7 @@ public:
 	explicit CMasterServerQueries( CUser &user ) : m_user( user ) {}
 
 	// The master servers that the CM has announced.
-	int32 GetGMSServerCount() const;
+	int32 GetGMSServerCount() const { return GetServers().size(); }
 	bool GetGMSServerAddress( int32 iServer, uint32 *punIP, uint16 *pusPort ) const;
 
 	// Returns 0 while logged off, and for an app whose queries must go over UDP.
@@ -36,7 +37,7 @@ public:
 	int32 PollGMSQuery( TavokAPICall_t hQuery ) const;
 
 	// Returns how many results it copied; -1 unless the query has succeeded.
-	int32 GetGMSQueryResults( TavokAPICall_t hQuery, GMSQueryResult_t *pResults, int32 nResultBufSizeInBytes ) const;
+	int32 GetGMSQueryResults( TavokAPICall_t hQuery, GMSQueryResult_t *pResults, int32 cubResults ) const;
 
 	void ReleaseGMSQuery( TavokAPICall_t hQuery );
 
@@ -48,6 +49,17 @@ public:
 private:
 	friend class CJobQueryMasterGameServer;
 
+	// A query is pending while its job exists.
+	struct Query_t
+	{
+		void Validate( CValidator &validator, const char *pchName ) { m_vecServers.Validate( validator, pchName ); }
+
+		bool m_bAnswered = false;
+		CUtlVector< GMSQueryResult_t > m_vecServers;
+	};
+
+	std::span< const netadr_t > GetServers() const;
+
 	CUser &m_user;
-	CUtlMap< JobID_t, CJobQueryMasterGameServer * > m_mapQueries;  // each job enters and removes itself
+	CUtlMap< JobID_t, Query_t > m_mapQueries;  // from BeginGMSQuery until ReleaseGMSQuery
 };

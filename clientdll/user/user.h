@@ -313,7 +313,7 @@ public:
 	void AddMicroTxnInfo( const CClientMicroTxnInfo &info );  // replaces the record of the same transaction
 	void SetWalletInfo( const CClientWalletInfo &wallet );    // posts WalletChanged_t
 
-	// Purchase receipts (user.billing.cpp). An index out of range asserts and reads as an empty receipt.
+	// Purchase receipts (user.receipts.cpp). An index out of range asserts and reads as an empty receipt.
 	uint32 GetNumReceipts() override { return m_account.m_vecPurchaseReceipts.Count(); }
 	bool AcknowledgePurchaseReceipt( uint32 i ) override;
 	PackageId_t GetReceiptPackageID( uint32 i ) override { return GetPurchaseReceipt( i ).GetPackageID(); }
@@ -414,6 +414,7 @@ private:
 
 	AccountValues_t m_account;
 	bool m_bEmailSetSinceLogoff = false;  // then the address is meant for the next account
+	CPurchaseReceiptInfo m_receiptNone;
 	CUtlString m_sLanguage = "english";
 
 	uint32 m_unAccountIDLoaded = 0;         // the account that LoadAccount has run for since the last LogOn
