@@ -23,7 +23,7 @@ static constexpr int k_cMaxPingSamples = 10000;
 class CJobQueryMasterGameServer final : public CAPIJob
 {
 public:
-	CJobQueryMasterGameServer( CUser *pUser, AppId_t nAppID, int32 nRegion, const char *pchFilter ) : CAPIJob( pUser )
+	CJobQueryMasterGameServer( CUser *pUser, AppId_t nAppID, int32 nRegion, const char *pchFilter ) : CAPIJob( pUser, "CJobQueryMasterGameServer" )
 	{
 		m_msgRequest.SetSourceJobID( GetJobID() );
 		m_msgRequest.Body().set_app_id( nAppID );
@@ -37,7 +37,7 @@ private:
 	bool BYieldingRunAPIJob() override
 	{
 		if ( !FindQuery() || !m_pUser->GetCMInterface().BSendProtoBufMsg( m_msgRequest ) ||
-			!BYieldingWaitForMsg( &m_msgReply, k_EMsgGMSClientServerQueryResponse ) )
+			!BYieldingWaitForReply( &m_msgReply, k_EMsgGMSClientServerQueryResponse ) )
 			return false;
 
 		CMasterServerQueries::Query_t *pQuery = FindQuery();

@@ -14,7 +14,7 @@
 static constexpr int k_cMaxTicketAttempts = 10;
 static constexpr uint32 k_unOldBlobWithKeyMarker = 42;
 static constexpr uint32 k_cubMaxOldEncryptedTicket = 2047;
-static constexpr uint32 k_cMaxCountedUsesOfOldToken = 5;
+static constexpr int k_cMaxCountedUsesOfOldToken = 5;
 
 namespace
 {

@@ -1,92 +1,61 @@
-#include "clientdll/user/clientjob.h"
+#include "clientdll/user/requestjob.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/user/usermessages.h"
 
+using CAPIJobAuthorizeMicroTxn = CRequestJob< MsgClientMicroTxnAuthorize_t, MsgClientMicroTxnAuthorizeResponse_t >;
+using CAPIJobRequestMicroTxnInfo = CRequestJob< MsgClientGetMicroTxnInfo_t, MsgClientGetMicroTxnInfoResponse_t >;
+
 static constexpr uint32 k_cSecMicroTxnTimeout = 10;
 
-namespace
+static bool BReadWallet( CUser &user, CMsgBase &msg )
 {
-class CAPIJobAuthorizeMicroTxn final : public CAPIJob
-{
-public:
-	CAPIJobAuthorizeMicroTxn( CUser *pUser, GID_t gidTransaction, EMicroTxnAuthResponse eResponse ) : CAPIJob( pUser )
-	{
-		m_msgRequest.Body() = { gidTransaction, eResponse };
-	}
-
-private:
-	bool BYieldingRunAPIJob() override
-	{
-		AuthorizeMicroTxnResult_t result{ k_EResultFail };
-		if ( BYieldingSendClientMsgAndWaitForResponse( m_msgRequest, k_EConnectionPriorityMedium, k_cSecMicroTxnTimeout, &m_msgReply,
-				 k_EMsgClientMicroTxnAuthorizeResponse ) )
-		{
-			if ( m_msgReply.Body().m_bHasWalletInfo )
-				ReadWallet();
-			result.m_eResult = m_msgReply.Body().m_eResult;
-		}
-		PostAPICallResult( result );
-		return true;
-	}
-
-	void ReadWallet()
-	{
-		CClientWalletInfo wallet;
-		AssertAsOrReturn( m_msgReply.BReadMessageObject( &wallet ), "Could not read microtransaction info from message" );
-		m_pUser->SetWalletInfo( wallet );
-	}
-
-	CClientMsg< MsgClientMicroTxnAuthorize_t > m_msgRequest;
-	CClientMsg< MsgClientMicroTxnAuthorizeResponse_t > m_msgReply{ k_EMsgToReceive };
-};
-
-class CAPIJobRequestMicroTxnInfo final : public CAPIJob
-{
-public:
-	CAPIJobRequestMicroTxnInfo( CUser *pUser, GID_t gidTransaction ) : CAPIJob( pUser )
-	{
-		m_msgRequest.Body().m_gidTransaction = gidTransaction;
-	}
-
-private:
-	bool BYieldingRunAPIJob() override
-	{
-		MicroTxnInfoResult_t result{ k_EResultFail, k_GIDNil };
-		if ( BYieldingSendClientMsgAndWaitForResponse( m_msgRequest, k_EConnectionPriorityMedium, k_cSecMicroTxnTimeout, &m_msgReply,
-				 k_EMsgClientGetMicroTxnInfoResponse ) &&
-			m_msgReply.Body().m_eResult == k_EResultOK && BReadRecords() )
-			result = { k_EResultOK, m_msgRequest.Body().m_gidTransaction };
-		PostAPICallResult( result );
-		return true;
-	}
-
-	bool BReadRecords()
-	{
-		CClientMicroTxnInfo info;
-		AssertAsOrReturn( m_msgReply.BReadMessageObject( &info ), "Could not read microtransaction info from message", false );
-		m_pUser->AddMicroTxnInfo( info );
-		if ( !m_msgReply.Body().m_bHasWalletInfo )
-			return true;
-
-		CClientWalletInfo wallet;
-		AssertAsOrReturn( m_msgReply.BReadMessageObject( &wallet ), "Could not read wallet info from message", false );
-		m_pUser->SetWalletInfo( wallet );
-		return true;
-	}
-
-	CClientMsg< MsgClientGetMicroTxnInfo_t > m_msgRequest;
-	CClientMsg< MsgClientGetMicroTxnInfoResponse_t > m_msgReply{ k_EMsgToReceive };
-};
-}  // namespace
+	CClientWalletInfo wallet;
+	if ( !msg.BReadMessageObject( &wallet ) )
+		return false;
+	user.SetWalletInfo( wallet );
+	return true;
+}
 
 TavokAPICall_t CUser::AuthorizeMicroTxn( GID_t gidTransaction, EMicroTxnAuthResponse eResponse )
 {
-	return StartAPIJob( new CAPIJobAuthorizeMicroTxn( this, gidTransaction, eResponse ) );
+	auto *pJob = new CAPIJobAuthorizeMicroTxn( this,
+		{ "CAPIJobAuthorizeMicroTxn", k_EMsgClientMicroTxnAuthorize, k_EMsgClientMicroTxnAuthorizeResponse,
+			k_EConnectionPriorityMedium, k_cSecMicroTxnTimeout },
+		[this]( CBaseAPIJob &job, CAPIJobAuthorizeMicroTxn::Reply_t *pReply ) {
+			if ( pReply && pReply->Body().m_bHasWalletInfo && !BReadWallet( *this, *pReply ) )
+				AssertMsg( false, "Could not read microtransaction info from message" );
+			job.PostAPIResult( AuthorizeMicroTxnResult_t{ pReply ? pReply->Body().m_eResult : k_EResultFail } );
+		} );
+	pJob->Request().Body() = { gidTransaction, eResponse };
+	return StartAPIJob( pJob );
+}
+
+static bool BReadMicroTxnInfoReply( CUser &user, CAPIJobRequestMicroTxnInfo::Reply_t &msg )
+{
+	if ( msg.Body().m_eResult != k_EResultOK )
+		return false;
+
+	CClientMicroTxnInfo info;
+	AssertAsOrReturn( msg.BReadMessageObject( &info ), "Could not read microtransaction info from message", false );
+	user.AddMicroTxnInfo( info );
+	if ( msg.Body().m_bHasWalletInfo )
+		AssertAsOrReturn( BReadWallet( user, msg ), "Could not read wallet info from message", false );
+	return true;
 }
 
 TavokAPICall_t CUser::RequestMicroTxnInfo( GID_t gidTransaction )
 {
-	return StartAPIJob( new CAPIJobRequestMicroTxnInfo( this, gidTransaction ) );
+	auto *pJob = new CAPIJobRequestMicroTxnInfo( this,
+		{ "CAPIJobRequestMicroTxnInfo", k_EMsgClientGetMicroTxnInfo, k_EMsgClientGetMicroTxnInfoResponse,
+			k_EConnectionPriorityMedium, k_cSecMicroTxnTimeout },
+		[this, gidTransaction]( CBaseAPIJob &job, CAPIJobRequestMicroTxnInfo::Reply_t *pReply ) {
+			if ( pReply && BReadMicroTxnInfoReply( *this, *pReply ) )
+				job.PostAPIResult( MicroTxnInfoResult_t{ k_EResultOK, gidTransaction } );
+			else
+				job.PostAPIResult( MicroTxnInfoResult_t{ k_EResultFail, k_GIDNil } );
+		} );
+	pJob->Request().Body().m_gidTransaction = gidTransaction;
+	return StartAPIJob( pJob );
 }
 
 void CUser::NotifyAppMicroTxnAuthResponse( AppId_t nAppID, GID_t gidOrder, bool bAuthorized )

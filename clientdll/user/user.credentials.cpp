@@ -117,9 +117,7 @@ void CUser::ForgetLoginKey()
 bool CUser::GetTavokIDForAccountName( const char *pchAccountName )
 {
 	CTavokID tavokID( GetConfigStore().GetUint64( k_EConfigStoreInstall, BuildTavokIDKeyName( pchAccountName ), 0 ) );
-	if ( !tavokID.IsValid() )
-		tavokID = GetProvisionalTavokID();
-	GetCMInterface().SetTavokID( tavokID );
+	SetSessionAccount( tavokID.IsValid() ? tavokID : GetProvisionalTavokID() );
 	return LoadTavok2Ticket( true );
 }
 

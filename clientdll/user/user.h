@@ -76,7 +76,7 @@ public:
 	void LogOn( bool bInteractive, CTavokID tavokID ) override;
 	void LogOnWithPassword( bool bInteractive, const char *pchAccountName, const char *pchPassword ) override;
 	void LogOnAndCreateNewTavokAccountIfNeeded( bool bInteractive ) override;
-	void LogOff() override;
+	void LogOff() override { CBaseUser::LogOff(); }
 	CTavokID GetConsoleTavokID() override;
 	bool GetEmailDomainFromLogonFailure( char *pchDomain, int32 cchDomain ) override;
 	bool BIsBehindNAT() override;
@@ -382,6 +382,7 @@ private:
 	void OnTavokServersConnected( TavokServersConnected_t *pConnected );
 	void OnTavokServersDisconnected( TavokServersDisconnected_t *pDisconnected );
 	CTavokID GetProvisionalTavokID() const;
+	void SetSessionAccount( CTavokID tavokID );
 	void LoadUserConfig();
 	void LoadAccount();
 	void ClaimAccountValues();

@@ -6,6 +6,7 @@
 #include "clientdll/engine/configstore.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
+#include "core1/convar.h"
 #include "public/callbacks/billing.h"
 #include "public/callbacks/user.h"
 

@@ -15,13 +15,21 @@ CTavokID CUser::GetProvisionalTavokID() const
 	return CTavokID( 0, GTavokEngine().GetConnectedUniverse(), k_EAccountTypeIndividual );
 }
 
+// The user's stores stay with the account that they were loaded for, so they are saved and unloaded when that changes.
+void CUser::SetSessionAccount( CTavokID tavokID )
+{
+	if ( tavokID != GetTavokID() )
+		GetConfigStore().FlushToDisk( true );
+	GetCMInterface().SetTavokID( tavokID );
+}
+
 void CUser::LogOn( bool, CTavokID tavokID )
 {
 	// Older games call LogOn although the account is logged on. The live session must keep its id and its state.
 	if ( !GetCMInterface().BLogOnUnderWay() )
 	{
 		m_heldMessages.DropOtherAccounts( tavokID );
-		GetCMInterface().SetTavokID( tavokID );
+		SetSessionAccount( tavokID );
 		LoadAccount();
 		TellCrashReporter( tavokID );
 	}
@@ -48,15 +56,10 @@ void CUser::LogOnAsAnonymousUser( const char *pchAccountName )
 {
 	CTavokID tavokID( 0, 0, GTavokEngine().GetConnectedUniverse(), k_EAccountTypeAnonUser );
 	m_heldMessages.DropAll();
-	GetCMInterface().SetTavokID( tavokID );
+	SetSessionAccount( tavokID );
 	GetCMInterface().SetAccountName( pchAccountName );
 	GetCMInterface().SetTavok2Ticket( NULL, 0 );
 	GetCMInterface().LogOn();
-}
-
-void CUser::LogOff()
-{
-	CBaseUser::LogOff();
 }
 
 // Reads what is stored for the session's account. Nothing is stored for an account without a number.
@@ -103,7 +106,10 @@ void CUser::OnLogonAccepted()
 
 	// At a first logon, and after a refused one, LogOn did not know the account's id.
 	if ( m_unAccountIDLoaded != GetAccountID() )
+	{
+		GetConfigStore().FlushToDisk( true );
 		LoadAccount();
+	}
 }
 
 void CUser::OnTavokServersConnected( TavokServersConnected_t * )

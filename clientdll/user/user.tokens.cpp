@@ -1,11 +1,10 @@
-#include "clientdll/user/clientjob.h"
+#include "clientdll/user/requestjob.h"
 #include "clientdll/user/user.internal.h"
 #include "common/settings/registry.h"
 #include "public/rtime.h"
 #include "tavokmessages_clientserver.pb.h"
 
 static constexpr int k_cchMaxWebAuthToken = 256;
-static constexpr uint32 k_cSecOAuthTimeout = 20;
 static constexpr uint32 k_cSecsBetweenOAuthTokens = 60;
 
 namespace
@@ -13,7 +12,7 @@ namespace
 class CClientJobGetWGAuthToken final : public CAPIJob
 {
 public:
-	explicit CClientJobGetWGAuthToken( CUser *pUser ) : CAPIJob( pUser ) {}
+	explicit CClientJobGetWGAuthToken( CUser *pUser ) : CAPIJob( pUser, "CClientJobGetWGAuthToken" ) {}
 
 private:
 	~CClientJobGetWGAuthToken() override { explicit_bzero( m_result.m_rgchToken, sizeof( m_result.m_rgchToken ) ); }
@@ -26,7 +25,7 @@ private:
 		m_result.m_bSuccess = BYieldingAuthenticate() || ( BYieldingRenewNonce() && BYieldingAuthenticate() );
 		if ( m_result.m_bSuccess && m_pUser->GetAccountValues().m_tavokID == tavokIDAsking )
 			m_pUser->GetAccountValues().m_sWGAuthToken = m_result.m_rgchToken;
-		PostAPICallResult( m_result );
+		PostAPIResult( m_result );
 		return true;
 	}
 
@@ -39,7 +38,7 @@ private:
 	{
 		m_msgRequest.SetSourceJobID( GetJobID() );
 		if ( !m_pUser->GetCMInterface().BSendProtoBufMsgIfLoggedOn( m_msgRequest ) ||
-			!BYieldingWaitForMsg( &m_msgReply, k_EMsgClientRequestWebAPIAuthenticateUserNonceResponse ) )
+			!BYieldingWaitForReply( &m_msgReply, k_EMsgClientRequestWebAPIAuthenticateUserNonceResponse ) )
 			return false;
 
 		m_pUser->GetCMInterface().SetWebAPIAuthenticateUserNonce( m_msgReply.Body().webapi_authenticate_user_nonce().c_str() );
@@ -51,15 +50,15 @@ private:
 	WebAuthTokenResult_t m_result;
 };
 
-class CClientJobRequestOAuthTokenForApp final : public CAPIJob
+class CClientJobRequestOAuthTokenForApp final : public CRequestJob< CMsgClientRequestOAuthTokenForApp, CMsgClientRequestOAuthTokenForAppResponse >
 {
 public:
-	CClientJobRequestOAuthTokenForApp( CUser *pUser, const char *pchScope ) : CAPIJob( pUser ), m_strScope( pchScope ) {}
+	CClientJobRequestOAuthTokenForApp( CUser *pUser, const char *pchScope ) : CRequestJob( pUser, { "CClientJobRequestOAuthTokenForApp", k_EMsgClientRequestOAuthTokenForApp, k_EMsgClientRequestOAuthTokenForAppResponse } ), m_strScope( pchScope ) {}
 
 private:
 	bool BYieldingRunAPIJob() override
 	{
-		PostAPICallResult( OAuthTokenResult_t{ YieldingGetToken() } );
+		PostAPIResult( OAuthTokenResult_t{ YieldingGetToken() } );
 		return true;
 	}
 
@@ -67,7 +66,7 @@ private:
 	{
 		OAuthToken_t &token = m_pUser->GetAccountValues().m_mapOAuthTokens.FindOrInsert( GetAppID() );
 		if ( token.m_jobIDRequest != k_GIDNil )
-			return k_EResultDuplicatedRequest;
+			return k_EResultDuplicateRequest;
 		if ( !token.m_bInvalidated && token.m_strScope == m_strScope )
 			return k_EResultOK;
 		if ( CRTime::RTime32TimeCur() - token.m_rtimeReceived < k_cSecsBetweenOAuthTokens )
@@ -77,16 +76,15 @@ private:
 		token.m_bInvalidated = true;
 		token.m_strScope = m_strScope;
 
-		m_msgRequest.Body().set_app_id( GetAppID() );
-		m_msgRequest.Body().set_oauth_scope( m_strScope.Get() );
-		bool bAnswered = BYieldingSendProtoBufMsgAndWaitForResponse(
-			m_msgRequest, k_EConnectionPriorityMedium, k_cSecOAuthTimeout, &m_msgReply, k_EMsgClientRequestOAuthTokenForAppResponse );
-		EResult eResult = bAnswered ? EResult( m_msgReply.Body().eresult() ) : k_EResultNoConnection;
-		StoreReply( eResult );
+		Request().Body().set_app_id( GetAppID() );
+		Request().Body().set_oauth_scope( m_strScope.Get() );
+		Reply_t *pReply = YieldingAsk();
+		EResult eResult = pReply ? EResult( pReply->Body().eresult() ) : k_EResultNoConnection;
+		EndRequest( eResult, pReply ? pReply->Body().oauth_token().c_str() : "" );
 		return eResult;
 	}
 
-	void StoreReply( EResult eResult )
+	void EndRequest( EResult eResult, const char *pchToken )
 	{
 		// If another account has logged on meanwhile, the entry is gone or belongs to one of its requests.
 		OAuthToken_t *pToken = m_pUser->GetAccountValues().m_mapOAuthTokens.FindElement( GetAppID() );
@@ -96,14 +94,12 @@ private:
 		pToken->m_jobIDRequest = k_GIDNil;
 		if ( eResult != k_EResultOK )
 			return;
-		pToken->m_strToken = m_msgReply.Body().oauth_token().c_str();
+		pToken->m_strToken = pchToken;
 		pToken->m_bInvalidated = pToken->m_strToken.IsEmpty();
 		pToken->m_rtimeReceived = CRTime::RTime32TimeCur();
 	}
 
 	CUtlString m_strScope;
-	CProtoBufMsg< CMsgClientRequestOAuthTokenForApp > m_msgRequest{ k_EMsgClientRequestOAuthTokenForApp };
-	CProtoBufMsg< CMsgClientRequestOAuthTokenForAppResponse > m_msgReply;
 };
 }  // namespace
 

@@ -64,7 +64,7 @@ TEST_F( UserRequests, AnOAuthTokenIsReusedAndRenewedAtMostOnceAMinute )
 	TavokAPICall_t hFirst = m_game.User().RequestOAuthTokenForApp( NULL );
 	WaitForMessages( 5590 );
 	EXPECT_EQ( Service( "fields 5590 0" ), "1 2" );
-	EXPECT_EQ( RequestOAuth( NULL ), k_EResultDuplicatedRequest );
+	EXPECT_EQ( RequestOAuth( NULL ), k_EResultDuplicateRequest );
 	EXPECT_EQ( OAuthToken( m_game ), "(none)" );
 	Service( "release 5590" );
 	EXPECT_EQ( m_game.WaitForResult< OAuthTokenResult_t >( hFirst ).m_eResult, k_EResultOK );
