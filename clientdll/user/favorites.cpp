@@ -82,7 +82,8 @@ bool CFavorites::BLoadStoredList()
 {
 	CUtlBuffer bufFile;
 	CKeyValuesAutoDelete pkvFilters( new KeyValues( "Filters" ) );
-	if ( !BLoadFileIntoBuffer( "config/serverbrowser.vdf", bufFile, true ) || !pkvFilters->LoadFromBuffer( "serverbrowser", bufFile ) )
+	if ( !BLoadFileIntoBuffer( "config/serverbrowser.vdf", bufFile, true ) ||
+		!pkvFilters->LoadFromBuffer( "serverbrowser", bufFile ) )
 		return false;
 
 	AddStoredServers( pkvFilters->FindKey( "Favorites" ), k_EFavoriteFlagFavorite );
@@ -157,8 +158,8 @@ CFavorites::UnsavedChange_t &CFavorites::GetUnsavedChange( const netadr_t &netad
 void CFavorites::PostChange( const Favorite_t &favorite, bool bAdded )
 {
 	m_user.PostCallbackToAll( FavoriteServersUpdated_t() );
-	m_user.PostCallbackToAll( FavoriteServerChanged_t{
-		favorite.m_netadr.ip, favorite.m_netadr.port, favorite.m_usConnectionPort, favorite.m_nAppID, favorite.m_unFlags, bAdded } );
+	m_user.PostCallbackToAll( FavoriteServerChanged_t{ favorite.m_netadr.ip, favorite.m_netadr.port, favorite.m_usConnectionPort,
+		favorite.m_nAppID, favorite.m_unFlags, bAdded } );
 }
 
 void CFavorites::Validate( CValidator &validator, const char *pchName )

@@ -102,7 +102,8 @@ void CLicenseList::Load( CConfigStore &configStore )
 	int cKeys = configStore.GetSubKeyCount( k_EConfigStoreUserLocal, k_szKeyLicenses );
 	for ( int iKey = 0; iKey < cKeys; iKey++ )
 	{
-		CFormatBuffer< 64 > key( "%s\\%s", k_szKeyLicenses, configStore.GetSubKeyName( k_EConfigStoreUserLocal, k_szKeyLicenses, iKey ) );
+		CFormatBuffer< 64 > key(
+			"%s\\%s", k_szKeyLicenses, configStore.GetSubKeyName( k_EConfigStoreUserLocal, k_szKeyLicenses, iKey ) );
 		uint8 rgubStored[k_cubMaxStoredLicense];
 		uint32 cubStored = configStore.GetBinaryWatermarked( k_EConfigStoreUserLocal, key, rgubStored, sizeof( rgubStored ) );
 		if ( cubStored == 0 )

@@ -23,7 +23,8 @@ static constexpr int k_cMaxPingSamples = 10000;
 class CJobQueryMasterGameServer final : public CAPIJob
 {
 public:
-	CJobQueryMasterGameServer( CUser *pUser, AppId_t nAppID, int32 nRegion, const char *pchFilter ) : CAPIJob( pUser, "CJobQueryMasterGameServer" )
+	CJobQueryMasterGameServer( CUser *pUser, AppId_t nAppID, int32 nRegion, const char *pchFilter )
+		: CAPIJob( pUser, "CJobQueryMasterGameServer" )
 	{
 		m_msgRequest.SetSourceJobID( GetJobID() );
 		m_msgRequest.Body().set_app_id( nAppID );
@@ -54,7 +55,10 @@ private:
 	}
 
 	// NULL once the query is released.
-	CMasterServerQueries::Query_t *FindQuery() { return m_pUser->GetMasterServerQueries().m_mapQueries.FindElement( GetJobID() ); }
+	CMasterServerQueries::Query_t *FindQuery()
+	{
+		return m_pUser->GetMasterServerQueries().m_mapQueries.FindElement( GetJobID() );
+	}
 
 	CProtoBufMsg< CMsgClientGMSServerQuery > m_msgRequest{ k_EMsgClientGMSServerQuery };
 	CProtoBufMsg< CMsgGMSClientServerQueryResponse > m_msgReply;
@@ -119,7 +123,8 @@ int32 CMasterServerQueries::GetGMSQueryResults( TavokAPICall_t hQuery, GMSQueryR
 	AssertAsOrReturn( pQuery->m_bAnswered, "pJob->m_nStatus > 0", -1 );
 
 	int cRoom = std::max( cubResults, 0 ) / sizeof( GMSQueryResult_t );
-	AssertAs( cRoom >= pQuery->m_vecServers.Count(), "nResultBufSizeInBytes >= (int)(nServersReturned*sizeof(GMSQueryResult_t))" );
+	AssertAs(
+		cRoom >= pQuery->m_vecServers.Count(), "nResultBufSizeInBytes >= (int)(nServersReturned*sizeof(GMSQueryResult_t))" );
 	int cCopied = std::min( cRoom, pQuery->m_vecServers.Count() );
 	std::copy_n( pQuery->m_vecServers.Base(), cCopied, pResults );
 	return cCopied;

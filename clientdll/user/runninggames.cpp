@@ -317,8 +317,8 @@ void CRunningGames::SetGameRichPresenceConnect( AppId_t nAppID, uint32 unValue )
 void CRunningGames::ScheduleGamesPlayedUpdate()
 {
 	// A game server drops a player whom the service does not see, so the session reconnects sooner while one is played on.
-	bool bOnServer = std::ranges::any_of( *this,
-		[]( const CClientGame &game ) { return game.m_server.m_unIP != 0 || game.m_server.m_tavokID.IsValid(); } );
+	bool bOnServer = std::ranges::any_of(
+		*this, []( const CClientGame &game ) { return game.m_server.m_unIP != 0 || game.m_server.m_tavokID.IsValid(); } );
 	m_user.GetCMInterface().SetKeepConnected( bOnServer, false );
 
 	if ( !m_ScheduledSendGamesPlayed.BIsScheduled() )

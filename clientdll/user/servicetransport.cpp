@@ -42,7 +42,8 @@ bool CClientUnifiedServiceTransport::BYieldingSendMethod( const char *pchMethod,
 	GJobCur().ReleaseNetPacket( pPacket );
 	if ( msgReply.GetEMsg() != k_EMsgClientServiceMethodResponse || !msgReply.BIsValid() )
 		return BReport( peError, k_ETransportErrorNoReply );
-	if ( msgReply.Body().method_name() != pchMethod || !pResponse->ParseFromString( msgReply.Body().serialized_method_response() ) )
+	if ( msgReply.Body().method_name() != pchMethod ||
+		!pResponse->ParseFromString( msgReply.Body().serialized_method_response() ) )
 		return BReport( peError, k_ETransportErrorOther );
 	return BReport( peError, ETransportError( msgReply.GetTransportError() ), msgReply.GetEResult() == k_EResultOK );
 }
@@ -51,5 +52,6 @@ bool CClientUnifiedServiceTransport::BSendNotification(
 	const char *pchMethod, const google::protobuf::Message &body, ETransportError *peError )
 {
 	ETransportError eError = SendCall( m_user, pchMethod, body, k_GIDNil );
-	return BReport( peError, eError == k_ETransportErrorNotSent ? k_ETransportErrorOther : eError, eError == k_ETransportErrorNone );
+	return BReport(
+		peError, eError == k_ETransportErrorNotSent ? k_ETransportErrorOther : eError, eError == k_ETransportErrorNone );
 }

@@ -148,7 +148,8 @@ EBeginAuthSessionResult CUser::BeginAuthSession( const void *pvTicket, int32 cub
 	CGameID gameID = GetCallingGame( "BeginAuthSession" );
 	uint32 cubReported = 0;
 	CTavokID tavokIDOwner;
-	EBeginAuthSessionResult eResult = ValidateAuthSessionTicket( gameID, pvTicket, cubTicket, &cubReported, &tavokIDOwner, tavokID );
+	EBeginAuthSessionResult eResult =
+		ValidateAuthSessionTicket( gameID, pvTicket, cubTicket, &cubReported, &tavokIDOwner, tavokID );
 	if ( eResult != k_EBeginAuthSessionResultOK )
 		return eResult;
 
@@ -173,7 +174,8 @@ void CUser::EndAuthSession( CTavokID tavokID )
 
 static bool BIsGameServer( CTavokID tavokID )
 {
-	return tavokID.IsValid() && ( tavokID.BPersistentGameServerAccount() || tavokID.GetEAccountType() == k_EAccountTypeAnonGameServer );
+	return tavokID.IsValid() &&
+		( tavokID.BPersistentGameServerAccount() || tavokID.GetEAccountType() == k_EAccountTypeAnonGameServer );
 }
 
 void CUser::CancelAuthTicket( HAuthTicket hAuthTicket )
@@ -236,7 +238,8 @@ int32 CUser::InitiateGameConnection( void *pvAuthBlob, int32 cubMaxAuthBlob, CTa
 static bool BWriteOldEncryptedTicket( const void *pvKey, uint32 cubKey, std::span< uint8 > room, uint32 *pcubTicket )
 {
 	LegacyError_t error;
-	int nResult = GTavokEngine().GetLegacyLibrary().GetEncryptedUserIDTicket( pvKey, cubKey, room.data(), room.size(), pcubTicket, &error );
+	int nResult =
+		GTavokEngine().GetLegacyLibrary().GetEncryptedUserIDTicket( pvKey, cubKey, room.data(), room.size(), pcubTicket, &error );
 	if ( nResult != 0 )
 	{
 		Warning( "TavokGetEncryptedUserIDTicket failed (%i)\n", nResult );
@@ -283,7 +286,8 @@ int32 CUser::InitiateGameConnectionOld( void *pvAuthBlob, int32 cubMaxAuthBlob, 
 void CUser::TerminateGameConnection( uint32 unIPServer, uint16 usPortServer )
 {
 	bool bFound = m_runningGames.BLeaveGameServer( unIPServer, usPortServer );
-	WarnGameUnless( bFound, "No game server found with IP %d or port %d, skipping removing any server.\n", unIPServer, usPortServer );
+	WarnGameUnless(
+		bFound, "No game server found with IP %d or port %d, skipping removing any server.\n", unIPServer, usPortServer );
 }
 
 void CUser::AdvertiseGame( CGameID gameID, CTavokID tavokIDServer, uint32 unIPServer, uint16 usPortServer )

@@ -135,8 +135,8 @@ bool CUser::BGetDepotDecryptionKey( DepotId_t unDepotID, CUtlBuffer *pbufKey )
 {
 	CFormatBuffer< 32 > olderKeyName( "%u/DecryptionKey3", unDepotID );
 	uint8 rgubKey[k_cubMaxDepotKey];
-	uint32 cubStored =
-		GTavokEngine().GetConfigStore().GetBinary( k_EConfigStoreInstall, BuildDepotKeyName( unDepotID ), rgubKey, sizeof( rgubKey ) );
+	uint32 cubStored = GTavokEngine().GetConfigStore().GetBinary(
+		k_EConfigStoreInstall, BuildDepotKeyName( unDepotID ), rgubKey, sizeof( rgubKey ) );
 	if ( cubStored == 0 && GetAccountID() != 0 )
 	{
 		cubStored = sizeof( rgubKey );

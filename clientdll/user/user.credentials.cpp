@@ -237,7 +237,8 @@ bool CUser::LoadTavok2Ticket( bool bApply )
 		return false;
 
 	uint8 rgubTicket[k_cubMaxTavok2Ticket];
-	uint32 cubStored = GetConfigStore().GetBinary( k_EConfigStoreUserLocal, k_szKeyTavok2Ticket, rgubTicket, sizeof( rgubTicket ) );
+	uint32 cubStored =
+		GetConfigStore().GetBinary( k_EConfigStoreUserLocal, k_szKeyTavok2Ticket, rgubTicket, sizeof( rgubTicket ) );
 	uint32 cubTicket = std::min< uint32 >( cubStored, sizeof( rgubTicket ) );
 	if ( cubTicket == 0 )
 		return false;

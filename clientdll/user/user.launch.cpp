@@ -100,7 +100,8 @@ static bool BTakeLaunchedFromVistrel()
 
 static bool BIsLauncherTool( AppId_t nAppID )
 {
-	return nAppID == AppId_t( g_AppIDLauncherTool.GetInt() ) || nAppID - g_AppIDFirstLauncherTool.GetInt() < k_cLauncherToolsInRange;
+	return nAppID == AppId_t( g_AppIDLauncherTool.GetInt() ) ||
+		nAppID - g_AppIDFirstLauncherTool.GetInt() < k_cLauncherToolsInRange;
 }
 
 // The started program may lose its environment on the way, so it also finds its app id in a file.
@@ -108,7 +109,8 @@ static void WriteAppIDFile( const char *pchWorkingFolder, AppId_t nAppID )
 {
 	CUtlBuffer buf( 0, 0, CUtlBuffer::TEXT_BUFFER );
 	buf.Printf( "%d\n", int32( nAppID ) );
-	bool bWritten = BWriteBufferToFile( buf, CUtlStringBuilder( "%s/tavok_appid.txt", *pchWorkingFolder ? pchWorkingFolder : "." ) );
+	bool bWritten =
+		BWriteBufferToFile( buf, CUtlStringBuilder( "%s/tavok_appid.txt", *pchWorkingFolder ? pchWorkingFolder : "." ) );
 	AssertAs( bWritten, "Failed to save tavok_appid.txt" );
 }
 
@@ -120,7 +122,8 @@ static uint32 ShellExecute( const char *pchApplication, const char *pchCommandLi
 		strProgram = '"' + strProgram + '"';
 
 	bool bBeginsWithProgram = Q_strnicmp( pchCommandLine, strProgram.c_str(), strProgram.size() ) == 0;
-	return ThreadShellExecute( pchApplication, pchCommandLine + ( bBeginsWithProgram ? strProgram.size() : 0 ), pchWorkingFolder );
+	return ThreadShellExecute(
+		pchApplication, pchCommandLine + ( bBeginsWithProgram ? strProgram.size() : 0 ), pchWorkingFolder );
 }
 
 static std::filesystem::path GetLibraryFolder( const char *pchName )
@@ -219,7 +222,8 @@ bool CUser::SpawnProcess( uint32, uint32, const char *pchApplication, const char
 	if ( bUseShellExecute && nAppID != k_uAppIdInvalid )
 		WriteAppIDFile( pchWorkingFolder, nAppID );
 
-	CGameEnvironment environment( gameID, nAppID, GetCMInterface().GetAccountName(), BTakeLaunchedFromVistrel() && !bApplication );
+	CGameEnvironment environment(
+		gameID, nAppID, GetCMInterface().GetAccountName(), BTakeLaunchedFromVistrel() && !bApplication );
 	uint32 unProcessID = bUseShellExecute ? ShellExecute( OrEmpty( pchApplication ), pchCommandLine, pchWorkingFolder )
 										  : RunInShell( pchCommandLine, pchWorkingFolder, pchOverlayLibrary );
 	if ( unProcessID == 0 )

@@ -93,7 +93,8 @@ bool CUser::GetAppOwnershipInfo( AppId_t nAppID, RTime32 *prtimeCreated, char *p
 	const CTavokLicense *pOldest = NULL;
 	for ( const CTavokLicense &license : m_licenses )
 	{
-		if ( ( !pOldest || license.m_rtimeCreated < pOldest->m_rtimeCreated ) && BPackageIncludes( license.m_unPackageID, nAppID ) )
+		if ( ( !pOldest || license.m_rtimeCreated < pOldest->m_rtimeCreated ) &&
+			BPackageIncludes( license.m_unPackageID, nAppID ) )
 			pOldest = &license;
 	}
 	if ( !pOldest )

@@ -13,8 +13,8 @@ static bool BCopyIfPresent( char *pchDest, const char *pchValue, int cchDest )
 
 CPurchaseReceiptInfo &CUser::GetPurchaseReceipt( uint32 nReceiptIndex )
 {
-	AssertAsOrReturn( nReceiptIndex < GetNumReceipts(), "nReceiptIndex < static_cast<uint32>( m_vecPurchaseReceipts.Count() )",
-		m_receiptNone );
+	AssertAsOrReturn(
+		nReceiptIndex < GetNumReceipts(), "nReceiptIndex < static_cast<uint32>( m_vecPurchaseReceipts.Count() )", m_receiptNone );
 	return m_account.m_vecPurchaseReceipts[nReceiptIndex];
 }
 

@@ -4,7 +4,8 @@
 #include "tavokmessages_clientserver.pb.h"
 
 using CAPIJobRequestSpecialSurvey = CRequestJob< CMsgClientDPCheckSpecialSurvey, CMsgClientDPCheckSpecialSurveyResponse >;
-using CAPIJobSendSpecialSurveyResponse = CRequestJob< CMsgClientDPSendSpecialSurveyResponse, CMsgClientDPSendSpecialSurveyResponseReply >;
+using CAPIJobSendSpecialSurveyResponse =
+	CRequestJob< CMsgClientDPSendSpecialSurveyResponse, CMsgClientDPSendSpecialSurveyResponseReply >;
 
 static constexpr uint32 k_cSecNotificationsLogonWait = 10;
 
@@ -44,7 +45,8 @@ TavokAPICall_t CUser::RequestSpecialSurvey( uint32 unSurveyID )
 TavokAPICall_t CUser::SendSpecialSurveyResponse( uint32 unSurveyID, const void *pvData, int32 cubData )
 {
 	auto *pJob = new CAPIJobSendSpecialSurveyResponse( this,
-		{ "CAPIJobSendSpecialSurveyResponse", k_EMsgClientDPSendSpecialSurveyResponse, k_EMsgClientDPSendSpecialSurveyResponseReply },
+		{ "CAPIJobSendSpecialSurveyResponse", k_EMsgClientDPSendSpecialSurveyResponse,
+			k_EMsgClientDPSendSpecialSurveyResponseReply },
 		[unSurveyID]( CBaseAPIJob &job, CAPIJobSendSpecialSurveyResponse::Reply_t *pReply ) {
 			SpecialSurveyResponseResult_t result{ unSurveyID, k_EResultFail };
 			if ( pReply )

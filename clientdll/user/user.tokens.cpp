@@ -50,10 +50,16 @@ private:
 	WebAuthTokenResult_t m_result;
 };
 
-class CClientJobRequestOAuthTokenForApp final : public CRequestJob< CMsgClientRequestOAuthTokenForApp, CMsgClientRequestOAuthTokenForAppResponse >
+class CClientJobRequestOAuthTokenForApp final
+	: public CRequestJob< CMsgClientRequestOAuthTokenForApp, CMsgClientRequestOAuthTokenForAppResponse >
 {
 public:
-	CClientJobRequestOAuthTokenForApp( CUser *pUser, const char *pchScope ) : CRequestJob( pUser, { "CClientJobRequestOAuthTokenForApp", k_EMsgClientRequestOAuthTokenForApp, k_EMsgClientRequestOAuthTokenForAppResponse } ), m_strScope( pchScope ) {}
+	CClientJobRequestOAuthTokenForApp( CUser *pUser, const char *pchScope )
+		: CRequestJob( pUser,
+			  { "CClientJobRequestOAuthTokenForApp", k_EMsgClientRequestOAuthTokenForApp,
+				  k_EMsgClientRequestOAuthTokenForAppResponse } ),
+		  m_strScope( pchScope )
+	{}
 
 private:
 	bool BYieldingRunAPIJob() override

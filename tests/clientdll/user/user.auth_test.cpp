@@ -185,7 +185,8 @@ TEST_F( UserAuth, TheServiceLearnsWhichServerAGamePlaysOn )
 	HAuthTicket hTicket = k_hAuthTicketInvalid;
 	Ticket( 100, &hTicket );
 	WaitForMessages( 5432 );
-	Service( "send 5429 1=u64:" + std::to_string( k_idServer.ToUint64() ) + " 2=u64:480 3=2 4=0 6=" + Service( "field 5432 -1 4[0].6" ) );
+	Service( "send 5429 1=u64:" + std::to_string( k_idServer.ToUint64() ) +
+		" 2=u64:480 3=2 4=0 6=" + Service( "field 5432 -1 4[0].6" ) );
 	EXPECT_EQ( NextReported( "1" ), std::to_string( k_idServer.ToUint64() ) );
 	m_game.User().CancelAuthTicket( hTicket );
 	EXPECT_EQ( NextReported( "1" ), "0" );
@@ -221,8 +222,9 @@ TEST_F( UserAuth, WarnsAGameOfWrongArgumentsOnlyWhileItIsDebugged )
 
 	m_game.Utils().SetAPIDebuggingActive( true, false );
 	std::string strWarnings = Misuse();
-	for ( const char *pchWarning : { "Invalid game server IP", "Invalid game server tavokID", "GameID mismatch. Arg 481 Expected 480",
-			  "CancelAuthTicket called on invalid ticket", "EndAuthSession called with invalid gameid" } )
+	for ( const char *pchWarning :
+		{ "Invalid game server IP", "Invalid game server tavokID", "GameID mismatch. Arg 481 Expected 480",
+			"CancelAuthTicket called on invalid ticket", "EndAuthSession called with invalid gameid" } )
 		EXPECT_THAT( strWarnings, HasSubstr( pchWarning ) );
 	EXPECT_THAT( strWarnings, Not( HasSubstr( "Invalid game server port" ) ) );
 }

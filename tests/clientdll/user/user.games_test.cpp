@@ -21,7 +21,8 @@ protected:
 
 	bool BLaunch( const std::string &strCommandLine, CGameID gameID = k_game )
 	{
-		return User().SpawnProcess( 0, 0, "", strCommandLine.c_str(), 0, HomePath().c_str(), gameID, gameID.AppID(), NULL, false );
+		return User().SpawnProcess(
+			0, 0, "", strCommandLine.c_str(), 0, HomePath().c_str(), gameID, gameID.AppID(), NULL, false );
 	}
 
 	// Starts a game that runs until EndGame, and returns its process id.
@@ -110,11 +111,11 @@ TEST_F( UserGames, TheEnvironmentTellsAGameItsAppAccountAndOverlay )
 	std::filesystem::create_directory_symlink( HomePath( "install/lib32" ), HomePath( ".tavok/bin32" ) );
 
 	std::string strEnvironment = EnvironmentOfGame();
-	for ( std::string strVariable : std::initializer_list< std::string >{ "TavokAppId=480", "TavokGameId=480", "TavokAppUser=alice",
-			  "TavokVistrel=1", "TavokUniverse=2", "LD_PRELOAD=:quillhud.so", "PWD=" + HomePath(),
+	for ( std::string strVariable : std::initializer_list< std::string >{ "TavokAppId=480", "TavokGameId=480",
+			  "TavokAppUser=alice", "TavokVistrel=1", "TavokUniverse=2", "LD_PRELOAD=:quillhud.so", "PWD=" + HomePath(),
 			  "TAVOK_CLIENT_CONFIG_FILE=" + HomePath( "install/tavok.cfg" ),
-			  "LD_LIBRARY_PATH=/before:" + HomePath( "install/lib32" ) + ':' + HomePath( ".tavok/bin64" ) + ':' + HomePath() + ':' +
-				  HomePath( "bin" ) } )
+			  "LD_LIBRARY_PATH=/before:" + HomePath( "install/lib32" ) + ':' + HomePath( ".tavok/bin64" ) + ':' + HomePath() +
+				  ':' + HomePath( "bin" ) } )
 		EXPECT_THAT( strEnvironment, HasSubstr( '\n' + strVariable + '\n' ) );
 
 	// The client's own process keeps only the account name.

@@ -100,8 +100,8 @@ TEST_F( UserLicenses, OnlyActiveLicensesMarkACyberCafeOrAnAcademicAccount )
 
 	const std::tuple< std::string, bool, bool > rgCases[] = {
 		{ "1=" + strCafe, true, false },
-		{ "1=" + strCafe + " 7=8", false, false },             // flagged as expired
-		{ "1=" + strCafe + " 3=u32:1000000", false, false },   // has run out
+		{ "1=" + strCafe + " 7=8", false, false },              // flagged as expired
+		{ "1=" + strCafe + " 3=u32:1000000", false, false },    // has run out
 		{ "1=" + strCafe + " 3=u32:4000000000", true, false },  // has not
 		{ "1=900004", false, true },
 	};

@@ -1,4 +1,6 @@
 #include "clientdll/engine/configstore.h"
+#include "common/log/loggroups.h"
+#include "core1/interface.h"
 #include "tests/clientdll/user/userworld.h"
 
 #include <filesystem>
@@ -93,7 +95,8 @@ TEST_F( UserRestart, LoadsTheAccountsSettingsAfterAWrongPassword )
 {
 	Service( "account alice" );
 	Service( "licence alice 10" );
-	WriteWholeFile( HomePath( "config/serverbrowser.vdf" ), R"("Filters" { "Favorites" { "1" { "address" "10.0.0.1:27016" } } })" );
+	WriteWholeFile(
+		HomePath( "config/serverbrowser.vdf" ), R"("Filters" { "Favorites" { "1" { "address" "10.0.0.1:27016" } } })" );
 	RunHostProcess( [] {
 		CClient ui = CClient::Global();
 		ui.LogOn( "alice" );
@@ -263,8 +266,8 @@ TEST_F( UserLogon, KeepsAnOldProtocolTicketOnlyIfItNamesTheAccount )
 	LogOn( "alice" );
 	m_ui.LogOff();
 	const std::string strEndsWithName = RandomBytes( 994 ) + std::string( "ALICE", 6 );
-	const std::pair< std::string, bool > rgCases[] = {
-		{ strEndsWithName, true }, { strEndsWithName.substr( 0, 999 ), false }, { std::string( "al", 3 ), false } };
+	const std::pair< std::string, bool > rgCases[] = { { strEndsWithName, true }, { strEndsWithName.substr( 0, 999 ), false },
+		{ std::string( "al", 3 ), false } };
 	for ( const auto &[strTicket, bKept] : rgCases )
 	{
 		OnUser( [&]( CUser &user ) { user.SaveTavok2Ticket( strTicket.data(), strTicket.size() ); } );
@@ -335,7 +338,8 @@ TEST_F( UserLogon, FavoritesMergeByAddressAndUnsavedChangesOutliveAReloadButNotT
 	} );
 	auto vecChanges = m_ui.TakeAll< FavoriteServerChanged_t >();
 	ASSERT_EQ( vecChanges.size(), 3u );
-	EXPECT_EQ( std::tuple( vecChanges[0].m_unIP, vecChanges[0].m_unQueryPort, vecChanges[0].m_bAdded ), std::tuple( 3u, 27016u, true ) );
+	EXPECT_EQ(
+		std::tuple( vecChanges[0].m_unIP, vecChanges[0].m_unQueryPort, vecChanges[0].m_bAdded ), std::tuple( 3u, 27016u, true ) );
 
 	User().SetSelfAsPrimaryChatDestination();
 	EXPECT_THAT( FavoriteIPs(), ElementsAre( 1, 3 ) );
@@ -358,7 +362,7 @@ TEST_F( UserRestart, NoSecretReachesALogOrAFileThatOthersCanRead )
 		RunCommand( "log_ipc verbose 1" );
 		RunCommand( "log_callbacks 1 9999" );
 		game.Utils().SetAPIDebuggingActive( true, true );
-		for ( int iGroup = 0; iGroup < k_ELogGroupCount; iGroup++ )
+		for ( int iGroup = 0; iGroup < k_cLogGroups; iGroup++ )
 			ui.Utils().SetSpew( iGroup, 4, 4 );
 
 		ui.User().Set2ndFactorAuthCode( "MARKcode", false );
@@ -404,7 +408,8 @@ TEST_F( UserRestart, NoSecretReachesALogOrAFileThatOthersCanRead )
 	EXPECT_THAT( strPrivate, HasSubstr( "ConnectCache" ) );
 	for ( const std::string &strSecret : vecSecrets )
 	{
-		EXPECT_FALSE( Q_stristr( ( std::erase( strExposed, '\0' ), strExposed.c_str() ), CStandIn::Data( strSecret ).c_str() ) ) << strSecret;
+		EXPECT_FALSE( Q_stristr( ( std::erase( strExposed, '\0' ), strExposed.c_str() ), CStandIn::Data( strSecret ).c_str() ) )
+			<< strSecret;
 		EXPECT_EQ( ( strExposed + strPrivate ).find( strSecret ), std::string::npos ) << strSecret;
 	}
 }

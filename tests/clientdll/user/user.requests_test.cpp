@@ -122,7 +122,8 @@ TEST_F( UserRequests, APurchaseInAGameFromItsDetailsToTheGamesNotice )
 	MoneyAmount_t amt, amtTax;
 	bool bFlag = false;
 	EXPECT_TRUE( User().BGetMicroTxnPrice( 77, &amt, &amtTax, &bFlag ) );
-	EXPECT_EQ( std::tuple( amt.m_nAmount, amtTax.m_nAmount, amtTax.m_eCurrencyCode, bFlag ), std::tuple( 250, 50, k_ECurrencyCodeUSD, true ) );
+	EXPECT_EQ( std::tuple( amt.m_nAmount, amtTax.m_nAmount, amtTax.m_eCurrencyCode, bFlag ),
+		std::tuple( 250, 50, k_ECurrencyCodeUSD, true ) );
 
 	char rgchItem[6];
 	uint32 unQuantity = 0;
@@ -158,7 +159,8 @@ TEST_F( UserRequests, DetailsOfAPurchaseFailUnlessTheWholeReplyIsGood )
 	{
 		Service( "on 5508 " + OneLine( strScript ) );
 		auto result = m_ui.WaitForResult< MicroTxnInfoResult_t >( User().RequestMicroTxnInfo( 77 ) );
-		EXPECT_EQ( std::pair( result.m_eResult, result.m_gidTransaction + 0 ), std::pair( k_EResultFail, k_GIDNil + 0 ) ) << strScript;
+		EXPECT_EQ( std::pair( result.m_eResult, result.m_gidTransaction + 0 ), std::pair( k_EResultFail, k_GIDNil + 0 ) )
+			<< strScript;
 		EXPECT_THAT( spew.Take(), HasSubstr( pchReport ) );
 	}
 }
@@ -210,7 +212,8 @@ TEST_F( UserRequests, SurveysCarryATokenOfExactlySixteenBytes )
 {
 	Service( R"(on 1620 reply 1621 1=1 2=3 3="Hardware" 4="http://survey.test" 5=1 6=hex:ab*16)" );
 	auto survey = m_ui.WaitForResult< SpecialSurveyResult_t >( User().RequestSpecialSurvey( 9 ) );
-	EXPECT_EQ( std::tuple( survey.m_unSurveyID, survey.m_eResult, survey.m_unState, survey.m_bIncludeSoftware, survey.m_Token[15] ),
+	EXPECT_EQ(
+		std::tuple( survey.m_unSurveyID, survey.m_eResult, survey.m_unState, survey.m_bIncludeSoftware, survey.m_Token[15] ),
 		std::tuple( 9u, k_EResultOK, 3u, true, 0xAB ) );
 	EXPECT_STREQ( survey.m_rgchCustomURL, "http://survey.test" );
 
@@ -240,8 +243,9 @@ TEST_F( UserRequests, NotificationsAreRequestedOnceAtATime )
 
 TEST_F( UserRequests, GuestPassesAreListedAndTheirCodesCannotBeGuessedQuickly )
 {
-	Service( R"(send 798 struct u32:1 u32:1 u32:1 kv:{ MessageObject={ GID=u64:1 PackageID=10 TimeSent=5 RecipientAddress="bob@x" } })"
-			 R"( kv:{ MessageObject={ GID=u64:2 PackageID=20 SenderName="Carol" } })" );
+	Service(
+		R"(send 798 struct u32:1 u32:1 u32:1 kv:{ MessageObject={ GID=u64:1 PackageID=10 TimeSent=5 RecipientAddress="bob@x" } })"
+		R"( kv:{ MessageObject={ GID=u64:2 PackageID=20 SenderName="Carol" } })" );
 	m_ui.WaitFor< GuestPassesUpdated_t >();
 	GID_t gid = 0;
 	uint32 n[5] = {};
@@ -297,7 +301,9 @@ TEST_F( UserRequests, ServiceMethodsReportHowTheyFailed )
 
 	auto Notify = [] {
 		ETransportError eError = {};
-		OnUser( [&]( CUser &user ) { (void)user.GetUnifiedServiceTransport()->BSendNotification( "Test.Tell", CMsgClientUIMode(), &eError ); } );
+		OnUser( [&]( CUser &user ) {
+			(void)user.GetUnifiedServiceTransport()->BSendNotification( "Test.Tell", CMsgClientUIMode(), &eError );
+		} );
 		return eError;
 	};
 	Service( "on 5594 silence" );
@@ -332,7 +338,8 @@ TEST_F( UserRequests, AMasterServerQueryKeepsItsResultsUntilItIsReleased )
 		GMSQueryResult_t rgResults[2];
 		EXPECT_EQ( queries.PollGMSQuery( hQuery ), 3 );
 		EXPECT_EQ( queries.GetGMSQueryResults( hQuery, rgResults, sizeof( rgResults ) ), 2 );
-		EXPECT_EQ( std::tuple( rgResults[0].m_cAuthPlayers, rgResults[1].m_unServerPort, rgResults[1].m_cAuthPlayers ), std::tuple( 4, 27016u, -1 ) );
+		EXPECT_EQ( std::tuple( rgResults[0].m_cAuthPlayers, rgResults[1].m_unServerPort, rgResults[1].m_cAuthPlayers ),
+			std::tuple( 4, 27016u, -1 ) );
 
 		// Neither a released query nor another kind of job is a query.
 		queries.ReleaseGMSQuery( hQuery );
@@ -345,8 +352,8 @@ TEST_F( UserRequests, AMasterServerQueryKeepsItsResultsUntilItIsReleased )
 			EXPECT_THAT( spew.Take(), HasSubstr( "Assertion Failed: pJob" ) );
 		}
 
-		const std::pair< AppId_t, bool > rgApps[] = {
-			{ 0, false }, { 199, false }, { 200, true }, { 999, true }, { 1000, false }, { 900013, true }, { 900014, true } };
+		const std::pair< AppId_t, bool > rgApps[] = { { 0, false }, { 199, false }, { 200, true }, { 999, true }, { 1000, false },
+			{ 900013, true }, { 900014, true } };
 		for ( auto [nAppID, bAllowed] : rgApps )
 			EXPECT_EQ( queries.BeginGMSQuery( nAppID, 0, "" ) != 0, bAllowed ) << nAppID;
 	} );
@@ -359,10 +366,12 @@ TEST_F( UserRequests, SendsBetweenTenAndTenThousandPingSamples )
 	vecSamples[1].m_flPingDeviation = 1.06f;
 	vecSamples[2].m_flPingDeviation = -5;
 	for ( int cSamples : { 9, 10, 20000 } )
-		OnUser( [&]( CUser &user ) { user.GetMasterServerQueries().SendGameServerPingSample( 480, cSamples, vecSamples.data() ); } );
+		OnUser(
+			[&]( CUser &user ) { user.GetMasterServerQueries().SendGameServerPingSample( 480, cSamples, vecSamples.data() ); } );
 
 	WaitForMessages( 5581, 2 );
-	for ( auto [pchField, pchValue] : { std::pair( "0 3#", "10" ), { "1 3#", "10000" }, { "0 3[0].3", "10" }, { "0 3[1].3", "11" }, { "0 3[2].3", "0" } } )
+	for ( auto [pchField, pchValue] :
+		{ std::pair( "0 3#", "10" ), { "1 3#", "10000" }, { "0 3[0].3", "10" }, { "0 3[1].3", "11" }, { "0 3[2].3", "0" } } )
 		EXPECT_EQ( Service( std::string( "field 5581 " ) + pchField ), pchValue );
 }
 

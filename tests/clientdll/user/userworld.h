@@ -4,6 +4,7 @@
 
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
+#include "core1/convar.h"
 #include "public/callbacks/billing.h"
 #include "public/callbacks/user.h"
 #include "tests/fixture/world.h"
