@@ -1,5 +1,6 @@
 #include "core0/system.h"
 #include "core1/KeyValues.parser.h"
+#include "corestd/keyvaluessystem.h"
 #include "tests/core1/keyvalues_trees.h"
 #include "tests/support/commalocale.h"
 #include "tests/support/matchers.h"
@@ -534,6 +535,52 @@ TEST( KeyValues, NoReaderSucceedsWithANameThatFoundNoRoom )
 
 			CInput json( "{\"" + strName + "\":1}", CUtlBuffer::TEXT_BUFFER );
 			EXPECT_EQ( CKeyValuesAutoDelete( KeyValues::CreateFromJSON( json ) ) != nullptr, bKnown );
+		}
+	} );
+}
+
+TEST( KeyValuesFromOutside, CannotFillTheNameTable )
+{
+	RunInOwnProcess( [] {
+		// Each reads a tree with the one key of that name.
+		const std::function< bool( const std::string &, EKeyValuesSource ) > rgfnReaders[] = {
+			[]( const std::string &strName, EKeyValuesSource eSource ) {
+				return KeyValues( "" ).LoadFromBuffer( "test", ( "root { " + strName + " 1 }" ).c_str(), NULL, eSource );
+			},
+			[]( const std::string &strName, EKeyValuesSource eSource ) {
+				const std::string strData = "\0root\0\1"s + strName + "\0value\0\x08\x08"s;
+				CUtlBuffer buf( strData.data(), strData.size(), CUtlBuffer::READ_ONLY );
+				return KeyValues( "" ).ReadAsBinary( buf, eSource );
+			},
+			[]( const std::string &strName, EKeyValuesSource eSource ) {
+				const std::string strData = "{ \"" + strName + "\": 1 }";
+				CUtlBuffer buf( strData.data(), strData.size(), CUtlBuffer::READ_ONLY | CUtlBuffer::TEXT_BUFFER );
+				return CKeyValuesAutoDelete( KeyValues::CreateFromJSON( buf, eSource ) ) != NULL;
+			},
+		};
+		for ( const auto &fnRead : rgfnReaders )
+			EXPECT_TRUE( fnRead( "known", k_EKeyValuesFromOutside ) );
+
+		std::string strFlood = "[";
+		for ( int i = 0; i < k_cOutsideKeyNames + 1000; i++ )
+			strFlood += "0,";
+		strFlood += "0]";
+		CUtlBuffer bufFlood( strFlood.data(), strFlood.size(), CUtlBuffer::READ_ONLY | CUtlBuffer::TEXT_BUFFER );
+		EXPECT_EQ( KeyValues::CreateFromJSON( bufFlood, k_EKeyValuesFromOutside ), nullptr );
+
+		CSpewCapture spew;
+		int cNames = 0;
+		for ( const auto &fnRead : rgfnReaders )
+		{
+			// The binary reader has one path for short names and one for long names.
+			for ( const char *pchStem : { "new", "a_name_of_more_than_sixteen_bytes" } )
+			{
+				const std::string strName = pchStem + std::to_string( cNames++ );
+				EXPECT_FALSE( fnRead( strName, k_EKeyValuesFromOutside ) ) << strName;
+				EXPECT_TRUE( fnRead( strName, k_EKeyValuesTrusted ) ) << strName;
+				EXPECT_TRUE( fnRead( strName, k_EKeyValuesFromOutside ) ) << strName;
+			}
+			EXPECT_TRUE( fnRead( "KNOWN", k_EKeyValuesFromOutside ) );
 		}
 	} );
 }

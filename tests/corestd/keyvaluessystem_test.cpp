@@ -97,3 +97,35 @@ TEST( KeyNames, AFullTableIsReportedOnceAndStillAnswers )
 		EXPECT_TRUE( BSameKeyName( Symbol( "KNOWN" ), hKnown ) );
 	} );
 }
+
+TEST( KeyNames, LongOutsideNamesUseUpTheQuotaByTheirSize )
+{
+	RunInOwnProcess( [] {
+		int cAdded = 0;
+		for ( std::string strName( 1 << 20, 'x' ); cAdded < 100; cAdded++, strName += 'x' )
+		{
+			if ( !KeyValuesSystemTavok()->GetSymbolForOutsideText( strName.data(), strName.size() ) )
+				break;
+		}
+		EXPECT_EQ( cAdded, 15 );
+	} );
+}
+
+TEST( KeyNames, PunctuationThatDiffersLikeLetterCaseDoesNotCollide )
+{
+	// The processor time for adding all 16,384 names that consist of 14 of these two characters.
+	auto TimeToAdd = []( const char *pchPair ) {
+		const clock_t start = clock();
+		for ( int nBits = 0; nBits < 1 << 14; nBits++ )
+		{
+			std::string strName;
+			for ( int iBit = 0; iBit < 14; iBit++ )
+				strName += pchPair[nBits >> iBit & 1];
+			Symbol( strName );
+		}
+		return clock() - start;
+	};
+	const clock_t timeForLetters = TimeToAdd( "ab" );
+	for ( const char *pchPair : { "@`", "[{", "\xC1\xE1" } )
+		EXPECT_LT( TimeToAdd( pchPair ), 10 * timeForLetters ) << pchPair;
+}
