@@ -92,7 +92,8 @@ CRegistryEntry::CRegistryEntry( ERegKeyRoot eRegKeyRoot, const char *pchKey, con
 bool CRegistryEntry::BMayWrite() const
 {
 	const char *pchLastSlash = strrchr( m_szPath, '/' );
-	return pchLastSlash && pchLastSlash[1] && !strstr( m_szPath, "//" ) && !strpbrk( m_szPath, k_pchUnstorable );
+	return GetRegistryFile().BIsWritable() && pchLastSlash && pchLastSlash[1] && !strstr( m_szPath, "//" ) &&
+		!strpbrk( m_szPath, k_pchUnstorable );
 }
 
 template < class T >

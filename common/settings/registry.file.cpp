@@ -4,6 +4,7 @@
 #include "core0/pathtools.h"
 #include "core0/plattime.h"
 #include "core0/validator.h"
+#include "core1/KeyValues.parser.h"
 #include "core1/fileio.h"
 #include "core1/pathmatch.h"
 #include "core1/utlbuffer.h"
@@ -93,7 +94,7 @@ KeyValues &CRegistryFile::GetTree()
 void CRegistryFile::Load()
 {
 	m_pRegistryKV.Assign( new KeyValues( k_pchRootName ) );
-	m_bDirty = m_bUnread = false;
+	m_bDirty = m_bUnread = m_bNoRoomForNames = false;
 
 	// The status is taken first: a file that arrives in between is then read once more, and never missed. A damaged
 	// file counts as seen too, or each operation would read it again and drop the changes that wait.
@@ -102,8 +103,10 @@ void CRegistryFile::Load()
 
 	CUtlBuffer bufText;
 	m_bUnread = !BLoadFileIntoBuffer( m_szFileName, bufText, true );
-	if ( !m_bUnread && !m_pRegistryKV->LoadFromBuffer( "registry", bufText ) )
+	CKeyValuesTextParser parser( true );
+	if ( !m_bUnread && !m_pRegistryKV->LoadFromBuffer( "registry", bufText, &parser ) )
 		m_pRegistryKV.Assign( new KeyValues( k_pchRootName ) );
+	m_bNoRoomForNames = parser.BRanOutOfNames();
 }
 
 void CRegistryFile::Save()
@@ -130,6 +133,7 @@ void CRegistryFile::Save()
 
 void CRegistryFile::MarkChanged()
 {
+	AssertOrReturn( BIsWritable() );
 	m_bDirty = true;
 	if ( !m_bDeferSaves )
 		Save();

@@ -17,6 +17,9 @@ public:
 	// time is later than at the last load or save. The tree is empty if the file is missing or damaged.
 	KeyValues &GetTree();
 
+	// False if the tree must not be changed, because it cannot be saved. Call it after GetTree.
+	bool BIsWritable() const { return !m_bNoRoomForNames; }
+
 	// Call this after changing the tree. It saves at once; or, once RunFrame has been called, leaves that to RunFrame,
 	// which saves at most once a second.
 	void MarkChanged();
@@ -47,4 +50,7 @@ private:
 	// The file exists but could not be read (say, EMFILE), so the tree lacks its keys. Every use tries again, and a
 	// successful read replaces the tree.
 	bool m_bUnread = false;
+
+	// The file's key names did not fit into the name table. The file may be sound, so it is never overwritten.
+	bool m_bNoRoomForNames = false;
 };

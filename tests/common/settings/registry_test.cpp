@@ -1,6 +1,7 @@
 #include "common/settings/registry.h"
 #include "core0/plattime.h"
 #include "core0/validator.h"
+#include "core1/KeyValues.h"
 #include "core1/utlstring.h"
 #include "tests/support/bytes.h"
 #include "tests/support/matchers.h"
@@ -518,4 +519,24 @@ TEST( RegistryPaths, SplitIntoRootKeyAndValueName )
 	CSpewCapture spew;
 	EXPECT_FALSE( BParseRegPath( NULL, &eRoot, rgchKey, sizeof( rgchKey ), NULL, 0 ) );
 	EXPECT_THAT( spew.Take(), HasSubstr( "Assertion Failed: pchRegPath" ) );
+}
+
+TEST_F( Registry, NeverOverwritesAFileWhoseNamesFoundNoRoom )
+{
+	const std::string strFile = "Registry { HKCU { K { V old NeverSeenName precious } } }";
+	WriteWholeFile( m_strFile, strFile );
+	RunWithHome( m_home, [&] {
+		CSpewCapture spew;
+		KeyValues known( "Registry", "HKCU/K/V", "" );
+		for ( int i = 0; CKeyValuesSymbol( std::to_string( i ).c_str() ).Get() != 0; i++ )
+			continue;
+
+		EXPECT_FALSE( BSet( "K", "V", "new" ) );
+		EXPECT_FALSE( BDeleteRegistryKey( k_eUser, "K" ) );
+		EXPECT_EQ( OnDisk(), strFile );
+
+		WriteLater( FileWith( "readable" ) );
+		EXPECT_TRUE( BSet( "K", "V", "new" ) );
+	} );
+	EXPECT_EQ( OnDisk(), FileWith( "new" ) );
 }
