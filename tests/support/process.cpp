@@ -21,7 +21,7 @@ CommandResult_t RunCommand( const std::string &strCommand, std::string_view inpu
 	CTempDir dir;
 	WriteWholeFile( dir.Path( "in" ), input );
 	std::string strRedirect = "exec <'" + dir.Path( "in" ) + "' >'" + dir.Path( "out" ) + "'\n";
-	int nExitCode = CChildProcess( { "/bin/bash", "-o", "pipefail", "-c", strRedirect + strCommand } ).Wait();
+	int nExitCode = CChildProcess( { "/bin/bash", "--norc", "-o", "pipefail", "-c", strRedirect + strCommand } ).Wait();
 	return { nExitCode, ReadWholeFile( dir.Path( "out" ) ) };
 }
 
