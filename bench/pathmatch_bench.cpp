@@ -2,9 +2,11 @@
 // many files in one folder takes time that grows with the square of their number.
 
 #include "bench/compare.h"
+#include "core1/fileio.h"
 #include "core1/pathmatch.h"
 #include "tests/support/files.h"
 
+#include <chrono>
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -60,6 +62,28 @@ void Create( benchmark::State &state )
 	OpenRepeatedly( state, pfnOpen, FolderOfFiles< cFiles >().Path( "TextureNew.bin" ), O_WRONLY | O_CREAT );
 }
 
+int ExactOpen( const char *pszPath, int nFlags, mode_t mode )
+{
+	return OpenFileExact( pszPath, nFlags, mode );
+}
+
+// Fills an empty folder, as a download fills its staging folder.
+template < OpenFunc_t pfnOpen >
+void Create25000( benchmark::State &state )
+{
+	for ( auto _ : state )
+	{
+		CTempDir dir;
+		const auto start = std::chrono::steady_clock::now();
+		for ( int i = 0; i < 25000; i++ )
+		{
+			if ( close( pfnOpen( dir.Path( "Texture" + std::to_string( i ) ).c_str(), O_WRONLY | O_CREAT, 0600 ) ) != 0 )
+				return state.SkipWithError( "the file did not open" );
+		}
+		state.SetIterationTime( std::chrono::duration< double >( std::chrono::steady_clock::now() - start ).count() );
+	}
+}
+
 // The least that it takes to know that no name there differs in case only.
 template < int cFiles >
 void ReadFolder( benchmark::State &state )
@@ -83,3 +107,5 @@ BENCH_AGAINST(
 	"pathmatch create among 25,000", (Create< PathMatchOpen, 25000 >), "open", (Create< PlainOpen, 25000 >), k_flNoAim );
 BENCH_AGAINST( "pathmatch create among 25,000, its reading", (Create< PathMatchOpen, 25000 >), "readdir of the folder",
 	ReadFolder< 25000 >, k_flNoAim );
+BENCH_AGAINST(
+	"exact names, create 25,000 files", Create25000< ExactOpen >, "open", Create25000< PlainOpen >, 1.5, k_EBenchClockManual );

@@ -351,8 +351,12 @@ bool BUnlinkFile( const char *pchPath )
 
 bool BDeleteFile( const char *pchPath )
 {
-	// The error tells a file that is not there from one that this user cannot reach.
+	// A path that is too long comes out empty, and unlink would call that "not found".
 	CPathString path( pchPath );
+	if ( !*path.GetFullPath() )
+		return false;
+
+	// The error tells a file that is not there from one that this user cannot reach.
 	CMatchedPath matched( path.GetFullPath() );
 	if ( unlink( matched ) == 0 || errno == ENOENT || errno == ENOTDIR )
 		return true;

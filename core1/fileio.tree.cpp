@@ -219,12 +219,18 @@ static void RemoveContents( const CFolder &folder )
 	}
 }
 
+// Never the root, and never a path whose meaning depends on the current folder.
+static bool BMayEmptyFolder( const char *pchPath )
+{
+	return FullFolderPath( pchPath ).size() > 1 && Q_IsAbsolutePath( pchPath );
+}
+
 bool BRemoveDirectoryRecursive( const char *pchPath )
 {
-	std::string strPath = FullFolderPath( pchPath );
-	if ( strPath.size() <= 1 || !Q_IsAbsolutePath( pchPath ) )
+	if ( !BMayEmptyFolder( pchPath ) )
 		return false;
 
+	std::string strPath = FullFolderPath( pchPath );
 	CMatchedPath path( strPath.c_str() );
 	RemoveContents( CFolder( path ) );
 	return rmdir( path ) == 0;
@@ -325,6 +331,8 @@ bool BMoveDirectory( const char *pchFrom, const char *pchTo )
 		return false;
 	if ( PathMatchRename( pchFrom, pchTo ) == 0 )
 		return true;
+	if ( !BMayEmptyFolder( pchFrom ) || !BMayEmptyFolder( pchTo ) )
+		return false;
 
 	std::string strFrom = FullFolderPath( pchFrom );
 	std::string strTo = FullFolderPath( pchTo );

@@ -19,6 +19,12 @@ namespace
 // Each path below a folder with a file's bytes, "/" for a folder, or "-> " and a link's text.
 using Tree_t = std::map< std::string, std::string >;
 
+// An empty path stays empty.
+std::string Absolute( const char *pchPath )
+{
+	return *pchPath ? fs::absolute( pchPath ).string() : "";
+}
+
 Tree_t ReadTree( const std::string &strFolder )
 {
 	Tree_t tree;
@@ -194,7 +200,8 @@ TEST_F( FolderTree, MoveReplacesTheTargetAndKeepsLinks )
 	MakeTree( "installed", { { "old", "gone" }, { "sub", "-> ../home" }, { "twin", "-> ../home/letter" } } );
 
 	// By a rename, over a folder that is not empty, and to another file system.
-	const std::string k_rgstrStops[] = { "staging", "renamed", "installed", otherDisk.Path( "new/place" ) };
+	const std::string k_rgstrStops[] = { "staging", Absolute( "renamed" ), Absolute( "installed" ),
+		otherDisk.Path( "new/place" ) };
 	for ( size_t i = 1; i < std::size( k_rgstrStops ); i++ )
 	{
 		ASSERT_TRUE( BMoveDirectory( k_rgstrStops[i - 1].c_str(), k_rgstrStops[i].c_str() ) ) << k_rgstrStops[i];
@@ -224,7 +231,7 @@ TEST_F( FolderTree, AMoveThatCannotBeRightTouchesNothing )
 	};
 	for ( auto [pchFrom, pchTo] : k_rgMoves )
 	{
-		EXPECT_FALSE( BMoveDirectory( pchFrom, pchTo ) ) << pchFrom << " to " << pchTo;
+		EXPECT_FALSE( BMoveDirectory( Absolute( pchFrom ).c_str(), Absolute( pchTo ).c_str() ) ) << pchFrom << " to " << pchTo;
 		ASSERT_EQ( ReadTree( "." ), treeBefore ) << pchFrom << " to " << pchTo;
 	}
 }
@@ -268,18 +275,32 @@ TEST_F( FolderTree, AFileOutOfReachIsNotTakenForDeleted )
 	chmod( "shut", 0700 );
 }
 
+TEST_F( FolderTree, AMoveDeletesNothingByARelativePath )
+{
+	CTempDir elsewhere;
+	MakeTree( elsewhere.Path( "from" ), { { "file", "x" } } );
+	MakeTree( "full", { { "old", "y" } } );
+	const Tree_t treeBefore = ReadTree( "." );
+
+	EXPECT_FALSE( BMoveDirectory( elsewhere.Path( "from" ).c_str(), "." ) );
+	EXPECT_FALSE( BMoveDirectory( elsewhere.Path( "from" ).c_str(), "full" ) );
+	EXPECT_FALSE( BMoveDirectory( "full", elsewhere.Path( "from" ).c_str() ) );
+	EXPECT_EQ( ReadTree( "." ), treeBefore );
+	EXPECT_EQ( ReadTree( elsewhere.Path( "from" ) ), ( Tree_t{ { "file", "x" } } ) );
+}
+
 TEST_F( FolderTree, AMoveKeepsItsSourceUnlessTheCopyIsWhole )
 {
 	const Tree_t tree = { { "large", RandomBytes( 100000 ) }, { "sub", "/" }, { "sub/file", "x" } };
 	MakeTree( "from", tree );
 	CSmallDisk disk;
-	EXPECT_FALSE( BMoveDirectory( "from", disk.Path( "to" ).c_str() ) );
+	EXPECT_FALSE( BMoveDirectory( Absolute( "from" ).c_str(), disk.Path( "to" ).c_str() ) );
 
 	MakeTree( "to", { { "old", "x" } } );
 	chmod( "from/sub", 0 );
 	{
 		CWithoutPrivileges unprivileged;
-		EXPECT_FALSE( BMoveDirectory( "from", "to" ) );
+		EXPECT_FALSE( BMoveDirectory( Absolute( "from" ).c_str(), Absolute( "to" ).c_str() ) );
 	}
 	chmod( "from/sub", 0700 );
 	EXPECT_EQ( ReadTree( "from" ), tree );

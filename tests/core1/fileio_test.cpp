@@ -197,6 +197,7 @@ TEST_F( FileIO, MakesResizesRenamesAndDeletesFiles )
 	EXPECT_TRUE( BDeleteFile( "one/moved" ) );
 	EXPECT_FALSE( BUnlinkFile( "one/moved" ) );
 	EXPECT_FALSE( BDeleteFile( "one" ) );
+	EXPECT_FALSE( BDeleteFile( std::string( MAX_UNICODE_PATH_IN_UTF8, 'x' ).c_str() ) );
 }
 
 TEST_F( FileIO, CopiesAFileExactlyOrNotAtAll )
