@@ -187,7 +187,10 @@ bool CCrypto::RSAVerifySignature( const uint8 *pubData, uint32 cubData, const ui
 
 	return BWithoutThrowing( [&] {
 		const CryptoPP::RSASSA_PKCS1v15_SHA_Verifier verifier( LoadKey< RSA::PublicKey >( pubPublicKey, cubPublicKey ) );
+
+		// Crypto++ reduces the number first, so a signature plus the modulus would pass as a second valid signature.
 		return cubSignature == verifier.SignatureLength() &&
+			CryptoPP::Integer( pubSignature, cubSignature ) < verifier.GetKey().GetModulus() &&
 			verifier.VerifyMessage( pubData, cubData, pubSignature, cubSignature );
 	} );
 }

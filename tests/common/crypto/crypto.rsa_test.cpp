@@ -117,6 +117,30 @@ TEST_F( CryptoRSA, SignsAsOpenSSLDoesAndVerifiesNothingElse )
 	EXPECT_FALSE( BVerify( strData, strSignature, GenerateKeys()->m_strPublic ) );
 }
 
+TEST_F( CryptoRSA, RefusesASignatureWithTheModulusAdded )
+{
+	constexpr size_t k_iModulusInPublicKey = 29;
+	const std::string strModulus = m_keys.m_strPublic.substr( k_iModulusInPublicKey, k_cubBlock );
+
+	// Tries messages until the sum still fits into a signature.
+	for ( int nMessage = 0;; nMessage++ )
+	{
+		const std::string strData = std::to_string( nMessage );
+		std::string strSum = Apply( CCrypto::RSASign, strData, m_keys.m_strPrivate, k_cubBlock ).value();
+		uint32 unCarry = 0;
+		for ( int i = k_cubBlock - 1; i >= 0; i--, unCarry >>= 8 )
+		{
+			unCarry += uint8( strSum[i] ) + uint8( strModulus[i] );
+			strSum[i] = char( unCarry );
+		}
+		if ( unCarry == 0 )
+		{
+			EXPECT_FALSE( BVerify( strData, strSum, m_keys.m_strPublic ) );
+			return;
+		}
+	}
+}
+
 TEST_F( CryptoRSA, WorksWithALongerKeyOfOpenSSL )
 {
 	const std::string strPEM = OpenSSL( "genpkey -quiet -algorithm RSA -pkeyopt rsa_keygen_bits:2048" );
