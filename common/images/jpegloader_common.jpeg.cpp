@@ -10,6 +10,9 @@
 
 namespace
 {
+// Each scan of a progressive file costs a pass over the whole picture, even if it holds no data. Encoders write about ten.
+constexpr int k_cScansMax = 100;
+
 // A compressor or decompressor whose errors abandon the guarded work in silence.
 template < class TRecord >
 class CJpegCodec : public TRecord
@@ -45,8 +48,10 @@ public:
 
 private:
 	static void Skip( j_decompress_ptr pCodec, long cubWanted );
+	static void CheckScanCount( j_common_ptr pCodec );
 
 	jpeg_source_mgr m_source;
+	jpeg_progress_mgr m_progress = {};
 };
 
 // The library's own memory source makes up an end for a file that is cut short, and grey for its missing
@@ -60,6 +65,13 @@ CJpegReader::CJpegReader( const uint8 *pubData, int cubData )
 	m_source.skip_input_data = Skip;
 	m_source.resync_to_restart = jpeg_resync_to_restart;
 	m_source.term_source = []( j_decompress_ptr ) {};
+	m_progress.progress_monitor = CheckScanCount;
+}
+
+void CJpegReader::CheckScanCount( j_common_ptr pCodec )
+{
+	if ( reinterpret_cast< j_decompress_ptr >( pCodec )->input_scan_number > k_cScansMax )
+		pCodec->err->error_exit( pCodec );
 }
 
 void CJpegReader::Skip( j_decompress_ptr pCodec, long cubWanted )
@@ -75,6 +87,7 @@ bool CJpegReader::BReadHeader( int *pnWidth, int *pnHeight )
 	return m_guard.BRun( [&] {
 		jpeg_create_decompress( this );
 		src = &m_source;
+		progress = &m_progress;
 		if ( jpeg_read_header( this, TRUE ) != JPEG_HEADER_OK )
 			return false;
 		*pnWidth = image_width;

@@ -319,3 +319,18 @@ TEST( ImageData, KeepsToTheLimits )
 		EXPECT_THAT( test.m_pchCommand, HasSubstr( std::to_string( nWidth ) + ' ' + std::to_string( nHeight ) ) );
 	}
 }
+
+TEST( Jpeg, RefusesMoreThanAHundredScans )
+{
+	// The file has ten scans. Each further one is the header of the last scan again, without any data.
+	const std::string strFile = FileFrom( "cjpeg -progressive" );
+	const std::string strEmptyScan = strFile.substr( strFile.rfind( "\xFF\xDA" ), 10 );
+	auto WithScans = [&]( int cScans ) {
+		std::string strLonger = strFile;
+		for ( int i = 10; i < cScans; i++ )
+			strLonger.insert( strLonger.size() - 2, strEmptyScan );
+		return strLonger;
+	};
+	EXPECT_TRUE( Decode( ConvertJpegToRGB, WithScans( 100 ), nullptr ) );
+	EXPECT_FALSE( Decode( ConvertJpegToRGB, WithScans( 101 ), nullptr ) );
+}
