@@ -283,6 +283,15 @@ EResult EGunzipToBuffer( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf, uint
 	return EInflateStated( input.subspan( cubHeader ), pBuf, cubContent, unCRC );
 }
 
+bool BIsEmptyGzip( const void *pSrc, uint32 cubSrc )
+{
+	std::span input( static_cast< const uint8 * >( pSrc ), cubSrc );
+	uint32 cubHeader, cubContent, unCRC;
+	CUtlBuffer bufUnused;
+	return BParseGzipHeader( input.data(), cubSrc, &cubHeader, &cubContent, &unCRC ) && cubContent == 0 &&
+		EInflateStated( input.subspan( cubHeader ), &bufUnused, 0, unCRC ) == k_EResultOK;
+}
+
 // The first entry of an archive in memory. Its data is NULL when the local header is damaged or the data cut off.
 struct FirstMember_t
 {
@@ -418,7 +427,7 @@ void *CompressToZipArchiveInMemory( const void *pSrc, uint32 cubSrc, void *pDest
 
 int CubZipArchiveRoom( uint32 cubSrc )
 {
-	return std::clamp< int64 >( int64( cubSrc ) + 512, 2048, INT32_MAX );
+	return std::clamp< int64 >( int64( cubSrc ) + cubSrc / 1000 + 1024, 2048, INT32_MAX );
 }
 
 void *CompressToZipArchiveUtlMemory( const void *pSrc, uint32 cubSrc, CUtlMemory< uint8 > &mem, uint32 *pcubWritten )

@@ -43,6 +43,9 @@ bool BParseGzipHeader( const uint8 *pData, uint32 cubData, uint32 *pcubHeader, u
 // Exactly one member that is not empty: an empty one, or anything behind the first, counts as corruption.
 EResult EGunzipToBuffer( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf, uint32 cubMaxOut );
 
+// True for a well-formed gzip member that holds no bytes.
+bool BIsEmptyGzip( const void *pSrc, uint32 cubSrc );
+
 // The member of the archive's first directory entry, whatever its name. Every kind of damage, a wrong CRC
 // too, is k_EResultFail, and after any failure the put position is where it was.
 EResult EUnzipFirstMemberToBuffer( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf, uint32 cubMaxOut );
@@ -54,7 +57,7 @@ void *CompressToZipArchiveInMemory( const void *pSrc, uint32 cubSrc, void *pDest
 // The same at the start of mem, after growing it to CubZipArchiveRoom.
 void *CompressToZipArchiveUtlMemory( const void *pSrc, uint32 cubSrc, CUtlMemory< uint8 > &mem, uint32 *pcubWritten );
 
-// The room that an archive of cubSrc bytes is given. More than about 2 MB that does not shrink will not fit.
+// Enough room for the archive of any cubSrc bytes, even if they do not compress.
 int CubZipArchiveRoom( uint32 cubSrc );
 
 // The archive's first member, which must be deflated, as a gzip member. Nothing is compressed again.

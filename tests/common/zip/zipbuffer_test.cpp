@@ -227,7 +227,7 @@ TEST( Compress, RawDataComesBackUnderItsCap )
 TEST( Compress, ArchiveOfOneMemberPassesUnzipAndBecomesGzip )
 {
 	CTempDir dir;
-	for ( const std::string &strContent : { ""s, "x"s, CompressibleBytes( 200000 ), RandomBytes( 1 << 20 ) } )
+	for ( const std::string &strContent : { ""s, "x"s, CompressibleBytes( 200000 ), RandomBytes( 3 << 20 ) } )
 	{
 		CUtlBuffer buf;
 		buf.PutString( "overwritten" );
@@ -254,7 +254,7 @@ TEST( Compress, ArchiveOfOneMemberPassesUnzipAndBecomesGzip )
 TEST( Compress, ArchiveThatDoesNotFitIsReported )
 {
 	CSpewCapture spew;
-	const std::string strContent = RandomBytes( 4 << 20 );
+	const std::string strContent = RandomBytes( 4000 );
 	CUtlMemory< uint8 > mem;
 	uint32 cubArchive = 0;
 	ASSERT_TRUE( CompressToZipArchiveUtlMemory( strContent.data(), 1000, mem, &cubArchive ) );
@@ -262,11 +262,9 @@ TEST( Compress, ArchiveThatDoesNotFitIsReported )
 	EXPECT_FALSE( CompressToZipArchiveInMemory( strContent.data(), 1000, mem.Base(), cubArchive - 1, NULL ) );
 	EXPECT_THAT( spew.Take(), HasSubstr( "compression failed in mz_zip_writer_finalize_heap_archive" ) );
 
-	CUtlBuffer buf;
+	char rgchTooSmall[3000];
+	CUtlBuffer buf( rgchTooSmall, sizeof( rgchTooSmall ) );
 	EXPECT_FALSE( BCompressToZipArchive( strContent.data(), strContent.size(), &buf, NULL ) );
 	EXPECT_THAT( spew.Take(), HasSubstr( "compression failed in mz_zip_writer_add_mem" ) );
 	EXPECT_EQ( buf.TellPut(), 0 );
-
-	buf.EnsureCapacity( 5 << 20 );
-	EXPECT_TRUE( BCompressToZipArchive( strContent.data(), strContent.size(), &buf, NULL ) );
 }
