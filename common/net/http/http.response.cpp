@@ -96,7 +96,8 @@ bool CHTTPClientResponse::BSetBodyData( const void *pvData, uint32 cubData )
 		return false;
 
 	AccessBody().Clear();
-	if ( EGunzipToBuffer( pvData, cubData, &AccessBody(), k_cubMaxInflatedBody ) == k_EResultOK )
+	if ( BIsEmptyGzip( pvData, cubData ) ||
+		EGunzipToBuffer( pvData, cubData, &AccessBody(), k_cubMaxInflatedBody ) == k_EResultOK )
 		return true;
 	AccessBody().Purge();
 	return false;

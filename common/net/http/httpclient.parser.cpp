@@ -329,6 +329,10 @@ CHTTPResponseParser::EStep CHTTPResponseParser::CheckLimits()
 
 bool CHTTPResponseParser::BServerKeepsConnection() const
 {
+	// An interim response such as "100 Continue" ends the request here, but the server will still send the real one.
+	if ( m_pHandle->AccessResponse()->GetStatusCode() < k_EHTTPStatusCode200OK )
+		return false;
+
 	const char *pchConnection = GetHeader( "Connection" );
 	bool bKeeps = m_bResponseHTTP11 ? !BEquals( pchConnection, "close" ) : BEquals( pchConnection, "keep-alive" );
 	return bKeeps && !BEquals( GetHeader( "Proxy-Connection" ), "close" );

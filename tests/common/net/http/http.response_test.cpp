@@ -103,6 +103,21 @@ TEST( HTTPHeaders, ServersCannotFillTheNameTable )
 	} );
 }
 
+TEST( HTTPHeaders, ShareTheQuotaOfOutsideNames )
+{
+	RunInOwnProcess( [] {
+		auto BAddName = []( int i ) {
+			const std::string strName = "lobby key " + std::to_string( i );
+			return KeyValuesSystemTavok()->GetSymbolForOutsideText( strName.data(), strName.size() ) != k_hKeySymbolInvalid;
+		};
+		for ( int i = 1; i < k_cOutsideKeyNames; i++ )
+			ASSERT_TRUE( BAddName( i ) );
+
+		EXPECT_EQ( ReadHeaders( "The-Last: 1\r\nToo-Many: 2\r\ncontent-LENGTH: 3\r\n\r\n" ), "[The-Last|1][Content-Length|3]" );
+		EXPECT_FALSE( BAddName( 0 ) );
+	} );
+}
+
 TEST( HTTPHeaders, AFullNameTableCostsOnlyUnknownNames )
 {
 	RunInOwnProcess( [] {
@@ -170,6 +185,25 @@ TEST( HTTPUtil, JudgesContentCodings )
 	};
 	for ( auto [pchHeader, pchCoding, bAcceptable] : rgCases )
 		EXPECT_EQ( CHTTPUtil::BIsContentCodingAcceptable( pchHeader, pchCoding ), bAcceptable ) << ( pchHeader ? pchHeader : "" );
+}
+
+TEST( HTTPResponse, AcceptsGzipOfAnEmptyBody )
+{
+	const std::pair< const char *, bool > rgCases[] = {
+		{ "gzip.compress( b'' )", true },
+		{ "gzip.compress( b'', 0 )", true },
+		{ "gzip.compress( b'' )[:-8] + b'\\1' + bytes( 7 )", false },  // wrong CRC
+		{ "gzip.compress( b'text' )[:-8] + bytes( 8 )", false },       // only claims to be empty
+		{ "gzip.compress( b'' )[:10] + b'\\xff\\xff' + bytes( 8 )", false },
+	};
+	for ( auto [pchWire, bGood] : rgCases )
+	{
+		const std::string strWire = EvaluatePython( pchWire, "" );
+		auto pResponse = AdoptRef( new CHTTPClientResponse );
+		pResponse->SetResponseHeaderValue( "Content-Encoding", "gzip" );
+		EXPECT_EQ( pResponse->BSetBodyData( strWire.data(), strWire.size() ), bGood ) << pchWire;
+		EXPECT_EQ( BodyOf( pResponse ), "" ) << pchWire;
+	}
 }
 
 TEST( HTTPResponse, UndoesTheContentCoding )

@@ -188,6 +188,20 @@ TEST_F( HTTPClient, RequestsSurviveAServerThatClosesConnectionsAsTheyAreReused )
 	}
 }
 
+// The real response still follows on that connection, and the next request would take it for its own.
+TEST_F( HTTPClient, DoesNotReuseAConnectionAfterAnInterimResponse )
+{
+	Route( m_server, "/first", "HTTP/1.1 100 Continue\r\n\r\n", "wait " + CStandIn::Data( HTTPReply( 200, "", "first" ) ) );
+	Route( m_server, "/second", HTTPReply( 200, "", "second" ) );
+	EXPECT_EQ( Outcome( m_http.Fetch( URL( "/first" ) ) ), "100" );
+
+	HTTPHandle_t pSecond = m_http.Send( URL( "/second" ) );
+	ASSERT_TRUE( m_http.BRunUntil( [&] { return !m_http.Client().BHasPendingWork(); } ) );
+	m_http.RunFrame();
+	m_server.Ask( "release" );
+	EXPECT_EQ( Outcome( m_http.Await( pSecond ) ), "200 second" );
+}
+
 TEST_F( HTTPClient, DoesNotRetryOnANewConnectionNorAfterTheStatusLine )
 {
 	m_server.Ask( "route /mute close" );
