@@ -33,9 +33,9 @@ public:
 
 	static bool BIsMultiMsg( IMsgNetPacket *pPacket ) { return pPacket->GetEMsg() == k_EMsgMulti; }
 
-	// Hands each part to RecvPkt as if it had arrived alone, in order and before returning; the callback must
-	// outlive the call even if it closes its connection meanwhile. Damage is reported, and costs the parts from
-	// there on.
+	// Passes each part to RecvPkt as if it had arrived alone, in order and before returning. The callback must outlive
+	// the call, even if it closes its connection meanwhile. At a damaged part, or when a million packets are in memory,
+	// this asserts and drops the remaining parts.
 	static void MultiplexMultiMsg( IMsgNetPacket *pPacket, IConnectionCallback *pCallback );
 
 	CNetConnectionBuffer();

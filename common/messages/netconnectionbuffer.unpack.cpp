@@ -15,6 +15,9 @@ namespace
 constexpr uint32 k_cubUnzippedSuspect = 10 << 20;
 constexpr uint32 k_cubUnzippedMax = 1 << 30;
 
+// No packet is freed during the call, so a block of tiny parts takes many times its own size in memory.
+constexpr int k_cLivePacketsMax = 1'000'000;
+
 // Where the two forms differ once the block is found.
 struct MultiForm_t
 {
@@ -49,6 +52,12 @@ void DeliverParts( Block_t block, HConnection hConnection, IConnectionCallback *
 	Block_t part;
 	while ( BTakePart( block, &part ) )
 	{
+		if ( CNetPacket::GetLivePacketCount() >= k_cLivePacketsMax )
+		{
+			AssertMsg( false, "CNetConnectionBuffer::MultiplexMultiMsg: too many live packets, discarding the remaining parts." );
+			return;
+		}
+
 		CNetPacket *pPart = CNetPacket::Alloc();
 		pPart->Init( hConnection, part.data(), part.size() );
 		pCallback->RecvPkt( pPart );

@@ -254,6 +254,12 @@ void CNetConnection::DeliverBytes( const void *pubData, uint32 cubData, void *pu
 	pPacket->Release();
 }
 
+int64 CNetConnection::CubRecvBacklog()
+{
+	ISSLConnection *pSession = GetSSLSession();
+	return ( pSession ? pSession->CubRecvBacklog() : 0 ) + m_pConnectionCallback->CubRecvBacklog();
+}
+
 void CNetConnection::RecvPlaintext( const void *pubData, uint32 cubData )
 {
 	Assert( m_pSSLConnectionData );

@@ -150,6 +150,9 @@ protected:
 	void DeliverPacket( CNetPacket *pPacket );
 	void DeliverBytes( const void *pubData, uint32 cubData, void *pubNetworkBuffer );
 
+	// How many received bytes still wait in the TLS session, a filter or the owner.
+	int64 CubRecvBacklog();
+
 	// nOld is 0 as the connection is made.
 	virtual void OnPriorityChanged( int /* nNew */, int /* nOld */ ) {}
 

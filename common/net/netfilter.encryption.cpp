@@ -71,11 +71,15 @@ public:
 		m_pNetPacket->AddRef();  // may move the bytes
 		m_pubData = m_pNetPacket->PubData();
 		m_cubData = m_pNetPacket->CubData();
+		pFilter->m_cubRecvBacklog += CubHeld();
 	}
 
 	~CWorkItemNetFilterDecrypt() override { m_pNetPacket->Release(); }
 
 private:
+	// The item and the packet count too, or a flood of tiny messages would hold many times the limit.
+	int64 CubHeld() const { return sizeof( *this ) + sizeof( CNetPacket ) + m_pNetPacket->CubData(); }
+
 	bool ThreadProcess( CWorkThread * ) override
 	{
 		m_bSuccess = CCrypto::SymmetricDecrypt(
@@ -85,6 +89,7 @@ private:
 
 	void OnCompleted( CNetFilterEncryption &filter ) override
 	{
+		filter.m_cubRecvBacklog -= CubHeld();
 		if ( !m_bSuccess )
 		{
 			const netadr_t &adrRemote = filter.m_pNetConnection->GetRemoteAddress();

@@ -60,6 +60,7 @@ public:
 
 	// A message that cannot be decrypted is logged and dropped; the connection stays.
 	void RecvPkt( CNetPacket *pPacket ) override;
+	int64 CubRecvBacklog() override { return m_cubRecvBacklog + m_pConnectionCallbackOrig->CubRecvBacklog(); }
 
 	// Only queues the encryption. When the connection refuses the message afterwards, that ends the connection.
 	// A datagram whose envelope would be too long for one is refused at once.
@@ -99,6 +100,7 @@ private:
 	void Send( const CWorkItemNetFilterEncrypt &item );
 
 	SessionKey_t m_sessionKey;
+	int64 m_cubRecvBacklog = 0;    // the memory of the messages that wait for decryption
 	uint32 m_cRequests = 0;        // only the latest one is answered
 	bool m_bResponseSent = false;  // to that one. Before, no result can mean that the server has our key
 	CUtlQueue< CWorkItemNetFilterEncrypt * > m_queueBlockedSends;  // encrypted, each with a reference

@@ -14,6 +14,9 @@ namespace
 constexpr int64 k_cMicroSecKeyWorkTimeout = 10'000'000;
 constexpr uint32 k_cubMaxEncryptedSessionKey = 256;
 
+// Each request queues RSA work and restarts the handshake's time limit, and the peer needs no key to send one.
+constexpr uint32 k_cRequestsPerHandshakeMax = 16;
+
 // Configuration files may set these; nothing reads them.
 ConVar s_cHandshakeWorkMaxLowPri( "@cNetEncryptionHandshakeWorkMax_LowPri", "2000", FCVAR_TUNABLE );
 ConVar s_cHandshakeWorkMaxMedPri( "@cNetEncryptionHandshakeWorkMax_MedPri", "4000", FCVAR_TUNABLE );
@@ -80,7 +83,9 @@ public:
 		Assert( pRSAKey );
 		Assert( pubEncryptedSessionKey );
 		bool bFits = cubEncryptedSessionKey >= k_nSymmetricKeyLen && cubEncryptedSessionKey <= k_cubMaxEncryptedSessionKey;
-		AssertMsg( bFits, "(cubEncryptedSessionKey >= k_nSymmetricKeyLen ) && ( cubEncryptedSessionKey <= Q_ARRAYSIZE( m_rgubEncryptedSessionKey ) )" );
+		AssertAs( bFits,
+			"(cubEncryptedSessionKey >= k_nSymmetricKeyLen ) && ( cubEncryptedSessionKey <= Q_ARRAYSIZE( "
+			"m_rgubEncryptedSessionKey ) )" );
 
 		if ( pRSAKey && pubEncryptedSessionKey && bFits )
 			m_cubEncryptedSessionKey = cubEncryptedSessionKey;
@@ -96,7 +101,7 @@ private:
 		bool bRet = m_cubEncryptedSessionKey > 0 &&
 			CCrypto::RSADecrypt( m_rgubEncryptedSessionKey, m_cubEncryptedSessionKey, rgubDecrypted, &cubSessionKey,
 				m_pRSAKey->m_rgubKey, m_pRSAKey->m_cubKey );
-		AssertMsg( k_nSymmetricKeyLen == cubSessionKey || !bRet, "Q_ARRAYSIZE( m_rgubSessionKey ) == cubSessionKey || !bRet" );
+		AssertAs( k_nSymmetricKeyLen == cubSessionKey || !bRet, "Q_ARRAYSIZE( m_rgubSessionKey ) == cubSessionKey || !bRet" );
 
 		m_bSuccess = bRet && cubSessionKey == k_nSymmetricKeyLen;
 		if ( m_bSuccess )
@@ -146,7 +151,8 @@ void CNetFilterEncryption::OnEncryptRequest( IMsgNetPacket *pPacket )
 {
 	if ( !BCheckClientMode() )
 		return;
-	m_cRequests++;
+	if ( ++m_cRequests > k_cRequestsPerHandshakeMax )
+		return RefuseMessage( k_EMsgChannelEncryptRequest );
 	m_bResponseSent = false;
 
 	const MsgChannelEncryptRequest_t request = CMsg< MsgChannelEncryptRequest_t >( pPacket ).Body();

@@ -148,7 +148,8 @@ bool CSocket::BReceive( double flTime )
 	message.SetTime( flTime );
 	message.SetNetAddress( adrFrom );
 	std::lock_guard lock( m_mutex );
-	m_MsgBuffers.AddToTail( message );
+	if ( m_MsgBuffers.Count() < k_cMaxQueuedMessages )
+		m_MsgBuffers.AddToTail( message );
 	return true;
 }
 

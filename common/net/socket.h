@@ -66,6 +66,9 @@ public:
 	// A longer one is dropped.
 	static constexpr int k_cubMaxDatagram = CMsgBuffer::k_cubMaxSize - 1;
 
+	// Anyone can send to the port, and each waiting message takes 8 KB. While this many wait, further ones are dropped.
+	static constexpr int k_cMaxQueuedMessages = 4096;
+
 	// With the port 0 or -1 the system picks one at the first send. The name is not copied.
 	CSocket( const char *pszName, int nPort );
 

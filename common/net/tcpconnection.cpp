@@ -26,6 +26,9 @@ constexpr int k_cMaxConnectionsDumped = 250;
 constexpr int64 k_cubBacklogged = 1024 * 1024;
 constexpr int64 k_cubBacklogOfAllMax = 96 * 1024 * 1024;
 
+// The socket is not read while more received data than this waits for decryption. TCP then slows the peer down.
+constexpr int64 k_cubRecvBacklogMax = 16 * 1024 * 1024;
+
 // Under TLS the frames are inside the encrypted stream.
 constexpr uint32 k_uNetFlagsUnframedSend = k_uNetFlagRawStream | k_uNetFlagRawStreamSend | k_uNetFlagSSL;
 constexpr uint32 k_uNetFlagsUnframedRecv = k_uNetFlagRawStream | k_uNetFlagRawStreamRecv | k_uNetFlagSSL;
@@ -88,7 +91,7 @@ CTCPConnection *CTCPConnection::Create( const ConnectionSetup_t &setup )
 
 	AssertMsg( sm_bInitialized, "CTCPConnection not initialized, was Init called?" );
 	Assert( 0 != pTCPConnection->GetHConnection() );
-	AssertMsg( !Find( setup.m_hConnection ), "PvRecordFind( unKey ) == NULL" );
+	AssertAs( !Find( setup.m_hConnection ), "PvRecordFind( unKey ) == NULL" );
 	sm_THashPTCPConnection.InsertOrOverwrite( setup.m_hConnection, pTCPConnection );
 	if ( setup.m_uNetFlags & k_uNetFlagNoIOCP )
 		pTCPConnection->AddToPolling();
@@ -194,12 +197,24 @@ bool CTCPConnection::BIsOpen() const
 	return m_EConnectionState == k_EConnectionStateConnected || m_EConnectionState == k_EConnectionStateDisconnecting;
 }
 
-// A socket is writable nearly always, so the main loop is woken for that only while something waits for it.
+bool CTCPConnection::BIsRecvBacklogged()
+{
+	return CubRecvBacklog() > k_cubRecvBacklogMax;
+}
+
+// A socket is writable nearly always, so the main loop is woken for that only while something waits to be sent.
+// While reading is paused, the finished decryption wakes the loop instead of the readable socket.
 void CTCPConnection::UpdateWatch()
 {
 	bool bAwaitsWritable = m_EConnectionState == k_EConnectionStateConnecting || BHasQueuedSends();
-	if ( m_hSocket != INVALID_SOCKET && !m_bRecvEnded && std::exchange( m_bAwaitsWritable, bAwaitsWritable ) != bAwaitsWritable )
-		CNet::WatchSocket( m_hSocket, bAwaitsWritable );
+	bool bAwaitsReadable = !m_bRecvPaused;
+	bool bChanged = bAwaitsWritable != m_bAwaitsWritable || bAwaitsReadable != m_bAwaitsReadable;
+	if ( !bChanged || m_hSocket == INVALID_SOCKET || m_bRecvEnded )
+		return;
+
+	m_bAwaitsWritable = bAwaitsWritable;
+	m_bAwaitsReadable = bAwaitsReadable;
+	CNet::WatchSocket( m_hSocket, bAwaitsWritable, bAwaitsReadable );
 }
 
 bool CTCPConnection::BPollConnection()
@@ -225,7 +240,8 @@ bool CTCPConnection::BPollConnection()
 	if ( bWritable && m_EConnectionState == k_EConnectionStateConnecting )
 		OnConnectionSucceeded();
 
-	for ( int cReads = 0; bReadable && cReads < k_cMaxReadsPerPoll; cReads++ )
+	m_bRecvPaused = bReadable && BIsRecvBacklogged();
+	for ( int cReads = 0; bReadable && !m_bRecvPaused && cReads < k_cMaxReadsPerPoll; cReads++ )
 	{
 		if ( !BReadOnce() )
 			break;

@@ -55,6 +55,7 @@ private:
 	void OnConnectionSucceeded() override;
 	void SetNoDelay();
 	bool BIsOpen() const;
+	bool BIsRecvBacklogged();
 	void UpdateWatch();
 	void LogSocketError( const char *pchWhere, const char *pchCall ) const;
 
@@ -81,6 +82,7 @@ private:
 	CUtlMemory< uint8 > m_memRecv;  // made for the first read
 	int m_cubRecvBufferKept = 0;    // the beginning of a header, at its start
 	bool m_bRecvEnded = false;
+	bool m_bRecvPaused = false;  // too much received data waits for decryption
 
 	// The message that is being collected. Its block becomes the packet's.
 	uint8 *m_pubMsgIncoming = NULL;
@@ -91,6 +93,9 @@ private:
 	CSTime m_timeBacklogStart;
 	bool m_bSendEnded = false;  // shut down, or a frame was lost and none may follow it
 
-	bool m_bAwaitsWritable = false;  // as CNet was last told
+	// What CNet::WatchSocket was last told.
+	bool m_bAwaitsWritable = false;
+	bool m_bAwaitsReadable = true;
+
 	CSTime m_timeLastPoll;
 };

@@ -252,6 +252,11 @@ void CHTTPClientConnection::RecvPkt( CNetPacket *pPacket )
 		RecvPlaintext( pPacket->PubData(), pPacket->CubData() );
 }
 
+int64 CHTTPClientConnection::CubRecvBacklog()
+{
+	return m_pSSLConnection ? m_pSSLConnection->CubRecvBacklog() : 0;
+}
+
 void CHTTPClientConnection::RecvPlaintext( const void *pubData, uint32 cubData )
 {
 	if ( cubData == 0 || !m_pRequestHandle )
@@ -324,7 +329,8 @@ void CHTTPClientConnection::EndStream()
 
 	CRefPtr< CHTTPRequestHandle > pHandle = m_pRequestHandle;
 	m_parser.AccessStreamedData().Purge();
-	AssertMsg( pHandle->AccessResponse()->GetBody().TellPut() == 0, "m_pRequestHandle->AccessResponse()->GetBodyBuffer()->TellPut() == 0" );
+	AssertAs( pHandle->AccessResponse()->GetBody().TellPut() == 0,
+		"m_pRequestHandle->AccessResponse()->GetBodyBuffer()->TellPut() == 0" );
 	pStream->OnBodyComplete( pHandle, m_parser.GetBodyBytes() );
 }
 

@@ -49,6 +49,7 @@ private:
 	void ConnectFailed( HConnection hConnection, EResult eResult ) override;
 	void ConnectionDisconnected( HConnection hConnection, EResult eResult ) override;
 	void RecvPkt( CNetPacket *pPacket ) override;
+	int64 CubRecvBacklog() override;
 	bool BQueryUnused() override;
 	void OnTransportReady( HConnection hConnection, const netadr_t *pAdrRemote, const netadr_t *pAdrLocal ) override;
 

@@ -143,6 +143,7 @@ void COpenSSLConnection::RecvPkt( CNetPacket *pNetPacket )
 	{
 		std::lock_guard lock( m_mutexPendingCiphertext );
 		m_bufPendingCiphertext.Put( pNetPacket->PubData(), pNetPacket->CubData() );
+		m_cubRecvBacklog += pNetPacket->CubData();
 	}
 	QueueRunSSL();
 }
@@ -232,6 +233,7 @@ void COpenSSLConnection::OnThreadedWorkItemCompleted( uint64 ulWorkItemID )
 	DeliverCiphertext();
 	ReportStateChanges();
 	m_ulRunCompleted = ulWorkItemID;
+	m_cubRecvBacklog = int64( m_bufPendingCiphertext.TellPut() ) + m_bufThreadCiphertext.GetBytesRemaining();
 	if ( !m_ScheduledFreeLargeBuffers.BIsScheduled() )
 		m_ScheduledFreeLargeBuffers.Schedule( k_cMicroSecLargeBufferKept );
 

@@ -37,6 +37,7 @@ public:
 	void DetachCallback( ISSLConnectionCallback *pCallback ) override;
 	void StartHandshake() override;
 	void RecvPkt( CNetPacket *pNetPacket ) override;
+	int64 CubRecvBacklog() const override { return BHasEnded() ? 0 : m_cubRecvBacklog; }
 	bool BAsyncSend( const void *pubData, uint32 cubData ) override;
 	[[nodiscard]] bool BYieldingWaitForSendsToComplete( CJobMgr *pJobMgr, int64 cMicroSecTimeout ) override;
 	void StartShutdown() override;
@@ -110,6 +111,7 @@ private:
 	// The owner's thread's own.
 	uint64 m_ulRunQueued = 0;  // the pool's numbers of the latest runs
 	uint64 m_ulRunCompleted = 0;
+	int64 m_cubRecvBacklog = 0;
 	bool m_bHandshakeNotified = false;
 	bool m_bShutdownNotified = false;
 	CUtlVector< JobWakeData_t > m_listJobsToWakeOnSendsComplete;

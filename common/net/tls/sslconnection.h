@@ -50,6 +50,9 @@ public:
 	// Ciphertext from the transport. The session keeps a copy, not the packet.
 	virtual void RecvPkt( CNetPacket *pPacket ) = 0;
 
+	// How much received ciphertext has not been delivered as plaintext yet. The owner limits this by pausing its reads.
+	virtual int64 CubRecvBacklog() const = 0;
+
 	// Copies the plaintext, and holds it until the handshake is over. False once a shutdown has begun.
 	virtual bool BAsyncSend( const void *pubData, uint32 cubData ) = 0;
 

@@ -150,3 +150,24 @@ TEST( MultiMsg, NestsEightDeepAndNoDeeper )
 		{ "form( parts( a, nested( form, 2000, long ), b ) )", { 701, 702 }, { "nested more than 8 deep" } },
 	} );
 }
+
+TEST( MultiMsg, StopsAtAMillionLivePackets )
+{
+	struct CCountingReceiver : CRecordingReceiver
+	{
+		void RecvPkt( CNetPacket * ) override { m_cParts++; }
+		int m_cParts = 0;
+	} receiver;
+	auto Unpack = [&]( const char *pchPacket ) {
+		receiver.m_cParts = 0;
+		CNetConnectionBuffer::MultiplexMultiMsg( ReceivePacket( PacketFromPython( pchPacket ), false ).get(), &receiver );
+		FreeReleasedPackets();
+		return receiver.m_cParts;
+	};
+
+	CSpewCapture spew;
+	FreeReleasedPackets();
+	EXPECT_NEAR( Unpack( "multi( struct_multi, parts( b'x' ) * 1100000 )" ), 1000000, 100 );
+	EXPECT_EQ( CountReports( spew.Take() ), 1 );
+	EXPECT_EQ( Unpack( "multi( struct_multi, parts( b'x' ) * 3 )" ), 3 );
+}

@@ -3,37 +3,23 @@
 #include "common/net/netconnection.h"
 #include "common/net/netfilter.encryption.h"
 #include "common/net/udpstats.h"
+#include "tests/common/net/blockingitem.h"
 #include "tests/common/net/encryptedchannel.h"
 #include "tests/support/bytes.h"
 #include "tests/support/matchers.h"
 #include "tests/support/packets.h"
 #include "tests/support/spewcapture.h"
 
-#include <semaphore>
-
 using namespace std::chrono_literals;
 using testing::HasSubstr;
 
 namespace
 {
-// Keeps the thread of the encryption pool busy until the semaphore is released.
-class CWorkItemBlock final : public CNamedWorkItem< "CWorkItemBlock" >
-{
-public:
-	explicit CWorkItemBlock( std::binary_semaphore &release ) : m_release( release ) {}
-
-	bool ThreadProcess( CWorkThread * ) override { return m_release.try_acquire_for( 60s ); }
-	bool DispatchCompletedWorkItem( CJobMgr * ) override { return true; }
-
-private:
-	std::binary_semaphore &m_release;
-};
-
 // Connects up to the point where the session key is to be made, and keeps the pool from making it.
-void HoldUpKeyWork( EncryptedChannel_t &channel, CRecordingOwner &owner, std::binary_semaphore &release )
+void HoldUpKeyWork( EncryptedChannel_t &channel, CRecordingOwner &owner, CWorkItemBlock *pBlock )
 {
 	CWorkThreadPool &pool = *CNet::GetWorkThreadPool();
-	CNet::BQueueWorkItem( new CWorkItemBlock( release ) );
+	ASSERT_TRUE( pool.AddWorkItem( pBlock ) );
 	ASSERT_TRUE( channel.m_net.BRunUntil( [&] { return pool.GetWorkItemsToProcessCount() == 0; } ) );
 
 	channel.StartConnect( owner );
@@ -143,6 +129,26 @@ TEST( NetFilterHandshake, OnlyTheLatestRequestIsAnswered )
 	EXPECT_EQ( channel.m_server.Get( "responses" ), 1 );
 }
 
+TEST( NetFilterHandshake, FailsAtTheSeventeenthRequest )
+{
+	EncryptedChannel_t channel( { "handshake=silent" } );
+	CRecordingOwner owner;
+	channel.StartConnect( owner );
+	ASSERT_TRUE( channel.BAwaitCounter( "open", 1 ) );
+
+	const std::string strSendRequest = "send-clear " + CStandIn::Data( PacketFromPython( k_pchRequest ) );
+	for ( int cRequests = 1; cRequests <= 16; cRequests++ )
+	{
+		channel.m_server.Ask( strSendRequest );
+		ASSERT_TRUE( channel.BAwaitCounter( "responses", cRequests ) );
+	}
+
+	CSpewCapture spew;
+	channel.m_server.Ask( strSendRequest );
+	ASSERT_TRUE( channel.m_net.BRunUntil( [&] { return owner.BHasEvents() || channel.m_server.Get( "responses" ) > 16; } ) );
+	EXPECT_EQ( owner.TakeEvents(), "failed " + std::to_string( k_EResultInvalidState ) );
+}
+
 TEST( NetFilterHandshake, EndsTwentySecondsAfterTheLastWord )
 {
 	CLogger::ActivateLogGroup( k_ELogGroupNetwork, 4, 4 );
@@ -185,13 +191,13 @@ TEST( NetFilterHandshake, EndsTwentySecondsAfterTheLastWord )
 
 TEST( NetFilterHandshake, FailsWhenThePoolIsBusyForTenSeconds )
 {
-	std::binary_semaphore release( 0 );
+	auto pBlock = AdoptRef( new CWorkItemBlock );
 	EncryptedChannel_t channel;
 	CRecordingOwner owner;
-	HoldUpKeyWork( channel, owner, release );
+	HoldUpKeyWork( channel, owner, pBlock );
 	Plat_MoveClocks( 1, 11 );
 	channel.m_net.RunFrame();
-	release.release();
+	pBlock->Unblock();
 
 	EXPECT_EQ( owner.AwaitEvents( channel.m_net ), "failed 23" );
 	EXPECT_EQ( channel.m_server.Get( "responses" ), 0 );
@@ -199,12 +205,12 @@ TEST( NetFilterHandshake, FailsWhenThePoolIsBusyForTenSeconds )
 
 TEST( NetFilterHandshake, FailsWhenTheResponseCannotBeSent )
 {
-	std::binary_semaphore release( 0 );
+	auto pBlock = AdoptRef( new CWorkItemBlock );
 	EncryptedChannel_t channel;
 	CRecordingOwner owner;
-	HoldUpKeyWork( channel, owner, release );
+	HoldUpKeyWork( channel, owner, pBlock );
 	CNet::CloseSocket( owner.m_hConnection );
-	release.release();
+	pBlock->Unblock();
 
 	EXPECT_EQ( owner.AwaitEvents( channel.m_net ), "failed 37" );
 }

@@ -8,6 +8,7 @@
 
 #include <fcntl.h>
 #include <functional>
+#include <poll.h>
 #include <sys/resource.h>
 #include <thread>
 
@@ -309,3 +310,27 @@ TEST( SocketUnderHelgrind, EndsWithoutARace )
 	EXPECT_EQ( CountPassedUnderHelgrind( "SocketEnd.*" ), 2 );
 }
 #endif
+
+TEST( Socket, DropsDatagramsWhile4096AwaitTheirDispatch )
+{
+	CSocket sender( "sender", -1 );
+	CSocket receiver( "receiver", -1 );
+	auto *pHandler = new CRecordingHandler;
+	receiver.AddMsgHandler( pHandler );
+	SendSingle( receiver, 9, "to get a port" );
+	const uint16 usPort = receiver.GetLocalAddress().port;
+
+	// In small bursts, so that the kernel drops none of them.
+	for ( int i = 1; i <= 5000; i++ )
+	{
+		SendSingle( sender, usPort, std::to_string( i ) );
+		for ( pollfd unread = { receiver.GetSocket(), POLLIN, 0 }; i % 50 == 0 && poll( &unread, 1, 0 ) > 0; )
+			std::this_thread::yield();
+	}
+	receiver.DispatchMessages();
+	ASSERT_EQ( pHandler->m_vecMessages.size(), 4096u );
+	EXPECT_EQ( pHandler->m_vecMessages.back(), "4096" );
+
+	SendSingle( sender, usPort, "later" );
+	EXPECT_TRUE( BDispatchUntil( receiver, [&] { return pHandler->m_vecMessages.back() == "later"; } ) );
+}
