@@ -163,3 +163,17 @@ TEST_F( FrameFunctions, MisuseIsReportedAndChangesNothing )
 	m_mgr.BRunFrame();
 	EXPECT_EQ( m_strTrace, "" );
 }
+
+TEST_F( FrameFunctions, DeregisteringTheNextFunctionSkipsOnlyThatOne )
+{
+	std::unique_ptr< CProbe > pNext;
+	CProbe remover( m_mgr, k_EFrameTypeRunOnce, [&]( const CCycleTimer & ) {
+		m_strTrace += 'a';
+		pNext.reset();
+		return false;
+	} );
+	pNext = Tracer( 'b', k_EFrameTypeRunOnce );
+	auto pLast = Tracer( 'c', k_EFrameTypeRunOnce );
+	m_mgr.BRunFrame();
+	EXPECT_EQ( m_strTrace, "ac" );
+}

@@ -32,6 +32,22 @@ public:
 	bool ThreadProcess( CWorkThread * ) override { return ++m_cRuns; }
 	int m_cRuns = 0;
 };
+
+class CWorkItemAtGate : public CNamedWorkItem< "CWorkItemAtGate" >
+{
+public:
+	explicit CWorkItemAtGate( Gate_t &gate ) : m_gate( gate ) {}
+
+	bool ThreadProcess( CWorkThread * ) override
+	{
+		m_gate.Pass();
+		return true;
+	}
+
+private:
+	Gate_t &m_gate;
+};
+
 using ItemPtr_t = std::unique_ptr< CWorkItemCount, decltype( []( CWorkItem *pItem ) { pItem->Release(); } ) >;
 }  // namespace
 
@@ -139,6 +155,79 @@ TEST_F( JobThreads, AnItemThatWasGivenUpNeitherRunsNorEndsALaterWait )
 	EXPECT_EQ( m_pItem->m_cRuns, 0 );
 	ASSERT_EQ( result, std::nullopt );
 	Delete( jobID );
+}
+
+TEST_F( JobThreads, ALateItemDoesNotEndTheWaitForTheNextOne )
+{
+	Gate_t gateOfSecond;
+	auto pFirst = AdoptRef( new CWorkItemAtGate( m_gate ) );
+	auto pSecond = AdoptRef( new CWorkItemAtGate( gateOfSecond ) );
+	auto BQueueAndWait = [&]( CJob &job, CWorkItem *pItem ) {
+		pItem->SetJobID( job.GetJobID() );
+		return m_jobMgr.QueueWorkItem( pItem ) && job.BYieldingWaitForWorkItemCompletion();
+	};
+
+	Result_t result;
+	StartWait( &result, [&]( CJob &job ) {
+		static_cast< CLambdaJob & >( job ).SetPauseTimeout( 1000 );
+		EXPECT_FALSE( BQueueAndWait( job, pFirst ) );
+		return BQueueAndWait( job, pSecond );
+	} );
+	Frame( 1001 );
+	m_gate.m_open.release();
+	gateOfSecond.m_entered.acquire();
+	Frame();
+	EXPECT_TRUE( pFirst->BDispatched() );
+	EXPECT_EQ( result, std::nullopt );
+
+	gateOfSecond.m_open.release();
+	Drain();
+	EXPECT_EQ( result, true );
+}
+
+TEST_F( JobThreads, ATimedOutItemIsRefusedWhileQueuedAndRunsOnceItHasLeftThePool )
+{
+	Result_t resultAtGate, result;
+	StartAtGate( &resultAtGate );
+	StartWait( &result, [&]( CJob &job ) {
+		static_cast< CLambdaJob & >( job ).SetPauseTimeout( 1000 );
+		EXPECT_FALSE( job.BYieldingQueueAndWaitForWorkItem( m_pItem.get() ) );
+		EXPECT_FALSE( job.BYieldingQueueAndWaitForWorkItem( m_pItem.get() ) );
+		m_strLog = "refused";
+		job.BYieldingSleepForTime( 500 );
+		return job.BYieldingQueueAndWaitForWorkItem( m_pItem.get() );
+	} );
+	Frame( 1001 );
+	EXPECT_EQ( m_strLog, "refused" );
+
+	m_gate.m_open.release();
+	Drain();
+	Frame( 500 );
+	Drain();
+	EXPECT_EQ( result, true );
+	EXPECT_EQ( m_pItem->m_cRuns, 1 );
+}
+
+TEST_F( JobThreads, AnItemCanBeUsedASecondTime )
+{
+	auto pItem = AdoptRef( new CWorkItemAtGate( m_gate ) );
+	JobID_t jobID = Start( [&]( CJob &job ) {
+		for ( int i = 0; i < 2; i++ )
+			m_strLog += job.BYieldingQueueAndWaitForWorkItem( pItem ) ? "ran " : "failed ";
+	} );
+	m_gate.m_entered.acquire();
+	m_gate.m_open.release();
+	while ( m_jobMgr.BHasPendingWorkItems() )
+		std::this_thread::sleep_for( 1ms );
+	Frame();
+	EXPECT_EQ( m_strLog, "ran " );
+
+	// The first dispatch must not count for the second run.
+	m_gate.m_entered.acquire();
+	EXPECT_FALSE( m_jobMgr.BRouteWorkItemCompleted( jobID, false, false, true ) );
+	m_gate.m_open.release();
+	Drain();
+	EXPECT_EQ( m_strLog, "ran ran " );
 }
 
 TEST_F( JobThreads, AStrayCompletionDoesNotLetTheJobRunBesideItsFunction )
