@@ -10,7 +10,7 @@
 CCircularBuffer *AllocateCircularBuffer( int nSize )
 {
 	void *pvBlock = nSize >= 0 ? g_pMemAllocTavok->TryAlloc( sizeof( CCircularBuffer ) + nSize ) : NULL;
-	AssertMsg( pvBlock, "this" );
+	AssertAs( pvBlock, "this" );
 	return pvBlock ? new ( pvBlock ) CCircularBuffer( nSize ) : NULL;
 }
 

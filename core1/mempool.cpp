@@ -41,7 +41,7 @@ void PushFreeBlock( uint8 *&pubHead, uint8 *pubBlock )
 uint8 *PopFreeBlock( uint8 *&pubHead )
 {
 	uint8 *pubBlock = pubHead;
-	AssertMsg( GetMarker( pubBlock ) == k_nMemPoolMagic_Free, "k_nMemPoolMagic_Free == *(( (int *) returnBlock) - 1)" );
+	AssertAs( GetMarker( pubBlock ) == k_nMemPoolMagic_Free, "k_nMemPoolMagic_Free == *(( (int *) returnBlock) - 1)" );
 	SetMarker( pubBlock, k_nMemPoolMagic_InUse );
 	memcpy( &pubHead, pubBlock, sizeof( pubHead ) );
 	return pubBlock;
@@ -133,11 +133,7 @@ void CMemoryPool::Free( void *pMem )
 	uint8 *pubBlock = static_cast< uint8 * >( pMem );
 	if ( !pubBlock )
 		return;
-	if ( GetMarker( pubBlock ) != k_nMemPoolMagic_InUse )
-	{
-		AssertMsg( false, "k_nMemPoolMagic_InUse == *(( (int *) pMem) - 1)" );
-		return;
-	}
+	AssertAsOrReturn( GetMarker( pubBlock ) == k_nMemPoolMagic_InUse, "k_nMemPoolMagic_InUse == *(( (int *) pMem) - 1)" );
 
 	m_BlocksAllocated--;
 	PushFreeBlock( m_pHeadOfFreeList, pubBlock );

@@ -52,7 +52,7 @@ CZProfile *CZProfAutoScope::Enter( const char *pchName, const char *pchBudgetGro
 		return pProfile;
 
 	CZProfNode *&pNode = pProfile->m_pCurrentNode;
-	AssertMsg( pNode->GetNameAddress(), "m_pvOrigNameAddress" );
+	AssertAs( pNode->GetNameAddress(), "m_pvOrigNameAddress" );
 	if ( pNode->GetNameAddress() != pchName )
 		pNode = pNode->GetSubNode( pchName, 0, pchBudgetGroup, k_nBudgetFlagClient );
 
@@ -70,7 +70,7 @@ void CZProfAutoScope::Exit( CZProfile *pProfile )
 	CZProfNode *&pNode = pProfile->m_pCurrentNode;
 	if ( pNode->ExitScope() )
 	{
-		AssertMsg( pNode->GetParent(), "m_pParent" );
+		AssertAs( pNode->GetParent(), "m_pParent" );
 		if ( pNode->GetParent() )
 			pNode = pNode->GetParent();
 	}

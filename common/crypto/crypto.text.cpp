@@ -228,11 +228,7 @@ bool CCrypto::HexEncode( const uint8 *pubData, uint32 cubData, char *pchEncodedD
 	if ( !BStartEncoding( pubData, cubData, pchEncodedData, cchEncodedData ) )
 		return false;
 
-	if ( cchEncodedData < uint64( cubData ) * 2 + 1 )
-	{
-		AssertMsg( false, "cchEncodedData >= ( cubData * 2 ) + 1" );
-		return false;
-	}
+	AssertAsOrReturn( cchEncodedData >= uint64( cubData ) * 2 + 1, "cchEncodedData >= ( cubData * 2 ) + 1", false );
 
 	*WriteSymbols( HexAlphabet(), pubData, cubData, pchEncodedData ) = '\0';
 	return true;

@@ -24,7 +24,7 @@ private:
 bool BCheckFrameType( EFrameType eFrameType )
 {
 	bool bValid = eFrameType >= 0 && eFrameType < k_EFrameTypeMax;
-	AssertMsg( bValid, "eFrameType < k_EFrameTypeMax" );
+	AssertAs( bValid, "eFrameType < k_EFrameTypeMax" );
 	return bValid;
 }
 
@@ -55,13 +55,13 @@ void CBaseFrameFunction::SetName( const char *pchName )
 	if ( !pchName )
 		return;
 
-	AssertMsg( strlen( pchName ) < sizeof( m_rgchName ), "Q_strlen( pchName ) < Q_ARRAYSIZE( m_rgchName )" );
+	AssertAs( strlen( pchName ) < sizeof( m_rgchName ), "Q_strlen( pchName ) < Q_ARRAYSIZE( m_rgchName )" );
 	Q_strncpy( m_rgchName, pchName, sizeof( m_rgchName ) );
 }
 
 void CBaseFrameFunction::RecordRunTime( uint32 unMicroSec )
 {
-	AssertMsg( m_iHistory < std::size( m_rgunMicroSecRunHistory ), "m_iHistory < Q_ARRAYSIZE( m_rgunMicroSecRunHistory )" );
+	AssertAs( m_iHistory < std::size( m_rgunMicroSecRunHistory ), "m_iHistory < Q_ARRAYSIZE( m_rgunMicroSecRunHistory )" );
 	m_rgunMicroSecRunHistory[m_iHistory] = unMicroSec;
 	m_iHistory = ( m_iHistory + 1 ) % std::size( m_rgunMicroSecRunHistory );
 }

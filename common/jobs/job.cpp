@@ -167,7 +167,7 @@ void CJob::ReportBadPause() const
 	Assert( this == g_pJobCur );
 	AssertMsg( m_stackDoNotYieldGuards.IsEmpty(), "Yielding while in a BEGIN_DO_NOT_YIELD() block declared at %s",
 		*m_stackDoNotYieldGuards.begin() );
-	AssertMsg( m_STimeSwitched == CSTime(), "m_STimeSwitched.LTime() == CSTime::LServerTimeCur()" );
+	AssertAs( m_STimeSwitched == CSTime(), "m_STimeSwitched.LTime() == CSTime::LServerTimeCur()" );
 }
 
 const char *CJob::GetPauseReasonDescription() const

@@ -64,7 +64,7 @@ void CLock::WakeAllWaiters()
 CScopedJobLock::CScopedJobLock( CLock *pLock ) : m_pLock( pLock )
 {
 	bool bAcquired = GJobCur().BYieldingAcquireLock( m_pLock );
-	AssertMsg( bAcquired, "GJobCur().BYieldingAcquireLock( m_pLock )" );
+	AssertAs( bAcquired, "GJobCur().BYieldingAcquireLock( m_pLock )" );
 }
 
 bool CJob::BYieldingAcquireLock( CLock *pLock )

@@ -118,7 +118,7 @@ bool CJobMgr::BResumeYieldingJobs( YieldList_t &list, uint32 unPass, const CCycl
 			continue;
 
 		bool bYielding = pJob->GetPauseReason() == k_EJobPauseReasonYield;
-		AssertMsg( bYielding, "m_MapJob[iJob]->GetPauseReason() == k_EJobPauseReasonYield" );
+		AssertAs( bYielding, "m_MapJob[iJob]->GetPauseReason() == k_EJobPauseReasonYield" );
 		if ( bYielding )
 			pJob->ResumeJob();
 		if ( budget.BBudgetExhausted() )
@@ -145,7 +145,7 @@ bool CJobMgr::BResumeSleepingJobs( const CCycleTimer &budget )
 			continue;
 
 		bool bSleeping = pJob->GetPauseReason() == k_EJobPauseReasonSleepForTime;
-		AssertMsg( bSleeping, "m_MapJob[iJob]->GetPauseReason() == k_EJobPauseReasonSleepForTime" );
+		AssertAs( bSleeping, "m_MapJob[iJob]->GetPauseReason() == k_EJobPauseReasonSleepForTime" );
 		if ( bSleeping )
 			pJob->ResumeJob();
 		if ( budget.BBudgetExhausted() )

@@ -365,12 +365,12 @@ void CLogger::ShutdownBufferedMode()
 	// Logs that may be in use are left to the end of the process.
 	Assert( ThreadInMainThread() );
 	Assert( !sm_bShutDown );
-	AssertMsg( mode.m_cRef == 0, "sm_cRef == 0" );
+	AssertAs( mode.m_cRef == 0, "sm_cRef == 0" );
 	if ( !ThreadInMainThread() || mode.m_cRef != 0 )
 		return;
 
 	WriteQueuedEvents( *sm_pLogInstance, false );
-	AssertMsg( mode.m_queue.Count() == 0, "0 == sm_ThreadSafeQueueLogEvents.Count()" );
+	AssertAs( mode.m_queue.Count() == 0, "0 == sm_ThreadSafeQueueLogEvents.Count()" );
 	delete sm_pLogInstance.exchange( NULL );
 
 	std::lock_guard lock( mode.m_mutex );

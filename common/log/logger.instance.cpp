@@ -35,8 +35,8 @@ CLogInstance::~CLogInstance()
 
 bool CLogInstance::BOpen()
 {
-	AssertMsg( !m_pFile, "NULL == m_pFile" );
-	AssertMsg( !m_strPrefixFileName.IsEmpty(), "0 != m_rgchPrefixFileName[0]" );
+	AssertAs( !m_pFile, "NULL == m_pFile" );
+	AssertAs( !m_strPrefixFileName.IsEmpty(), "0 != m_rgchPrefixFileName[0]" );
 	if ( !s_pfnOpen )
 		Assert( false );
 	else if ( !m_pFile )

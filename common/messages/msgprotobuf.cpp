@@ -179,7 +179,7 @@ uint32 CProtoBufMsgBase::SerializeToBuffer( uint8 *pBuffer, uint32 cubBuffer ) c
 {
 	const uint32 cubMsg = CubSerialized();
 	Assert( pBuffer );
-	AssertMsg( cubMsg <= cubBuffer, "pEnd <= pubMsgBytes + cubBuffer" );
+	AssertAs( cubMsg <= cubBuffer, "pEnd <= pubMsgBytes + cubBuffer" );
 	if ( !pBuffer || cubMsg > cubBuffer )
 		return 0;
 

@@ -45,7 +45,7 @@ CNetConnection *FindForSend( EMsg eMsg, HConnection hConnection, uint32 cubData 
 
 void ExpectTCP( HConnection hConnection )
 {
-	AssertMsg( hConnection == k_hConnectionInvalid || CNet::GetConnectionType( hConnection ) == k_EConnectionTypeTCP,
+	AssertAs( hConnection == k_hConnectionInvalid || CNet::GetConnectionType( hConnection ) == k_EConnectionTypeTCP,
 		"k_EConnectionTypeTCP == GetConnectionType( hConnection )" );
 }
 

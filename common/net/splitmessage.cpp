@@ -129,7 +129,7 @@ std::optional< CSplitMessageJoiner::Part_t > CSplitMessageJoiner::ReadPart( Byte
 		std::optional nMarker = Take< int32 >( datagram );
 		if ( !nMarker )
 			return std::nullopt;
-		AssertMsg( nMarker == k_nMarkerSingle, "*(int *)(buffer +sizeof(SPLITPACKET) + 1) == -1" );
+		AssertAs( nMarker == k_nMarkerSingle, "*(int *)(buffer +sizeof(SPLITPACKET) + 1) == -1" );
 	}
 	m_bTenByteForm = true;
 	return Part_t{ header->m_nNumber, header->m_cParts, datagram };

@@ -36,7 +36,7 @@ CUDPConnection::CReceivedPkt::CReceivedPkt( const netadr_t &adrFrom, const UDPPk
 	: m_adrFrom( adrFrom ), m_cubPkt( cubPkt )
 {
 	// One that fills the buffer was probably cut short by it.
-	AssertMsg( cubPkt < sizeof( m_rgPacketData ), "cubPkt < Q_ARRAYSIZE( m_rgPacketData )" );
+	AssertAs( cubPkt < sizeof( m_rgPacketData ), "cubPkt < Q_ARRAYSIZE( m_rgPacketData )" );
 	memcpy( m_rgPacketData, pHdr, cubPkt );
 }
 

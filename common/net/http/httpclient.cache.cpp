@@ -395,7 +395,7 @@ bool CHTTPRequestCache::BWriteResponseToDiskCache( CHTTPRequestHandle *pRequestH
 {
 	const CHTTPClientRequest &request = *pRequestHandle->AccessClientRequest();
 	const CHTTPResponse &response = *pRequestHandle->AccessResponse();
-	AssertMsg( request.GetPOSTParams().IsEmpty() && request.GetBody().TellPut() == 0,
+	AssertAs( request.GetPOSTParams().IsEmpty() && request.GetBody().TellPut() == 0,
 		"pRequestHandle->AccessClientRequest()->GetPOSTParamCount() == 0 && "
 		"pRequestHandle->AccessClientRequest()->GetBodyBuffer()->TellPut() == 0" );
 

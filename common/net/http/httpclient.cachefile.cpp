@@ -146,6 +146,7 @@ EHTTPCacheFile ReadHTTPCacheFile(
 		return k_EHTTPCacheFileCorrupt;
 
 	bool bWhole = !bWantsBody || pCachedResponse->BSetDecodedBodyData( body.data(), body.size() );
-	AssertMsg( bWhole, "pCachedResponse->BSetDecodedBodyData( (uint8*)bufCachedData.Base()+bufCachedData.TellGet(), unBodyBytes )" );
+	AssertAs(
+		bWhole, "pCachedResponse->BSetDecodedBodyData( (uint8*)bufCachedData.Base()+bufCachedData.TellGet(), unBodyBytes )" );
 	return bWhole ? k_EHTTPCacheFileAnswers : k_EHTTPCacheFileCorrupt;
 }

@@ -55,7 +55,7 @@ void CHTTPClient::AssignRequestToConnection( CHTTPRequestHandle *pHandle )
 
 	info.m_pTreeInUseConnections->Insert( pConnection );
 	bool bSent = pConnection->BAsyncSendRequest( pHandle );
-	AssertMsg( bSent, "pConnection->BAsyncSendRequest( pHandle )" );
+	AssertAs( bSent, "pConnection->BAsyncSendRequest( pHandle )" );
 }
 
 // An idle one, or else a new one; NULL when the pool has as many in use as it may.
@@ -145,7 +145,7 @@ void CHTTPClient::ReleaseClientConnection( CHTTPClientConnection *pConnection )
 
 void CHTTPClient::SendFirstQueuedRequest( AddrConnectionInfo_t &info )
 {
-	AssertMsg( uint32( info.m_pTreeInUseConnections->Count() ) < m_unMaxInFlightRequestsPerHost,
+	AssertAs( uint32( info.m_pTreeInUseConnections->Count() ) < m_unMaxInFlightRequestsPerHost,
 		"info.m_pTreeInUseConnections->Count() < m_unMaxInFlightRequestsPerHost" );
 	AssignRequestToConnection( info.m_pListWaitingRequestsForAddress->PopHead() );
 }
