@@ -25,6 +25,11 @@ ConVar g_PublicKeyUniverseBeta( "@PublicKeyUniverseBeta", "", FCVAR_NONE, "RSA k
 ConVar g_PublicKeyUniverseInternal( "@PublicKeyUniverseInternal", "", FCVAR_NONE, "RSA key of the internal universe" );
 ConVar g_PublicKeyUniverseDev( "@PublicKeyUniverseDev", "", FCVAR_NONE, "RSA key of the dev universe" );
 
+ConVar g_ManifestKeyUniversePublic( "@ManifestKeyUniversePublic", "", FCVAR_NONE, "Manifest key of the public universe" );
+ConVar g_ManifestKeyUniverseBeta( "@ManifestKeyUniverseBeta", "", FCVAR_NONE, "Manifest key of the beta universe" );
+ConVar g_ManifestKeyUniverseInternal( "@ManifestKeyUniverseInternal", "", FCVAR_NONE, "Manifest key of the internal universe" );
+ConVar g_ManifestKeyUniverseDev( "@ManifestKeyUniverseDev", "", FCVAR_NONE, "Manifest key of the dev universe" );
+
 // These addresses are reserved for documentation, and lead nowhere.
 ConVar g_AddressCSER( "@AddressCSER", "192.0.2.13:27013", FCVAR_NONE, "Where games send their error reports" );
 ConVar g_DirectoryServersBeta( "@DirectoryServersBeta", "192.0.2.21;192.0.2.22", FCVAR_NONE, "Older directory servers of beta" );

@@ -40,6 +40,12 @@ extern ConVar g_PublicKeyUniverseBeta;
 extern ConVar g_PublicKeyUniverseInternal;
 extern ConVar g_PublicKeyUniverseDev;
 
+// The RSA keys that sign a universe's depot manifests, in the same form. Without its key, every manifest is refused.
+extern ConVar g_ManifestKeyUniversePublic;
+extern ConVar g_ManifestKeyUniverseBeta;
+extern ConVar g_ManifestKeyUniverseInternal;
+extern ConVar g_ManifestKeyUniverseDev;
+
 // Where games send their error reports: "a.b.c.d:port". Empty for nowhere.
 extern ConVar g_AddressCSER;
 
