@@ -117,9 +117,9 @@ private:
 
 		// Fixed at load, so that a tree is never saved over another account's file. For the roaming store it is the
 		// file of the changes set aside. Empty if no file may be written.
-		CUtlString m_strPath;
+		CUtlString m_strPath = {};
 
-		std::optional< CUtlString > m_strRootOfChanges;  // no value if nothing has changed since the last flush
+		std::optional< CUtlString > m_strRootOfChanges = {};  // no value if nothing has changed since the last flush
 		bool m_bLoaded = false;
 		bool m_bDirty = false;
 	};
@@ -128,11 +128,12 @@ private:
 	Store_t &GetStore( EConfigStore eStore ) { return m_rgStores[eStore - k_EConfigStoreInstall]; }
 	CConfigStore &GetHolder( EConfigStore eStore );
 	CConfigTree *GetTreeForRead( EConfigStore eStore );
-	CConfigTree &GetTreeForWrite( EConfigStore eStore );
+	CConfigTree *GetTreeForWrite( EConfigStore eStore );
 	KeyValues *FindValueKey( EConfigStore eStore, const char *pchKey );
 	KeyValues *BeginWrite( EConfigStore eStore, const char *pchKey );
 	template < class T >
 	bool BSetNumber( EConfigStore eStore, const char *pchKey, void ( KeyValues::*pfnSet )( T ), T value );
+	static bool BWithinLimit( int cubValue, const char *pchKind, const char *pchMethod );
 	void NoteChange( EConfigStore eStore, std::string_view key );
 
 	// configstore.watermark.cpp
@@ -140,11 +141,12 @@ private:
 	std::optional< uint32 > GetWatermarkSeed( bool bOfAccount );
 
 	// configstore.files.cpp
-	bool BLoad( EConfigStore eStore );
+	static std::unique_ptr< CConfigTree > NewTree( EConfigStore eStore );
+	static bool BIsValidStore( EConfigStore eStore );
 	bool BLoadFromFile( EConfigStore eStore );
 	bool BLoadRoaming();
-	void LoadChangesSetAside();
-	bool BSynchronizeRoaming();
+	bool BLoadChangesSetAside();
+	void MergeChangesSetAside();
 	std::unique_ptr< CConfigTree > ReadCloudFile( int32 cubFile );
 	CUtlString BuildPath( EConfigStore eStore );
 	bool BSaveToFile( EConfigStore eStore, bool bShutdown );

@@ -255,6 +255,8 @@ protected:
 
 private:
 	template < class TPredicate >
+	bool BPostToPipesIf( const CTavokCallback &callback, TPredicate BReceives );
+	template < class TPredicate >
 	void RemoveAuthInstancesIf( TPredicate BMatches );
 
 	const HTavokUser m_hTavokUser;

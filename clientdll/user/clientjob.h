@@ -116,7 +116,7 @@ protected:
 	virtual bool BYieldingRunAPIJob() = 0;
 
 	// Each waits up to cSecTimeout for the logon, sends the request, and waits for the reply until the next multiple of 10
-	// seconds above cSecTimeout. A reply with another id, or a protobuf reply that does not parse, counts as none.
+	// seconds above cSecTimeout. A reply with another id, or a damaged one, counts as none.
 	[[nodiscard]] bool BYieldingSendProtoBufMsgAndWaitForResponse(
 		IProtoBufMsg &msg, EConnectionPriority ePriority, uint32 cSecTimeout, IProtoBufMsg *pResponse, EMsg eExpected );
 	[[nodiscard]] bool BYieldingSendClientMsgAndWaitForResponse(
@@ -138,6 +138,7 @@ private:
 	bool BYieldingRunJob( void *pvStartParam ) final;
 	bool BYieldingRunJobFromMsg( IMsgNetPacket *pPacket ) final;
 	bool BYieldingPrepareToSend( EConnectionPriority ePriority, uint32 cSecTimeout );
+	IMsgNetPacket *YieldingWaitForPacket( EMsg eExpected );
 
 	HTavokPipe m_hPipe = k_hTavokPipeInvalid;
 	AppId_t m_nAppID = 0;

@@ -40,7 +40,15 @@ ConVar g_TrustStorePath( "@TrustStorePath", "/etc/ssl/certs/ca-certificates.crt"
 
 ConVar g_ReservedPersonaWord( "@ReservedPersonaWord", "", FCVAR_NONE, "One more word that is masked in persona names" );
 
+ConVar g_WatermarkStep( "@WatermarkStep", "2634536401", FCVAR_NONE, "The step of the watermark's keystream" );
+ConVar g_WatermarkTable( "@WatermarkTable",
+	"3112754102,1336757109,994037229,2568783694,3518434453,815284359,1666384700,2326461277,3393039929,"
+	"4235527655,3497683019,2513845690,491922567,3885812472,1235735938,2020229260,2410375606",
+	FCVAR_NONE, "The table of the watermark's keystream" );
+ConVar g_UsageEventFileMask( "@UsageEventFileMask", "2449562991", FCVAR_NONE, "Scrambles the file of queued usage events" );
+
 ConVar g_AppIDClient( "@AppIDClient", "900001", FCVAR_NONE, "The client's own app" );
+ConVar g_AppIDsClientUI( "@AppIDsClientUI", "900002,900003", FCVAR_NONE, "The apps of the client's own user interfaces" );
 ConVar g_PackageIDAnonymous( "@PackageIDAnonymous", "900001", FCVAR_NONE, "The package of anonymous accounts" );
 ConVar g_PackageIDCyberCafe( "@PackageIDCyberCafe", "900002", FCVAR_NONE, "The package that marks a cyber cafe" );
 ConVar g_PackageIDsAcademic( "@PackageIDsAcademic", "900003,900004", FCVAR_NONE, "The packages that mark an academic account" );

@@ -60,8 +60,15 @@ extern ConVar g_TrustStorePath;
 // A word that is masked in persona names beside the built-in ones. Empty for none.
 extern ConVar g_ReservedPersonaWord;
 
+// What scrambles stored files: watermarked values of the configuration store, and queued usage events. A client cannot
+// read what was written under other numbers, so all installations keep the same ones. They are decimal, of 32 bits.
+extern ConVar g_WatermarkStep;
+extern ConVar g_WatermarkTable;  // a list of 17
+extern ConVar g_UsageEventFileMask;
+
 // Ids of the service's catalogue that the client treats specially.
 extern ConVar g_AppIDClient;         // the client itself, as an app with info and cloud files
+extern ConVar g_AppIDsClientUI;      // a list: the client's own user interfaces
 extern ConVar g_PackageIDAnonymous;  // what an anonymous account may download
 extern ConVar g_PackageIDCyberCafe;
 extern ConVar g_PackageIDsAcademic;      // a list

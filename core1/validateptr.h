@@ -1,0 +1,14 @@
+#pragma once
+
+#include "core0/validator.h"
+
+// Claims the object behind an owning pointer, plain or smart, and what that object owns. The pointer may be NULL.
+#define ValidatePtr( ptr )                                                                                                       \
+	do                                                                                                                           \
+	{                                                                                                                            \
+		if ( ptr )                                                                                                               \
+		{                                                                                                                        \
+			validator.ClaimMemory( &*( ptr ) );                                                                                  \
+			( ptr )->Validate( validator, #ptr );                                                                                \
+		}                                                                                                                        \
+	} while ( false )
