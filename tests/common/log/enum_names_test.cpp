@@ -1,5 +1,6 @@
 #include "common/log/enum_names.h"
 
+#include "core0/system.h"
 #include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
@@ -69,4 +70,11 @@ TEST( EnumNames, NamesAddressesAndRemapsIndexes )
 	EXPECT_EQ( RemapIndexMergingSeven( 7 ), 6 );
 	EXPECT_EQ( RemapIndexSkippingSeven( 23 ), -1 );
 	EXPECT_EQ( RemapIndexMergingSeven( 24 ), -1 );
+}
+
+TEST( EnumNames, TheBaseLibraryNamesThisSystemAsTheTableDoes )
+{
+	for ( int nOSType = k_EOSTypeLinux; nOSType <= k_EOSTypeLinux32; nOSType++ )
+		EXPECT_STREQ( GetNameFromOSType( nOSType ), PchNameFromEOSType( EOSType( nOSType ) ) );
+	EXPECT_STREQ( GetNameFromOSType( k_EOSTypeLinux32 + 1 ), "unknown" );
 }

@@ -1,0 +1,129 @@
+// Whatever one client does on its pipe, the engine goes on serving the others and its session.
+
+#include "tests/fixture/world.h"
+#include "tests/support/matchers.h"
+#include "tests/support/rawpipe.h"
+#include "tests/support/spewcapture.h"
+
+#include <list>
+#include <sys/fsuid.h>
+#include <sys/resource.h>
+
+using namespace testing;
+
+namespace
+{
+constexpr int k_nMsgHeartbeat = 703;
+
+// IClientUtils::GetConnectedUniverse, as the raw client takes it for a call and for a frame.
+constexpr const char *k_pchCall = "call 4 0 1453";
+const std::string k_strCallFrame = "u8:1 u8:4 u32:0 u32:1453";
+
+class HostilePipe : public Test, public CWorld
+{
+protected:
+	HostilePipe() : CWorld( { "heartbeat=1" } )
+	{
+		Service( "account alice" );
+		m_ui.LogOn( "alice" );
+		m_bystander.Ask( "hello" );
+		m_strUniverse = m_bystander.Ask( k_pchCall );
+	}
+
+	CStandIn &NewClient() { return m_listClients.emplace_back( "raw_pipe_client" ); }
+
+	void ExpectOthersAreServed()
+	{
+		EXPECT_EQ( m_bystander.Ask( k_pchCall ), m_strUniverse );
+		EXPECT_TRUE( m_ui.User().BLoggedOn() );
+
+		const int cHeartbeats = std::stoi( Service( "count " + std::to_string( k_nMsgHeartbeat ) ) );
+		Advance( 1 );
+		WaitForMessages( k_nMsgHeartbeat, cHeartbeats + 1 );
+	}
+
+	CClient m_ui = CClient::Global();
+	CStandIn m_bystander{ "raw_pipe_client" };
+	std::string m_strUniverse;
+	std::list< CStandIn > m_listClients;
+};
+
+TEST_F( HostilePipe, NonsenseCostsOnlyItsSenderThePipe )
+{
+	const std::pair< const char *, const char * > rgCases[] = {
+		{ "write u32:0", "ok" },
+		{ "frame u8:99", "ok" },
+		{ "frame u8:1", "ok" },
+		{ "frame u8:1 u8:1 u32:77 u32:1", "ok" },
+		{ "frame u8:1 u8:14 u32:1 u32:1", "ok" },
+		{ "write u32:4294967295", "closed" },
+	};
+
+	CSpewCapture spew;
+	NewClient().Ask( "write u32:100 u8:1" );
+	ExpectOthersAreServed();
+
+	CStandIn &hostile = NewClient();
+	for ( const auto &[pchNonsense, pchPingAfterwards] : rgCases )
+	{
+		SCOPED_TRACE( pchNonsense );
+		hostile.Ask( pchNonsense );
+		EXPECT_EQ( hostile.Ask( "ping" ), pchPingAfterwards );
+		ExpectOthersAreServed();
+	}
+}
+
+TEST_F( HostilePipe, AClientThatNeverReadsIsNotServedFurther )
+{
+	CSpewCapture spew;
+
+	// IClientUtils::GetImageRGBA, whose reply is as large as the buffer that the caller names.
+	NewClient().Ask( "flood u8:1 u8:4 u32:0 u32:1463 u32:1 u32:100000" );
+	ExpectOthersAreServed();
+
+	m_listClients.clear();
+	ExpectOthersAreServed();
+	m_ui.Release();
+}
+
+TEST_F( HostilePipe, ElevenHundredIdleConnectionsDoNoHarm )
+{
+	rlimit limit;
+	getrlimit( RLIMIT_NOFILE, &limit );
+	limit.rlim_cur = limit.rlim_max;
+	ASSERT_EQ( setrlimit( RLIMIT_NOFILE, &limit ), 0 );
+
+	// In steps, because connections beyond the listening socket's backlog take a second each.
+	CStandIn &crowd = NewClient();
+	for ( int cConnections = 0; cConnections < 1100; cConnections += 100 )
+	{
+		crowd.Ask( "crowd 100" );
+		crowd.Ask( "connect" );
+		ASSERT_EQ( crowd.Ask( k_pchCall ), m_strUniverse );
+	}
+	ExpectOthersAreServed();
+}
+
+TEST_F( HostilePipe, HeartbeatsGoOutWhileEightClientsCallWithoutPause )
+{
+	for ( int iClient = 0; iClient < 8; iClient++ )
+		NewClient().Ask( "loop " + k_strCallFrame );
+	for ( int iHeartbeat = 0; iHeartbeat < 3; iHeartbeat++ )
+		ExpectOthersAreServed();
+	for ( CStandIn &client : m_listClients )
+		EXPECT_GT( std::stoi( client.Ask( "stop" ) ), 0 );
+}
+
+TEST_F( HostilePipe, AnotherAccountCannotAttachToTheUser )
+{
+	// A socket belongs to the file-system account of the thread that makes it.
+	CSpewCapture spew;
+	setfsuid( 65534 );
+	CRawPipe intruder = CRawPipe::Connect( PipeAddress() );
+	setfsuid( 0 );
+
+	EXPECT_EQ( intruder.Exchange( "\3\2" ), std::nullopt );
+	EXPECT_THAT( spew.Take(), HasSubstr( "Refused an IPC connection from account 65534" ) );
+	ExpectOthersAreServed();
+}
+}  // namespace

@@ -1,0 +1,30 @@
+#include "core0/process.h"
+#include "tests/support/files.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+TEST( Process, ShellExecutePassesArgumentsThatNoShellHasSeen )
+{
+	const CTempDir folder;
+	WriteWholeFile( folder.Path( "script" ), "printf '[%s]' \"$@\" > arguments" );
+	const pid_t pid = ThreadShellExecute( "sh", " script  \"two words\" a\"b c\" \"\" $HOME;ls", folder.Path().c_str() );
+	ASSERT_NE( pid, 0 );
+
+	// The child has ended, but is not reaped yet.
+	siginfo_t info;
+	ASSERT_EQ( waitid( P_PID, pid, &info, WEXITED | WNOWAIT ), 0 );
+	EXPECT_FALSE( ThreadIsProcessActive( pid ) );
+	waitpid( pid, NULL, 0 );
+	EXPECT_EQ( ReadWholeFile( folder.Path( "arguments" ) ), "[two words][ab c][][$HOME;ls]" );
+
+	for ( uint32 unProcessID : { uint32( pid ), 0u, 0xFFFFFFFFu } )
+		EXPECT_FALSE( ThreadIsProcessActive( unProcessID ) );
+	EXPECT_TRUE( ThreadIsProcessActive( ThreadGetCurrentProcessId() ) );
+}
+
+TEST( Process, ShellExecuteFailsWithoutProgramOrFolder )
+{
+	EXPECT_EQ( ThreadShellExecute( "/no/such/program", NULL, NULL ), 0u );
+	EXPECT_EQ( ThreadShellExecute( "true", NULL, "/no/such/folder" ), 0u );
+}
