@@ -123,12 +123,12 @@ bool CIPCServer::StartThread()
 // The thread is never terminated: it would leave locks held and objects half changed.
 void CIPCServer::StopThread()
 {
+	const bool bWasActive = m_bThreadActive;
 	m_bThreadEnabled = false;
-	if ( m_bThreadActive )
+	if ( bWasActive )
 		CWorkThreadPoolSignal::Get().Signal();
 
-	const bool bWasRunning = m_ThreadClient.IsThreadRunning();
-	if ( m_ThreadClient.Join() && bWasRunning )
+	if ( m_ThreadClient.Join() && bWasActive )
 		BecomeMainThread();
 }
 
