@@ -413,11 +413,8 @@ TEST( IPCServerThread, WakesForANewPipeAFinishedWorkItemAndShutdown )
 	CTestServer server;
 	std::atomic< bool > bDispatched = false;
 	server.m_cMicroSecInterval = 3600'000'000;
-	server.m_fnBeforeCall = [&] {
-		CItem *pItem = new CItem( bDispatched );
-		EXPECT_TRUE( server.GetJobMgr().QueueWorkItem( pItem ) );
-		pItem->Release();
-	};
+	CItem *pItem = new CItem( bDispatched );
+	server.m_fnBeforeCall = [&] { EXPECT_TRUE( server.GetJobMgr().QueueWorkItem( pItem ) ); };
 	server.InitIPC( k_pchTestPipe, false, false, true );
 	ASSERT_TRUE( BEventually( [&] { return server.m_cSleeps > 0; } ) );
 
@@ -426,5 +423,8 @@ TEST( IPCServerThread, WakesForANewPipeAFinishedWorkItemAndShutdown )
 	EXPECT_EQ( client.Call( client.ConnectToServer( k_pchTestPipe, false ), Echo( "x" ) ), "\1x" );
 	EXPECT_TRUE( BEventually( [&] { return bDispatched.load(); } ) );
 	EXPECT_EQ( server.m_cMainLoops, 1 );
+
+	server.ShutdownIPC();
+	pItem->Release();
 }
 }  // namespace
