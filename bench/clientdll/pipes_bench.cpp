@@ -116,7 +116,8 @@ void PutAndGetRecord( benchmark::State &state )
 	CSharedMemStream stream( "Bench", 1024, 20 );
 	char rgubRecord[20] = {};
 	for ( auto _ : state )
-		benchmark::DoNotOptimize( stream.Put( rgubRecord, sizeof( rgubRecord ) ) + stream.Get( rgubRecord, sizeof( rgubRecord ) ) );
+		benchmark::DoNotOptimize(
+			stream.Put( rgubRecord, sizeof( rgubRecord ) ) + stream.Get( rgubRecord, sizeof( rgubRecord ) ) );
 }
 
 void LockTwice( benchmark::State &state )
@@ -131,8 +132,7 @@ void LockTwice( benchmark::State &state )
 }  // namespace
 
 BENCH_AGAINST(
-	"2,000 scalar calls in the process", CallInProcess, "a bare socket pair",
-	ExchangeOnSocketPair, 1.5, k_EBenchClockWall );
+	"2,000 scalar calls in the process", CallInProcess, "a bare socket pair", ExchangeOnSocketPair, 1.5, k_EBenchClockWall );
 BENCH_AGAINST( "2,000 scalar calls from another process", CallFromOtherProcesses< 1 >, "a bare loopback connection",
 	ExchangeOnLoopback, 1.5, k_EBenchClockWall );
 BENCH_AGAINST( "2,000 scalar calls from eight processes", CallFromOtherProcesses< 8 >, "one process", CallFromOtherProcesses< 1 >,

@@ -49,12 +49,15 @@ bool CFrameReader::BTakeFrame( CUtlBuffer &buf )
 
 	m_iBegin += cubFrame;
 	if ( CubHeld() == 0 )
-	{
-		m_iBegin = m_iEnd = 0;
-		if ( m_memory.NumAllocated() > k_cubKeptWhileIdle )
-			m_memory.Purge();
-	}
+		Clear();
 	return buf.IsValid();
+}
+
+void CFrameReader::Clear()
+{
+	m_iBegin = m_iEnd = 0;
+	if ( m_memory.NumAllocated() > k_cubKeptWhileIdle )
+		m_memory.Purge();
 }
 
 int64 CFrameReader::CubNextFrame() const

@@ -31,6 +31,9 @@ public:
 	// Appends the payload of the next frame, which must be whole. Returns false if the buffer cannot take it.
 	[[nodiscard]] bool BTakeFrame( CUtlBuffer &buf );
 
+	// Drops all bytes that have come.
+	void Clear();
+
 	void Validate( CValidator &validator, const char *pchName ) { m_memory.Validate( validator, pchName ); }
 
 private:

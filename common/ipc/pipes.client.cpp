@@ -183,7 +183,8 @@ void CClientPipe::PollNotifications()
 // comes before the reply to the latest ping is stale.
 bool CClientPipe::BGetBackInStep()
 {
-	AssertAsOrReturn( BWriteCommand( k_EClientCommandPing ), "CClientPipe::BWriteAndReadResult: BWrite failed", false );
+	// If the write fails, the loop reads what is left and fails at the end of the stream.
+	AssertAs( BWriteCommand( k_EClientCommandPing ), "CClientPipe::BWriteAndReadResult: BWrite failed" );
 	m_cPingsUnanswered++;
 
 	CDeadline deadline( k_cMillisecondsLongCall );
@@ -221,8 +222,10 @@ bool CClientPipe::BFetchCallbacks()
 {
 	if ( m_bOutOfStep )
 	{
-		// A poll must not wait for a server that is still silent.
-		if ( !m_bCallbacksPending && !m_pInternalPipe->BPeekCommand( NULL ) )
+		// Every failure is a callback, so a poll that kept trying a silent or dead server would never let the host's
+		// loop end.
+		const bool bFirstTry = m_bCallbacksPending && m_cPingsUnanswered == 0;
+		if ( !bFirstTry && !m_pInternalPipe->BPeekCommand( NULL ) )
 			return true;
 		if ( !BGetBackInStep() )
 			return false;

@@ -155,6 +155,7 @@ bool CSocketPipe::BRead( CUtlBuffer &buf )
 		if ( !BReceive( 0 ) )
 		{
 			shutdown( m_hPipeFd, SHUT_RDWR );
+			m_reader.Clear();
 			return false;
 		}
 	}

@@ -36,7 +36,7 @@ protected:
 };
 
 constexpr const char *k_rgpchRouteNames[] = { "Loopback", "InProcess", "WithoutThread" };
-INSTANTIATE_TEST_SUITE_P( , PipeRoutes, Values( k_ERouteLoopback, k_ERouteInProcess, k_ERouteWithoutThread ),
+INSTANTIATE_TEST_SUITE_P(, PipeRoutes, Values( k_ERouteLoopback, k_ERouteInProcess, k_ERouteWithoutThread ),
 	[]( const auto &info ) { return k_rgpchRouteNames[info.param]; } );
 
 TEST_P( PipeRoutes, CarryCallsOfAnySize )
@@ -192,7 +192,8 @@ class ScriptedServer : public Test
 protected:
 	CRawPipe Connect( uint32 unServerProcessID = 0x1234 )
 	{
-		auto connecting = std::async( std::launch::async, [&] { return m_client.ConnectToServer( m_strAddress.c_str(), true ); } );
+		auto connecting =
+			std::async( std::launch::async, [&] { return m_client.ConnectToServer( m_strAddress.c_str(), true ); } );
 		CRawPipe server = m_listener.Accept();
 		EXPECT_THAT( server.Read(), Optional( AllOf( StartsWith( '\x09' + Word( 1 ) + Word( getpid() ) ), SizeIs( 13 ) ) ) );
 		server.Send( Word( unServerProcessID ) + Word( 1 ) + Word( 2 ) );
@@ -269,6 +270,21 @@ TEST_F( ScriptedServer, APollGetsBackInStepAfterAnAbandonedPing )
 	EXPECT_THAT( m_client.TakeCallbacks( m_hPipe ), ElementsAre( Word( 1 ) + Word( 2 ) + "x" ) );
 	for ( const char *pchRequest : { "\6", "\6", "\2" } )
 		EXPECT_EQ( server.Read(), pchRequest );
+}
+
+TEST_F( ScriptedServer, PollsEndWhenAStalledServerDies )
+{
+	CRawPipe server = Connect();
+	TimeOut( "\1slow" );
+	server.Write( Framed( "\7" ) + Word( 100 ) + "\1half" );
+	server.Close();
+
+	CSpewCapture spew;
+	CallbackMsg_t callback;
+	ASSERT_TRUE( m_client.BGetCallback( m_hPipe, &callback ) );
+	EXPECT_EQ( callback.m_iCallback, 117 );
+	m_client.FreeLastCallback( m_hPipe );
+	EXPECT_FALSE( m_client.BGetCallback( m_hPipe, &callback ) );
 }
 
 TEST_F( ScriptedServer, AWrongReplyToAPingClosesThePipe )

@@ -65,7 +65,8 @@ TEST_F( IPCServer, RepliesToHelloAndPing )
 	EXPECT_EQ( client.Exchange( Hello( getppid(), 2 ) ), std::string( 12, '\xFF' ) );
 
 	const std::string strThread = client.Exchange( k_strWhoServes )->substr( 5 );
-	EXPECT_THAT( client.Exchange( Hello( getppid() ) ), Optional( AllOf( StartsWith( Word( getpid() ) + strThread ), SizeIs( 12 ) ) ) );
+	EXPECT_THAT(
+		client.Exchange( Hello( getppid() ) ), Optional( AllOf( StartsWith( Word( getpid() ) + strThread ), SizeIs( 12 ) ) ) );
 	EXPECT_EQ( client.Exchange( "\6" ), "\6" );
 }
 

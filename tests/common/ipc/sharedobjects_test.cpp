@@ -68,7 +68,8 @@ TEST_F( SharedObjects, AMutexBelongsToOneThreadOfOneProcess )
 TEST_F( SharedObjects, AnEventLetsOneWaiterThroughOrAllUntilReset )
 {
 	const Mutex_t pSameName( IPC::CreateMutex( "auto", false, NULL ) );
-	const Event_t pAuto( IPC::CreateEvent( "auto", false, true, NULL ) ), pManual( IPC::CreateEvent( "manual", true, false, NULL ) );
+	const Event_t pAuto( IPC::CreateEvent( "auto", false, true, NULL ) ),
+		pManual( IPC::CreateEvent( "manual", true, false, NULL ) );
 	const Event_t pAutoAgain( IPC::CreateEvent( "auto", true, false, NULL ) );
 	EXPECT_TRUE( pAutoAgain->Wait( 0 ) );
 	EXPECT_FALSE( pAuto->Wait( 0 ) || pAuto->Wait( 5 ) || pAuto->GetError() );
@@ -192,7 +193,10 @@ protected:
 		return strBytes;
 	}
 
-	static uint32 Put( CSharedMemStream &stream, const std::string &strBytes ) { return stream.Put( strBytes.data(), strBytes.size() ); }
+	static uint32 Put( CSharedMemStream &stream, const std::string &strBytes )
+	{
+		return stream.Put( strBytes.data(), strBytes.size() );
+	}
 };
 
 TEST_F( SharedMemStream, CarriesBytesInOrderAroundASmallRing )

@@ -132,7 +132,10 @@ public:
 		CBufferOf buf( strRequest );
 		return CallInterfaceFunction( hPipe, buf, "ITest", "Call" );
 	}
-	std::string Call( HTavokPipe hPipe, const std::string &strRequest ) { return ContentsOf( CallForBuffer( hPipe, strRequest ) ); }
+	std::string Call( HTavokPipe hPipe, const std::string &strRequest )
+	{
+		return ContentsOf( CallForBuffer( hPipe, strRequest ) );
+	}
 
 	// Takes all callbacks that have been announced, each as user, id and block.
 	std::vector< std::string > TakeCallbacks( HTavokPipe hPipe )
