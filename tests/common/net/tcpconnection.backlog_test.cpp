@@ -84,8 +84,9 @@ TEST( TCPReceiveBacklog, PausesATLSConnection )
 	ASSERT_EQ( owner.AwaitEvents( net ), "connected" );
 	ASSERT_TRUE( owner.BSend( "hello" ) && owner.BAwaitMessages( net, 1 ) );
 
+	const uint64 cubBefore = owner.m_cubReceived;
 	ExpectReadingPauses( net, [&] { server.Ask( k_strSendMany ); } );
-	EXPECT_TRUE( net.BRunUntil( [&] { return owner.m_cubReceived == k_cMiBSent * k_cubMiB + strlen( "hello" ); } ) );
+	EXPECT_TRUE( net.BRunUntil( [&] { return owner.m_cubReceived == cubBefore + k_cMiBSent * k_cubMiB; } ) );
 }
 
 TEST( TCPReceiveBacklog, PausesAnHTTPSDownload )
