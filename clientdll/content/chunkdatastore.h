@@ -17,6 +17,7 @@
 //
 // A store is for one thread at a time, except where a function says otherwise.
 
+#include "clientdll/content/depotkey.h"
 #include "core1/checksum_sha1.h"
 #include "core1/filedescriptor.h"
 #include "core1/utlbuffer.h"
@@ -109,8 +110,8 @@ public:
 	[[nodiscard]] bool DecryptAndDecompressChunk( ChunkData_t *pChunk ) const;
 
 	// Replaces cubStored stored bytes with the original ones, growing the memory, and returns their number. An empty key
-	// skips the decryption. cubOriginalHint may be 0. On failure it returns 0 and leaves the memory as it was, so that
-	// another key can be tried. Several threads may call it at once.
+	// skips the decryption. The size comes from the archive, so cubOriginalHint may be 0. On failure it returns 0 and leaves the
+	// memory as it was, so that another key can be tried. Several threads may call it at once.
 	[[nodiscard]] static uint32 DecryptAndUnzipToBuffer(
 		const CUtlBuffer &bufKey, uint32 cubOriginalHint, uint32 cubStored, CUtlMemory< uint8 > *pData );
 
@@ -118,7 +119,7 @@ public:
 
 private:
 	bool BSetPaths( const char *pchPath );
-	bool BLoadIndex( DepotId_t unDepotID );
+	bool BLoadIndex( DepotId_t unDepotID, std::optional< int64 > cubDataFile );
 	bool BPrepareForWriting( DepotId_t unDepotID );
 	bool BRewriteIndex( DepotId_t unDepotID );
 	bool BAppendToIndexFile( const ChunkData_t &chunk );
@@ -126,7 +127,7 @@ private:
 	CUtlString m_strChunkDataFile;
 	CUtlString m_strIndexFile;
 	bool m_bEncrypted = true;
-	CUtlBuffer m_bufKey;
+	CDepotKey m_key;
 	CUtlHashMap< CSHA, ChunkIndexEntry_t > m_mapIndex;
 	std::optional< CFileDescriptor > m_fdData;
 

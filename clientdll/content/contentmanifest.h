@@ -21,6 +21,7 @@
 // A manifest belongs to one thread; other threads may read its file mappings. The bytes are described in
 // docs/formats.md. For the chunks themselves, see chunkdatastore.h.
 
+#include "clientdll/content/depotkey.h"
 #include "core1/checksum_sha1.h"
 #include "core1/utlbuffer.h"
 #include "core1/utlhashmap.h"
@@ -118,7 +119,7 @@ public:
 	// Writes the serialized form, replacing the file atomically and creating its folders.
 	[[nodiscard]] bool BSaveToFile( const char *pchPath ) const;
 
-	// In a job, the BThreaded functions do their work on a pool thread while the job waits. Outside a job they do it at
+	// The BThreaded functions are for the main loop. In a job they work on a pool thread while the job waits; otherwise at
 	// once. The thread works on copies, so the arguments may lie on the job's stack. A buffer's data ends at max-put.
 	[[nodiscard]] bool BThreadedLoadFromCompressedBuffer( const CUtlBuffer &bufCompressed, const ClientKey_t *pVerifyKey );
 	[[nodiscard]] bool BThreadedLoadFromFile( const char *pchPath, const ClientKey_t *pVerifyKey );
@@ -192,10 +193,10 @@ public:
 private:
 	class CReader;
 	class CWriter;
+	class CThreadedCall;
 
 	void SwapContents( CContentManifest &other );  // all but the encryption key
 	CManifestFileMapping *AddFileMapping( const CSHA &shaName, uint64 cubSize );
-	bool BHasEncryptionKey() const;
 	const CUtlVector< const CManifestChunkData * > &GetChunkIndex() const;
 
 	DepotId_t m_unDepotID = 0;
@@ -204,7 +205,7 @@ private:
 	bool m_bIsFinalized = false;
 	bool m_bFilenamesEncrypted = false;
 	uint64 m_cubTotalSize = 0;
-	CUtlBuffer m_bufKey;
+	CDepotKey m_key;
 	CUtlBuffer m_bufSerialized;
 
 	CUtlHashMap< CSHA, CManifestFileMapping * > m_mapFilesByNameDigest;  // owns the files

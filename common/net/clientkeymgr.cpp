@@ -10,8 +10,9 @@ namespace
 {
 constexpr const ConVar *k_rgpKeyTexts[k_EUniverseMax] = { NULL, &g_PublicKeyUniversePublic, &g_PublicKeyUniverseBeta,
 	&g_PublicKeyUniverseInternal, &g_PublicKeyUniverseDev };
+}  // namespace
 
-bool BDecodeKey( const char *pchText, ClientKey_t &key )
+bool BDecodePublicKey( const char *pchText, ClientKey_t &key )
 {
 	uint32 cubKey = sizeof( key.m_rgubKey );
 	if ( !pchText[0] || !CCrypto::HexDecode( pchText, key.m_rgubKey, &cubKey ) ||
@@ -20,7 +21,6 @@ bool BDecodeKey( const char *pchText, ClientKey_t &key )
 	key.m_cubKey = cubKey;
 	return true;
 }
-}  // namespace
 
 const ClientKey_t *CClientKeyMgr::GetKey( EKeyClass eKeyClass, EUniverse eUniverse )
 {
@@ -30,7 +30,7 @@ const ClientKey_t *CClientKeyMgr::GetKey( EKeyClass eKeyClass, EUniverse eUniver
 		return NULL;
 
 	ClientKey_t &key = m_rgKeys[eUniverse];
-	return key.m_cubKey > 0 || BDecodeKey( k_rgpKeyTexts[eUniverse]->GetString(), key ) ? &key : NULL;
+	return key.m_cubKey > 0 || BDecodePublicKey( k_rgpKeyTexts[eUniverse]->GetString(), key ) ? &key : NULL;
 }
 
 const ClientKey_t *CClientKeyMgr::GetPrivateKey( EKeyClass, EUniverse )

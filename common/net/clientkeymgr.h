@@ -18,3 +18,6 @@ private:
 };
 
 extern CClientKeyMgr g_ClientKeyMgr;
+
+// Reads an RSA public key from DER in hexadecimal. On failure it returns false and leaves the key's length as it was.
+bool BDecodePublicKey( const char *pchText, ClientKey_t &key );

@@ -1,0 +1,105 @@
+// File names: which are allowed, their digests, and their decryption. Every clear name passes BIsValidFileName before
+// anybody can see it, because callers append it to a folder without a further look.
+
+#include "clientdll/content/contentmanifest.h"
+
+#include "common/crypto/crypto.h"
+
+#include <algorithm>
+
+namespace
+{
+constexpr uint32 k_cchNameMax = 4095;
+
+bool BIsForbiddenInName( char ch )
+{
+	return ch == '\0' || ch == ':' || ch == '*' || ch == '?' || ch == '"' || ch == '<' || ch == '>' || ch == '|' || ch == '/';
+}
+
+// Returns the empty string on failure.
+CUtlString DecryptName( const CManifestFileMapping &file, const uint8 *pubKey )
+{
+	uint8 rgubName[CCrypto::GetSymmetricEncryptedSize( k_cchNameMax )];
+	uint32 cubName = sizeof( rgubName );
+	if ( !CCrypto::Base64Decode( file.GetName(), rgubName, &cubName, false ) || cubName == 0 )
+		return {};
+	if ( !CCrypto::SymmetricDecrypt( rgubName, cubName, rgubName, &cubName, pubKey, CDepotKey::k_cubKey ) )
+		return {};
+
+	const std::string_view name( reinterpret_cast< const char * >( rgubName ), cubName );
+	if ( !CContentManifest::BIsValidFileName( name ) || CContentManifest::GetNameDigest( name ) != file.m_SHAName )
+		return {};
+	return CUtlString( name );
+}
+}  // namespace
+
+bool CContentManifest::BIsValidFileName( std::string_view name )
+{
+	if ( name.empty() || name.size() > k_cchNameMax || std::ranges::any_of( name, BIsForbiddenInName ) )
+		return false;
+
+	// An empty component is a leading or a doubled separator. A separator at the end opens no component.
+	for ( size_t iBegin = 0; iBegin < name.size(); )
+	{
+		const std::string_view component = name.substr( iBegin, name.find( '\\', iBegin ) - iBegin );
+		if ( component.empty() || component == ".." )
+			return false;
+		iBegin += component.size() + 1;
+	}
+	return true;
+}
+
+CSHA CContentManifest::GetNameDigest( std::string_view name )
+{
+	CSHA1 hash;
+	while ( !name.empty() )
+	{
+		uint8 rgubFolded[256];
+		const std::string_view piece = name.substr( 0, sizeof( rgubFolded ) );
+		std::ranges::transform( piece, rgubFolded, []( uint8 ch ) { return ch == '/' ? '\\' : Q_tolower( ch ); } );
+		hash.Update( rgubFolded, piece.size() );
+		name.remove_prefix( piece.size() );
+	}
+	hash.Final();
+
+	CSHA sha;
+	hash.GetHash( sha.m_rgubDigest );
+	return sha;
+}
+
+void CContentManifest::SetEncryptionKey( const CUtlBuffer &bufKey )
+{
+	m_key.Set( bufKey.Base(), bufKey.TellMaxPut() );
+}
+
+bool CContentManifest::BGetEncryptionKey( CUtlBuffer *pbufKey ) const
+{
+	if ( !m_key.Get() )
+		return false;
+	pbufKey->Put( m_key.Get(), CDepotKey::k_cubKey );
+	return true;
+}
+
+bool CContentManifest::BDecryptFilenames()
+{
+	if ( !m_bFilenamesEncrypted )
+		return true;
+	if ( !m_key.Get() )
+		return false;
+
+	CUtlVector< CUtlString > vecNames;
+	vecNames.EnsureCapacity( m_vecFiles.Count() );
+	for ( const auto &entry : m_mapFilesByNameDigest )
+	{
+		vecNames.AddToTail( DecryptName( *entry.elem, m_key.Get() ) );
+		if ( vecNames.Tail().IsEmpty() )
+			return false;
+	}
+
+	int iName = 0;
+	for ( auto &entry : m_mapFilesByNameDigest )
+		entry.elem->m_strName = std::move( vecNames[iName++] );
+	m_bFilenamesEncrypted = false;
+	m_bFilesSorted = false;
+	return true;
+}
