@@ -2,7 +2,7 @@
 
 // Readers of outside bytes, fed with valid samples that were flipped, cut, repeated and spliced.
 //
-//	build/asan/bin/tavok_fuzz NAME [SECONDS [SEED]]
+//	build/asan/bin/tavok_fuzz NAME [SECONDS [SEED]]     (tavok_fuzz_clientdll for the entries in clientdll/)
 //
 // A run fails when the reader crashes, takes more than 512 MiB, refuses one of its own samples, or accepts
 // none of the changed ones. The input that ended it is left in NAME.crash. An entry stands in NAME_fuzz.cpp:

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <chrono>
 #include <fcntl.h>
+#include <filesystem>
 #include <map>
 #include <memory>
 #include <random>
@@ -165,7 +166,7 @@ int main( int argc, char **argv )
 		if ( nSpewType == k_ESpewError )
 			fputs( pchText, stderr );
 	} );
-	s_strCrashFile = std::string( argv[1] ) + ".crash";
+	s_strCrashFile = std::filesystem::absolute( std::string( argv[1] ) + ".crash" );  // an entry may change the folder
 	signal( SIGABRT, SaveInputAndDie );
 	signal( SIGALRM, SaveInputAndDie );
 #ifndef SANITIZED_BUILD
