@@ -59,6 +59,8 @@ class Logon(Area):
             for other in self.service.sessions.online(account):
                 self._log_off(other, Result.LOGGED_IN_ELSEWHERE)
         anonymous_id = make_id(self.settings.universe, account_type, next(self.anonymous_numbers))
+        if account_type == AccountType.CONTENT_SERVER:
+            anonymous_id = request.header.account  # its operator has chosen the number
         session.go_online(next(self.session_ids), account.id if account else anonymous_id, account)
         self.service.count("logons")
         request.reply(LOGON_RESPONSE, self._success(session))

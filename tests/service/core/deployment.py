@@ -3,6 +3,7 @@
 import dataclasses
 from concurrent.futures import ThreadPoolExecutor
 
+from kit.certificates import Authority
 from kit.keys import ServiceKey
 
 from .area import Area
@@ -30,6 +31,7 @@ class Deployment(Area):
         key_files = [folder / "universe.key", folder / "manifest.key"]
         with ThreadPoolExecutor() as makers:  # Each key is made by a process of its own.
             self.channel_key, self.manifest_key = makers.map(ServiceKey, key_files)
+        Authority(folder, "authority")
 
         servers = ";".join(map(address_text, self.service.transports.addresses))
         (folder / "tavok.cfg").write_text(f'CMForce = "{servers}"\nUniverse = {UNIVERSES[self.settings.universe]}\n')
@@ -41,6 +43,7 @@ class Deployment(Area):
             **{f"PublicKeyUniverse{name}": self.channel_key.public_hex for name in UNIVERSES.values()},
             **{f"ManifestKeyUniverse{name}": self.manifest_key.public_hex for name in UNIVERSES.values()},
             **{f"Host{name}": address_text(self.service.web.main) for name in WEB_HOSTS},
+            "TrustStorePath": self.settings.folder.absolute() / "authority.pem",
             "PackageIDAnonymous": self.settings.anonymous_package,
             "AppIDClient": self.settings.client_app,
         }

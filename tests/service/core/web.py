@@ -14,6 +14,7 @@ from kit.wire import Violation
 from .area import Area, command
 from .records import answer_for, listed
 from .sockets import Listener, address_text
+from .tls import HANDSHAKE_RECORD, TlsConnection
 
 
 @dataclasses.dataclass
@@ -45,8 +46,9 @@ class Refusal(Violation):
 class WebRequest:
     """A request. `query` and `form` map names to bytes."""
 
-    def __init__(self, site, request):
+    def __init__(self, site, scheme, request):
         self.site = site
+        self.scheme = scheme
         self.method = request.method
         self.target = request.target
         self.body = request.body
@@ -121,7 +123,8 @@ class WebConnection:
         self.unread = b""
         self.unanswered = collections.deque()
         self.ready = {}
-        connection.on_data = self._on_data
+        self.scheme = "http"
+        connection.on_data = self._on_first_data
 
     def respond(self, request, response):
         """Sends a response, once the requests before its own have theirs."""
@@ -132,6 +135,15 @@ class WebConnection:
             if response.close_after is not None:
                 self.connection.close()
 
+    def _on_first_data(self, data):
+        if data.startswith(HANDSHAKE_RECORD):
+            self.scheme = "https"
+            self.connection = TlsConnection(self.connection, self._on_data)
+            self.connection.receive(data)
+        else:
+            self.connection.on_data = self._on_data
+            self._on_data(data)
+
     def _on_data(self, data):
         self.unread += data
         while END_OF_HEAD in self.unread:
@@ -140,7 +152,7 @@ class WebConnection:
             if len(rest) < size:
                 return
             self.unread = rest[size:]
-            request = WebRequest(self.site, Request(head, rest[:size]))
+            request = WebRequest(self.site, self.scheme, Request(head, rest[:size]))
             self.unanswered.append(request)
             self.web.serve(request, self.respond)
 
