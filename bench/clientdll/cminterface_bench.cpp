@@ -19,8 +19,8 @@ constexpr size_t k_cubPreamble = sizeof( ProtoBufMsgHeader_t );
 // A request for two client statistics: no job takes it, so it goes the whole way to the session's own handler.
 const std::string &Packet()
 {
-	static const std::string s_strPacket = PacketFromPython(
-		"proto( 5480, field( 1, field( 1, 0 ) + field( 2, 1 ) ) + field( 1, field( 1, 4 ) + field( 2, 3 ) ), fixed64( 1, 77 ) )" );
+	static const std::string s_strPacket = PacketFromPython( "proto( 5480, field( 1, field( 1, 0 ) + field( 2, 1 ) ) + field( 1, "
+															 "field( 1, 4 ) + field( 2, 3 ) ), fixed64( 1, 77 ) )" );
 	return s_strPacket;
 }
 

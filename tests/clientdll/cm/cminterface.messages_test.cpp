@@ -255,7 +255,10 @@ struct Requests : CSessionFixture
 		return future;
 	}
 
-	static bool BIsReady( const auto &future ) { return future.wait_for( std::chrono::seconds( 0 ) ) == std::future_status::ready; }
+	static bool BIsReady( const auto &future )
+	{
+		return future.wait_for( std::chrono::seconds( 0 ) ) == std::future_status::ready;
+	}
 
 	static auto Finish( auto future )
 	{

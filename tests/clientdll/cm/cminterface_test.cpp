@@ -87,10 +87,10 @@ TEST_P( LogonRoad, ReleasingTheUserLogsOffAndLeavesALogWithoutSecrets )
 
 	const std::string strLog = ReadWholeFile( BasePath( "logs/connection_log.txt" ) );
 	size_t iFound = 0;
-	for ( const char *pchLine : { "Log session started", "[0,0] SetTavokID( [U:2:0] )",
-			  "] Connect() starting connection (eNetQOSLevelLow, 127.0.0.1:", "] ConnectionCompleted() (127.0.0.1:",
-			  "] RecvMsgClientLogOnResponse() : [U:2:7] 'OK'", "] LogOn() called, but user already logging on.", "] LogOff()",
-			  "] AsyncDisconnect()", "[2,0] Log session ended" } )
+	for ( const char *pchLine :
+		{ "Log session started", "[0,0] SetTavokID( [U:2:0] )", "] Connect() starting connection (eNetQOSLevelLow, 127.0.0.1:",
+			"] ConnectionCompleted() (127.0.0.1:", "] RecvMsgClientLogOnResponse() : [U:2:7] 'OK'",
+			"] LogOn() called, but user already logging on.", "] LogOff()", "] AsyncDisconnect()", "[2,0] Log session ended" } )
 	{
 		iFound = strLog.find( pchLine, iFound );
 		ASSERT_NE( iFound, std::string::npos ) << pchLine << " is missing in\n" << strLog;
@@ -165,6 +165,7 @@ TEST_F( Reconnect, ServiceUnavailableSendsTheLogonAgainOnTheSameConnection )
 	Service( "once 5514 reply 751 1=20" );
 	Service( "once 5514 reply 751 1=5 10=20" );  // the extended result counts
 	m_ui.BeginLogOn( "alice" );
+	WaitForMessages( 5514 );
 	AdvanceUntil( [&] { return m_ui.User().BLoggedOn(); }, 100 );
 	EXPECT_EQ( Count( 5514 ), 3 );
 	EXPECT_EQ( Service( "get connections" ), "1" );
@@ -295,7 +296,8 @@ struct SeveralHosts : CSessionFixture
 TEST_F( SeveralHosts, TryAnotherCMMovesOnAndTheLastHostBringsAllBack )
 {
 	const std::string strFirst = RefuseNextLogonWithTryAnotherCM();
-	EXPECT_THAT( ( std::set{ strFirst, RefuseNextLogonWithTryAnotherCM(), RefuseNextLogonWithTryAnotherCM() } ), testing::SizeIs( 3 ) );
+	EXPECT_THAT(
+		( std::set{ strFirst, RefuseNextLogonWithTryAnotherCM(), RefuseNextLogonWithTryAnotherCM() } ), testing::SizeIs( 3 ) );
 	ReconnectNow( m_ui );
 	m_ui.WaitFor< TavokServersConnected_t >();
 	EXPECT_EQ( Service( "session host" ), strFirst );
