@@ -36,8 +36,6 @@ CTavokEngine *g_pTavokEngine = NULL;
 namespace
 {
 constexpr uint64 k_cMicroSecUserFrames = 20000;
-constexpr uint64 k_cMicroSecUserFramesReduced = 5000;
-constexpr uint64 k_cMicroSecReducedFrame = 200000;
 constexpr int k_cUsersBetweenClockReads = 100;
 
 constexpr int64 k_cMicroSecBetweenBatteryChecks = 60000000;
@@ -110,6 +108,7 @@ CTavokEngine::CTavokEngine()
 {
 	g_pTavokEngine = this;
 	CLogger::Restart();
+	SetBaseFolderUniverse( m_eUniverse );
 	m_pConfigStore = std::make_unique< CConfigStore >();
 	m_pLegacyLibrary = std::make_unique< CLegacyLibrary >();
 	GetFrameFunctionMgr().Register( &m_FrameFuncWaitingCalls );
@@ -273,11 +272,6 @@ int CTavokEngine::GetNetworkWaitDescriptor()
 	return CNet::GetWaitDescriptor();
 }
 
-uint64 CTavokEngine::GetMainLoopSleepMicroseconds()
-{
-	return BReducedFrameRate() ? k_cMicroSecReducedFrame : k_cMicroSecFrameBudget;
-}
-
 bool CTavokEngine::BMainLoop( uint64 *pcCyclesOnce, uint64 *pcCyclesRepeated )
 {
 	ZPROF_SCOPE( "CTavokEngine::BMainLoop", ClientDLL );
@@ -323,7 +317,7 @@ void CTavokEngine::RunUserFrames()
 {
 	CCycleTimer budget;
 	budget.MarkStart();
-	budget.SetBudgetMicroSeconds( BReducedFrameRate() ? k_cMicroSecUserFramesReduced : k_cMicroSecUserFrames );
+	budget.SetBudgetMicroSeconds( k_cMicroSecUserFrames );
 
 	const int cUsers = m_vecPUsers.Count();
 	if ( m_iNextUserRunFrame >= cUsers )

@@ -115,10 +115,6 @@ public:
 	// pipe is told once for each of its users.
 	void PostAPICallResult( CBaseUser *pUser, TavokAPICall_t hCall, HTavokPipe hPipe, const CTavokCallback &result );
 
-	// Always false: a callback for which a user has no fitting pipe is dropped, and the main loop runs at its full rate.
-	bool BAllowFallbackCallbackPipe() const { return false; }
-	bool BReducedFrameRate() const { return false; }
-
 	// For any thread. Sends the text to the pipe that switched API debugging on, with the reply to its present or next call.
 	void SpewAPIDebugText( const char *pchText );
 
@@ -201,7 +197,6 @@ public:
 	bool HandleMessage( HTavokPipe hPipe, CUtlBuffer &bufIn, CUtlBuffer &bufOut ) override;
 	bool BMainLoop( uint64 *pcCyclesOnce, uint64 *pcCyclesRepeated ) override;
 	bool HandleInterfaceCall( CUtlBuffer &bufIn, CUtlBuffer &bufOut ) override;
-	uint64 GetMainLoopSleepMicroseconds() override;
 	void ReleaseServerPipe( HTavokPipe hPipe ) override;
 	bool StartThread() override;
 
