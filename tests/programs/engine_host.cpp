@@ -5,6 +5,8 @@
 //	exit        returns from main with the engine running
 //	late        the same, but a static destructor that runs after the library's own shuts the engine down
 //	fork        first lets a forked child exit, and then returns from main with the engine running
+//
+// With "-debug_tavokapi" it is a game instead: it attaches, misuses the API once, and prints what its warning hook hears.
 
 #include "interfaces/iclientengine.h"
 
@@ -34,6 +36,14 @@ struct Client_t
 	HTavokUser m_hUser = 0;
 	bool m_bShutDownAtExit = false;
 } s_client;
+
+int RunAsGame( IClientEngine &engine )
+{
+	engine.SetWarningMessageHook( []( int32 nSeverity, const char *pchText ) { std::cout << nSeverity << pchText; } );
+	if ( !engine.ConnectToGlobalUser( engine.CreateTavokPipe() ) )
+		return 1;
+	return engine.IsOverlayEnabled();
+}
 }  // namespace
 
 extern "C" __attribute__( ( visibility( "default" ) ) ) uint64 GetBootstrapperVersion()
@@ -43,15 +53,18 @@ extern "C" __attribute__( ( visibility( "default" ) ) ) uint64 GetBootstrapperVe
 
 int main( int argc, char **argv )
 {
-	void *hLibrary = argc == 2 ? dlopen( argv[1], RTLD_NOW ) : NULL;
+	void *hLibrary = argc >= 2 ? dlopen( argv[1], RTLD_NOW ) : NULL;
 	if ( !hLibrary )
 	{
-		std::cerr << ( argc == 2 ? dlerror() : "usage: engine_host LIBRARY" ) << std::endl;
+		std::cerr << ( argc >= 2 ? dlerror() : "usage: engine_host LIBRARY [-debug_tavokapi]" ) << std::endl;
 		return 2;
 	}
 
 	auto pfnCreateInterface = reinterpret_cast< void *(*)( const char *, int * ) >( dlsym( hLibrary, "CreateInterface" ) );
 	s_client.m_pEngine = static_cast< IClientEngine * >( pfnCreateInterface( "CLIENTENGINE_INTERFACE_VERSION002", NULL ) );
+	if ( argc > 2 )
+		return RunAsGame( *s_client.m_pEngine );
+
 	s_client.m_hUser = s_client.m_pEngine->CreateGlobalUser( &s_client.m_hPipe );
 	std::cout << ( s_client.m_hUser ? "ready" : "no user" ) << std::endl;
 

@@ -30,6 +30,7 @@ public:
 		return true;
 	}
 
+	bool DispatchCompletedWorkItem( CJobMgr * ) override { return true; }
 	const char *GetThreadProcessName() const override { return "CWorkItemUntilShutdown"; }
 	const char *GetDispatchCompletedName() const override { return "CWorkItemUntilShutdown"; }
 
@@ -62,7 +63,7 @@ TEST_F( Lifecycle, EveryProcessGetsItsCallbacksInRunsOfTen )
 		raw.Ask( "fetch" ), testing::AllOf( testing::StartsWith( "1:1603:0b000000 " ), testing::EndsWith( ":14000000" ) ) );
 	EXPECT_THAT(
 		raw.Ask( "fetch" ), testing::AllOf( testing::StartsWith( "1:1603:15000000 " ), testing::EndsWith( ":19000000" ) ) );
-	EXPECT_EQ( raw.Ask( "fetch" ), "-" );
+	EXPECT_EQ( raw.Ask( "pending" ), "0" );
 	EXPECT_EQ( ui.TakeAll< CellIDChanged_t >().size(), 25u );
 	game.Join();
 }

@@ -39,14 +39,15 @@ std::string GetServer( CLegacyLibrary &library, int eServerType, int iServer )
 	return library.FindServersIterateServer( eServerType, iServer, szAddress, sizeof( szAddress ) ) == 0 ? szAddress : "none";
 }
 
-// This process is a running game of app 480. The engine runs in a real host, which has a script for its overlay program.
+// This process is a running game of app 480. The engine runs in a real host, whose overlay program is a script:
+// it notes its arguments, two variables, and how many of the engine's sockets it has inherited.
 class Overlay : public CEngineTest
 {
 protected:
 	Overlay()
 	{
 		WriteWholeFile( HomePath( "install/quillhudui" ),
-			"#!/bin/sh\necho \"$1|$2|$TavokUniverse|$TAVOK_GAME_PIDS|$(ls /proc/$$/fd -l | grep -c socket)\" >> overlay.log\n"
+			"#!/bin/sh\necho \"$1|$2|$TavokUniverse|$TAVOK_GAME_PIDS|$(ls /proc/$$/fd -l | grep -c '[1-9][0-9]* -> socket')\" >> overlay.log\n"
 			"echo $$ > overlay.pid\n" );
 		fs::permissions( HomePath( "install/quillhudui" ), fs::perms::owner_all );
 		WriteWholeFile( HomePath( "install/overlay.log" ), "" );

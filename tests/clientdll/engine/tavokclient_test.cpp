@@ -100,7 +100,7 @@ TEST_F( Client, TakesItsAppIDFromTheEnvironmentOrElseFromAFile )
 	{
 		setenv( "TavokAppId", pchVariable, 1 );
 		WriteWholeFile( HomePath( "tavok_appid.txt" ), pchFile );
-		EXPECT_EQ( CClient::Local( k_EAccountTypeAnonUser ).Utils().GetAppID(), unExpected ) << pchVariable;
+		EXPECT_EQ( CClient::Local( k_EAccountTypeAnonGameServer ).Utils().GetAppID(), unExpected ) << pchVariable;
 	}
 }
 
@@ -172,6 +172,14 @@ TEST_F( Client, APIWarningsReachTheHookOfTheDebuggingPipeWithItsNextUserCall )
 
 	APIWarning( "%s", std::string( 5000, 'x' ).c_str() );
 	EXPECT_EQ( spew.Take(), "[Q_API WARN] " + std::string( 4081, 'x' ) );
+}
+
+TEST_F( Client, ACommandLineParameterSwitchesAPIDebuggingOn )
+{
+	CClient ui = CClient::Global();
+	EXPECT_EQ( OutputOf( BuiltPath( "engine_host" ) + ' ' + BuiltPath( "tavokclient.so" ) + " -debug_tavokapi" ),
+		"1[Q_API WARN] Overlay does not appear to be loaded into game, but IsOverlayEnabled() is being called\n" );
+	OnEngine( [] { EXPECT_TRUE( g_bAPIDebuggingVerbose ); } );
 }
 
 TEST_F( Client, TheExportedFunctionsLogOnAndHandOutEachCallbackUntilItIsFreed )

@@ -267,6 +267,22 @@ TEST_F( Engine, AsksTheGamesThatRegisteredTheirProcessToShutDown )
 	OnEngine( [] { EXPECT_FALSE( GTavokEngine().BAppIDHasPipe( 480 ) ); } );
 }
 
+TEST_F( Engine, TheCallTraceNamesTheCallsAndTheOtherCommandsPrint )
+{
+	CClient ui = CClient::Local( k_EAccountTypeAnonUser );
+	ui.LogOnAnonymously();
+
+	CSpewCapture spew;
+	RunConsoleLine( "net_msgdump" );
+	EXPECT_THAT( spew.Take(), HasSubstr( "ClientLogon" ) );
+	RunConsoleLine( "mem_stats" );
+	EXPECT_THAT( spew.Take(), HasSubstr( " blocks allocated for " ) );
+
+	RunConsoleLine( "log_ipc verbose GetCellID" );
+	ui.Utils().GetCellID();
+	EXPECT_THAT( spew.Take(), HasSubstr( "IClientUtils::GetCellID(" ) );
+}
+
 TEST_F( Engine, TheTestCommandsDropTheConnectionAndFailTheNextOne )
 {
 	CClient ui = CClient::Local( k_EAccountTypeAnonUser );
