@@ -2,6 +2,7 @@
 
 #include "common/jobs/workitem.h"
 #include "common/log/logger.h"
+#include "common/settings/registry.h"
 #include "interfaces/iclientconfigstore.h"
 #include "public/callbacks/utils.h"
 #include "tests/clientdll/engine/enginefixture.h"
@@ -190,4 +191,24 @@ TEST_F( Lifecycle, HoweverAHostEndsItsUserLogsOffAndNothingIsLost )
 		EXPECT_EQ( host.Wait(), 0 );
 		WaitForMessages( 706, ++cLives );
 	}
+}
+
+TEST_F( Lifecycle, ExitWithoutAShutdownSavesTheRegistry )
+{
+	RunHostProcess( [] {
+		static HTavokPipe s_hPipe;
+		CClient::Engine().CreateLocalUser( &s_hPipe, k_EAccountTypeIndividual );
+
+		// The first change may be saved at once. The second has to wait for the next second, which never comes.
+		Plat_MoveClocks( 0, 0 );
+		for ( uint32 unValue : { 1, 2 } )
+		{
+			BSetRegistryValueUint( k_ERegKeyRootCurrentUser, "Software\\Test", "Value", unValue );
+			OnEngine( RegistryRunFrame );
+		}
+	} );
+
+	uint32 unValue = 0;
+	BGetRegistryValueUint( k_ERegKeyRootCurrentUser, "Software\\Test", "Value", &unValue );
+	EXPECT_EQ( unValue, 2u );
 }
