@@ -51,21 +51,27 @@ constexpr int k_nDefaultLogLevel = 2;
 constinit CThreadMutex s_mutexEngine;
 std::atomic< CTavokEngine * > s_pWholeEngine = NULL;
 
+// Once this is set, the engine object is never destroyed: open pipes point at it, and its destructor needs statics.
+bool s_bExiting = false;
+
 // The process that started the worker thread. A forked child inherits the exit handler, but not the thread.
 std::atomic< uint32 > s_unEngineProcessID = 0;
 
 // For a host that exits without a shutdown. Without this, the library's statics would be destroyed under its running
-// threads, and the latest changes to registry and configuration would be lost. The engine object stays, because pipes that
-// are still open point at it.
+// threads, and the latest changes to registry and configuration would be lost.
 void StopEngineAtExit()
 {
-	CTavokEngine *pEngine = s_pWholeEngine;
-	if ( !pEngine || s_unEngineProcessID != ThreadGetCurrentProcessId() )
+	if ( s_unEngineProcessID != ThreadGetCurrentProcessId() )
 		return;
 
-	const bool bOnWorkerThread = pEngine->BThreadActive() && ThreadInMainThread();
-	if ( !bOnWorkerThread )
-		pEngine->ShutdownIPC();
+	// The worker thread cannot wait for its own end.
+	if ( g_pWorkThreadPoolSignal && ThreadInMainThread() )
+		return;
+
+	std::lock_guard lock( s_mutexEngine );
+	s_bExiting = true;
+	if ( g_pTavokEngine )
+		g_pTavokEngine->ShutdownIPC();
 }
 }  // namespace
 
@@ -83,7 +89,7 @@ CTavokEngine &GTavokEngine()
 void ShutdownTavokEngine()
 {
 	std::lock_guard lock( s_mutexEngine );
-	if ( !s_pWholeEngine )
+	if ( !s_pWholeEngine || s_bExiting )
 		return;
 
 	g_pTavokEngine->ShutdownIPC();

@@ -47,7 +47,8 @@ protected:
 	Overlay()
 	{
 		WriteWholeFile( HomePath( "install/quillhudui" ),
-			"#!/bin/sh\necho \"$1|$2|$TavokUniverse|$TAVOK_GAME_PIDS|$(ls /proc/$$/fd -l | grep -c '[1-9][0-9]* -> socket')\" >> overlay.log\n"
+			"#!/bin/sh\necho \"$1|$2|$TavokUniverse|$TAVOK_GAME_PIDS|$(ls /proc/$$/fd -l | grep -c '[1-9][0-9]* -> socket')\" >> "
+			"overlay.log\n"
 			"echo $$ > overlay.pid\n" );
 		fs::permissions( HomePath( "install/quillhudui" ), fs::perms::owner_all );
 		WriteWholeFile( HomePath( "install/overlay.log" ), "" );
