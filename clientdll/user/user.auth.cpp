@@ -172,12 +172,6 @@ void CUser::EndAuthSession( CTavokID tavokID )
 		CBaseUser::EndAuthSession( tavokID, gameID );
 }
 
-static bool BIsGameServer( CTavokID tavokID )
-{
-	return tavokID.IsValid() &&
-		( tavokID.BPersistentGameServerAccount() || tavokID.GetEAccountType() == k_EAccountTypeAnonGameServer );
-}
-
 void CUser::CancelAuthTicket( HAuthTicket hAuthTicket )
 {
 	CGameID gameID = GetCallingGame( "CancelAuthTicket" );

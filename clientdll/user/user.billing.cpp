@@ -7,12 +7,12 @@ using CAPIJobRequestMicroTxnInfo = CRequestJob< MsgClientGetMicroTxnInfo_t, MsgC
 
 static constexpr uint32 k_cSecMicroTxnTimeout = 10;
 
-static bool BReadWallet( CUser &user, CMsgBase &msg )
+bool CUser::BReadWalletInfo( CMsgBase &msg )
 {
 	CClientWalletInfo wallet;
 	if ( !msg.BReadMessageObject( &wallet ) )
 		return false;
-	user.SetWalletInfo( wallet );
+	SetWalletInfo( wallet );
 	return true;
 }
 
@@ -22,7 +22,7 @@ TavokAPICall_t CUser::AuthorizeMicroTxn( GID_t gidTransaction, EMicroTxnAuthResp
 		{ "CAPIJobAuthorizeMicroTxn", k_EMsgClientMicroTxnAuthorize, k_EMsgClientMicroTxnAuthorizeResponse,
 			k_EConnectionPriorityMedium, k_cSecMicroTxnTimeout },
 		[this]( CBaseAPIJob &job, CAPIJobAuthorizeMicroTxn::Reply_t *pReply ) {
-			if ( pReply && pReply->Body().m_bHasWalletInfo && !BReadWallet( *this, *pReply ) )
+			if ( pReply && pReply->Body().m_bHasWalletInfo && !BReadWalletInfo( *pReply ) )
 				AssertMsg( false, "Could not read microtransaction info from message" );
 			job.PostAPIResult( AuthorizeMicroTxnResult_t{ pReply ? pReply->Body().m_eResult : k_EResultFail } );
 		} );
@@ -39,7 +39,7 @@ static bool BReadMicroTxnInfoReply( CUser &user, CAPIJobRequestMicroTxnInfo::Rep
 	AssertAsOrReturn( msg.BReadMessageObject( &info ), "Could not read microtransaction info from message", false );
 	user.AddMicroTxnInfo( info );
 	if ( msg.Body().m_bHasWalletInfo )
-		AssertAsOrReturn( BReadWallet( user, msg ), "Could not read wallet info from message", false );
+		AssertAsOrReturn( user.BReadWalletInfo( msg ), "Could not read wallet info from message", false );
 	return true;
 }
 

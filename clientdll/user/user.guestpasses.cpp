@@ -15,7 +15,11 @@ bool CUser::BSendGuestPass( const char *pchEmail, uint32 unAccountID, GID_t gidP
 		PostCallbackToUI( GuestPassSent_t{ k_EResultServiceUnavailable } );
 		return false;
 	}
-	StartSendGuestPassJob( pchEmail, unAccountID, gidPass, bResending );
+
+	CClientMsg< MsgClientSendGuestPass_t > msg;
+	msg.Body() = { gidPass, bResending, unAccountID };
+	msg.AddStrData( pchEmail );
+	GetCMInterface().BSendClientMsg( msg );
 	return true;
 }
 
@@ -48,7 +52,11 @@ bool CUser::AckGuestPass( const char *pchPassCode )
 		PostCallbackToUI( GuestPassAcked_t{ k_EResultServiceUnavailable, k_uPackageIdInvalid } );
 		return false;
 	}
-	StartAckGuestPassJob( pchPassCode );
+
+	// The code is the pass's id in hexadecimal.
+	CClientMsg< MsgClientAckGuestPass_t > msg;
+	Q_hextobinary( pchPassCode, k_cchGuestPassCode, msg.Body().m_rgubPassID, sizeof( msg.Body().m_rgubPassID ) );
+	GetCMInterface().BSendClientMsg( msg );
 	return true;
 }
 

@@ -312,6 +312,7 @@ public:
 	bool BGetWalletBalance( bool *pbHasWallet, MoneyAmount_t *pamtBalance ) override;
 	void AddMicroTxnInfo( const CClientMicroTxnInfo &info );  // replaces the record of the same transaction
 	void SetWalletInfo( const CClientWalletInfo &wallet );    // posts WalletChanged_t
+	bool BReadWalletInfo( CMsgBase &msg );                    // SetWalletInfo with the message's next record, if that can be read
 
 	// Purchase receipts (user.receipts.cpp). An index out of range asserts and reads as an empty receipt.
 	uint32 GetNumReceipts() override { return m_account.m_vecPurchaseReceipts.Count(); }
@@ -404,10 +405,7 @@ private:
 
 	CPurchaseReceiptInfo &GetPurchaseReceipt( uint32 nReceiptIndex );
 
-	// The address is "" when the pass goes to an account id; the code has 16 characters.
 	bool BSendGuestPass( const char *pchEmail, uint32 unAccountID, GID_t gidPass, bool bResending );
-	void StartSendGuestPassJob( const char *pchEmail, uint32 unAccountID, GID_t gidPass, bool bResending );
-	void StartAckGuestPassJob( const char *pchPassCode );
 	bool BCountGuestPassAck();
 
 	CInternalCallback< CUser, TavokServersConnected_t > m_CallbackServersConnected;

@@ -49,6 +49,21 @@ struct MsgClientGetMicroTxnInfoResponse_t
 	uint8 m_bHasWalletInfo;
 };
 
+// Followed by the recipient's e-mail address, which is empty if the account id is set.
+struct MsgClientSendGuestPass_t
+{
+	static constexpr EMsg k_eMsg = k_EMsgClientSendGuestPass;
+	GID_t m_gidPass;
+	uint8 m_bResending;
+	uint32 m_unAccountID;
+};
+
+struct MsgClientAckGuestPass_t
+{
+	static constexpr EMsg k_eMsg = k_EMsgClientAckGuestPass;
+	uint8 m_rgubPassID[8];
+};
+
 struct MsgClientGetGiftTargetList_t
 {
 	static constexpr EMsg k_eMsg = k_EMsgClientGetGiftTargetList;

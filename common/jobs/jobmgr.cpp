@@ -246,8 +246,21 @@ void CJobMgr::CheckJobTimeout( CJob &job )
 	uint64 cMicroSecLimit = job.GetPauseTimeoutMicroSec( ePauseReason );
 	if ( cMicroSecPaused <= cMicroSecLimit )
 		return CheckJobTimeoutBy( job, NextTimeoutCheck( cMicroSecLimit - cMicroSecPaused ) );
+	TimeOutJob( job );
+}
 
-	job.m_unStatusFlags |= ePauseReason == k_EJobPauseReasonNetworkMsg ? k_EJobStatusMsgTimedOut : k_EJobStatusWaitTimedOut;
+bool CJobMgr::BTimeOutWaitForMsg( JobID_t jobID )
+{
+	CJob *pJob = GetJobPausedFor( jobID, k_EJobPauseReasonNetworkMsg, false );
+	if ( pJob )
+		TimeOutJob( *pJob );
+	return pJob != NULL;
+}
+
+void CJobMgr::TimeOutJob( CJob &job )
+{
+	job.m_unStatusFlags |=
+		job.GetPauseReason() == k_EJobPauseReasonNetworkMsg ? k_EJobStatusMsgTimedOut : k_EJobStatusWaitTimedOut;
 	m_stats.m_cJobsTimedOut++;
 	m_bJobTimedOut = true;
 	job.ResumeJob();

@@ -70,6 +70,9 @@ public:
 	// again.
 	bool BRecheckJobTimeout( JobID_t jobID );
 
+	// Resumes a job that waits for a message as if its time had run out. Returns false if there is no such job.
+	bool BTimeOutWaitForMsg( JobID_t jobID );
+
 	// The implementation of CJob's waits. Jobs call the CJob functions.
 	[[nodiscard]] bool BYieldingPauseJobForMsg( CJob &job, IMsgNetPacket **ppNetPacket, const JobMsgInfo_t **ppJobMsgInfo );
 	bool BYieldingPauseJobForSleep( CJob &job, uint32 cMicrosecondsToSleep );
@@ -187,6 +190,7 @@ private:
 
 	void CheckForJobTimeouts( const CCycleTimer &budget );
 	void CheckJobTimeout( CJob &job );
+	void TimeOutJob( CJob &job );
 	void CheckJobTimeoutBy( CJob &job, CSTime stLatest );
 	void MoveJobTimeout( CJob &job, CSTime stNextCheck );
 	void RemoveJobTimeout( CJob &job );

@@ -82,11 +82,12 @@ TEST_F( UserLogon, NeedsTheGuardCodeAndTellsWhereItWasMailed )
 
 TEST_F( UserLogon, AsksForANewAccountOnlyOnce )
 {
-	User().SetTavok2Ticket( "ticket", 6 );
+	// Without a name the session does not connect, so the wish goes out with the next logon.
 	User().LogOnAndCreateNewTavokAccountIfNeeded( false );
-	m_ui.WaitFor< TavokServerConnectFailure_t >();
+	m_ui.LogOn( "alice" );
 	EXPECT_EQ( Service( "field 5514 0 92" ), "1" );
 
+	m_ui.LogOff();
 	m_ui.LogOn( "alice" );
 	EXPECT_EQ( Service( "field 5514 1 92" ), "absent" );
 }

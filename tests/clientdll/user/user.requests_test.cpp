@@ -292,6 +292,7 @@ TEST_F( UserRequests, ServiceMethodsReportHowTheyFailed )
 		{ R"(reply 5595 1="Test.Echo" 2={ 1=6 } header={ 13=1 } cut=1)", "failed 3 0" },
 		{ "unavailable", "failed 3 0" },
 	};
+	CSpewCapture spew;  // the cut reply is reported
 	for ( const auto &[pchScript, pchOutcome] : rgCases )
 	{
 		Service( std::string( "on 5594 " ) + pchScript );

@@ -1,0 +1,105 @@
+// The service keeps the client's picture of the account up to date: its flags, e-mail address, limits and wallet.
+
+#include "clientdll/user/messagejob.h"
+#include "clientdll/user/user.internal.h"
+#include "clientdll/user/usermessages.h"
+#include "public/callbacks/utils.h"
+#include "tavokmessages_clientserver.pb.h"
+
+namespace
+{
+#pragma pack( push, 1 )
+// Followed by a CClientMicroTxnInfo, and then by a CClientWalletInfo if the flag is set.
+struct MsgClientMicroTxnAuthRequest_t
+{
+	uint8 m_bHasWalletInfo;
+};
+#pragma pack( pop )
+
+void UpdateGuardSettings( GuardSettings_t &guard, const CMsgClientAccountInfo &body )
+{
+	if ( body.has_count_authed_computers() )
+		guard.m_cAuthedComputers = body.count_authed_computers();
+	if ( body.has_locked_with_ipt() )
+		guard.m_bLockedByIPT = body.locked_with_ipt();
+	if ( body.has_tavok_guard_provider() )
+		guard.m_nProvider = body.tavok_guard_provider();
+	if ( body.has_tavokguard_require_code_default() )
+		guard.m_bRequireCodeByDefault = body.tavokguard_require_code_default();
+	if ( body.has_tavokguard_show_providers() )
+	{
+		guard.m_bShowProviderOptions = body.tavokguard_show_providers();
+		guard.m_bMobileProviderIsOption = body.tavokguard_can_use_mobile_provider();
+	}
+}
+
+// A field that is absent keeps its value.
+void OnAccountInfo( CUser &user, CProtoBufMsg< CMsgClientAccountInfo > &msg )
+{
+	const CMsgClientAccountInfo &body = msg.Body();
+	if ( body.has_ip_country() && body.ip_country() != GTavokEngine().GetIPCountry() )
+	{
+		GTavokEngine().SetIPCountry( body.ip_country().c_str() );
+		user.PostCallbackToAll( IPCountry_t() );
+	}
+	UpdateGuardSettings( user.GetAccountValues().m_guard, body );
+	if ( body.has_account_flags() )
+		user.SetAccountFlags( body.account_flags() );
+	user.PostCallbackToUI( AccountInfoUpdated_t() );
+}
+
+void OnEmailAddrInfo( CUser &user, CProtoBufMsg< CMsgClientEmailAddrInfo > &msg )
+{
+	const CMsgClientEmailAddrInfo &body = msg.Body();
+	uint32 unPolicyFlags = 0;
+	if ( body.password_or_secretqa_change_requires_code() )
+		unPolicyFlags |= k_EAccountSecurityPolicyChangeNeedsCode;
+	if ( body.remind_user_about_email() )
+		unPolicyFlags |= k_EAccountSecurityPolicyRemindAboutEmail;
+
+	user.SetEmailInfo( unPolicyFlags, body.email_is_validated() );
+	user.SetEmail( body.email_address().c_str() );
+	user.PostCallbackToAll( AccountInfoUpdated_t{ body.email_validation_changed() } );
+}
+
+void OnIsLimitedAccount( CUser &user, CProtoBufMsg< CMsgClientIsLimitedAccount > &msg )
+{
+	user.SetAccountLimited( msg.Body().bis_limited_account() );
+	user.SetAccountCommunityBanned( msg.Body().bis_community_banned() );
+}
+
+void OnWalletInfoUpdate( CUser &user, CProtoBufMsg< CMsgClientWalletInfoUpdate > &msg )
+{
+	CClientWalletInfo wallet;
+	wallet.SetHasWallet( msg.Body().has_wallet() );
+	wallet.SetBalance( { msg.Body().balance(), ECurrencyCode( msg.Body().currency() ) } );
+	user.SetWalletInfo( wallet );
+}
+
+void OnMicroTxnAuthRequest( CUser &user, CClientMsg< MsgClientMicroTxnAuthRequest_t > &msg )
+{
+	CClientMicroTxnInfo info;
+	bool bRead = msg.BReadMessageObject( &info ) && ( !msg.Body().m_bHasWalletInfo || user.BReadWalletInfo( msg ) );
+	AssertAsOrReturn( bRead, "Could not read microtransaction info from message" );
+
+	// The question is shown in the game's overlay. Without one nobody could answer it.
+	AppId_t nAppID = info.GetAppID();
+	if ( user.BIsGameRunning( CGameID::FromAppID( nAppID ) ) && user.BIsAppOverlayEnabled( nAppID ) )
+	{
+		user.AddMicroTxnInfo( info );
+		user.PostCallbackToUI( MicroTxnAuthRequest_t{ info.GetTransID(), nAppID } );
+		return;
+	}
+
+	CClientMsg< MsgClientMicroTxnAuthorize_t > msgDeny;
+	msgDeny.Body() = { info.GetTransID(), k_EMicroTxnAuthResponseAutoDeny };
+	user.GetCMInterface().BSendClientMsg( msgDeny );
+}
+
+const CMessageJobType s_accountInfo( "AccountInfo", k_EMsgClientAccountInfo, OnAccountInfo );
+const CMessageJobType s_emailAddrInfo( "EmailAddrInfo", k_EMsgClientEmailAddrInfo, OnEmailAddrInfo );
+const CMessageJobType s_isLimitedAccount( "k_EMsgClientIsLimitedAccount", k_EMsgClientIsLimitedAccount, OnIsLimitedAccount );
+const CMessageJobType s_microTxnAuthRequest(
+	"MicroTxnAuthRequest", k_EMsgClientMicroTxnAuthRequest, OnMicroTxnAuthRequest, k_EShortMsgReadsZeros );
+const CMessageJobType s_walletInfoUpdate( "MicroTxnAuthRequest", k_EMsgClientWalletInfoUpdate, OnWalletInfoUpdate );
+}  // namespace
