@@ -2,6 +2,7 @@
 
 #include "clientdll/cm/cminterface.h"
 
+#include "clientdll/cm/cmmessages.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
 #include "common/ids/machineid.h"
@@ -17,8 +18,6 @@
 
 namespace
 {
-constexpr uint32 k_unProtocolVersion = 65576;
-
 // How long a logon waits for its response, and how often a logon without credentials looks for them again.
 constexpr int64 k_cMicroSecLogonTimeout = 180'000'000;
 constexpr int64 k_cMicroSecServiceUnavailableRetry = 5'000'000;

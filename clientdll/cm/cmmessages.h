@@ -5,6 +5,9 @@
 #include "common/messages/emsg.h"
 #include "public/tavoktypes.h"
 
+// The version of the client protocol that this library speaks.
+constexpr uint32 k_unProtocolVersion = 65576;
+
 #pragma pack( push, 1 )
 
 struct MsgClientSetHeartbeatRate_t

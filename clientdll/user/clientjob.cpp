@@ -138,7 +138,13 @@ bool CBaseAPIJob::BYieldingSendRequest( ClientMsg_t &msg, EConnectionPriority eP
 IMsgNetPacket *CBaseAPIJob::YieldingWaitForPacket( EMsg eExpected )
 {
 	IMsgNetPacket *pPacket = NULL;
-	return BYieldingWaitForMsg( &pPacket ) && pPacket->GetEMsg() == eExpected ? pPacket : NULL;
+	if ( !BYieldingWaitForMsg( &pPacket ) )
+		return NULL;
+	if ( pPacket->GetEMsg() == eExpected )
+		return pPacket;
+
+	OnUnexpectedReply( pPacket->GetEMsg() );
+	return NULL;
 }
 
 bool CBaseAPIJob::BYieldingWaitForReply( IProtoBufMsg *pResponse, EMsg eExpected )

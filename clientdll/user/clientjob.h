@@ -132,6 +132,9 @@ protected:
 	[[nodiscard]] bool BYieldingWaitForReply( IProtoBufMsg *pResponse, EMsg eExpected );
 	[[nodiscard]] bool BYieldingWaitForReply( ClientMsg_t *pResponse, EMsg eExpected );
 
+	// Called when a wait for a reply has brought a message with another id.
+	virtual void OnUnexpectedReply( EMsg ) {}
+
 	bool m_bAPIResultPosted = false;
 
 private:
