@@ -66,9 +66,24 @@ bool CSocketPipe::BSendFrame( const CUtlBuffer &buf )
 	return true;
 }
 
-bool CSocketPipe::BQueueFrame( const CUtlBuffer &buf )
+bool CSocketPipe::BQueueFrame( CUtlBuffer &buf )
 {
 	m_bufSend.PutUnsignedInt( buf.TellPut() );
+
+	// Copying a long payload into fresh memory takes longer than sending it. Once all before it has left, its block can
+	// become the queue.
+	if ( buf.TellPut() > k_cubSendQueueKeptWhileIdle && buf.TellPut() == buf.TellMaxPut() && buf.GetFlags() == 0 && buf.IsGrowable() && m_bufSend.IsValid() )
+	{
+		if ( !BFlush() )
+			return false;
+		if ( !BHasQueuedWrites() )
+		{
+			m_bufSend.Swap( buf );
+			m_bufSend.SeekGet( CUtlBuffer::SEEK_HEAD, 0 );
+			return BFlush();
+		}
+	}
+
 	m_bufSend.Put( buf.Base(), buf.TellPut() );
 	if ( !m_bufSend.IsValid() )
 	{

@@ -77,6 +77,7 @@ public:
 	// The rest is for a server, which must never wait for one client.
 
 	// From now on BWrite queues what the socket does not take at once. BFlush sends more of the queue.
+	// BWrite may then take over the memory of a long buffer, and leave it empty.
 	void QueueWrites() { m_bQueueWrites = true; }
 	bool BHasQueuedWrites() const { return m_bufSend.GetBytesRemaining() > 0; }
 
@@ -104,7 +105,7 @@ protected:
 
 private:
 	bool BSendFrame( const CUtlBuffer &buf );
-	bool BQueueFrame( const CUtlBuffer &buf );
+	bool BQueueFrame( CUtlBuffer &buf );
 	bool BReceive( int nFlags );
 	void FailWrite( int cubSent, int cubDue, int nErrno );
 
