@@ -84,7 +84,7 @@ void CDispatchCall::GetElements( CCallBlock &block, int32 cubElement, int32 cubA
 		memcpy( block.m_pvData, pvElements, cub );
 }
 
-void CDispatchCall::GetCapacity( CCallBlock &block, int32 cubElement, uint32 unFlags )
+void CDispatchCall::GetCapacity( CCallBlock &block, int32 cubElement, uint32 unFlags, int32 cubResult )
 {
 	block.m_cElements = std::max( Get< int32 >(), 0 );
 	block.m_cubCounted = unFlags & k_EOutBufferInBytes ? 1 : cubElement;
@@ -93,8 +93,19 @@ void CDispatchCall::GetCapacity( CCallBlock &block, int32 cubElement, uint32 unF
 	int64 cWholeElements = ( cub + cubElement - 1 ) / cubElement + ( unFlags & k_EOutBufferNeverNull ? 1 : 0 );
 	if ( cub > k_cubMaxOutBuffer )
 		m_bRefused = true;
+	else if ( cWholeElements > 0 && ( unFlags & k_EOutBufferInReply ) )
+		ReserveInReply( block, int32( cWholeElements ), cubResult );
 	else if ( cWholeElements > 0 )
 		BAllocate( block, cWholeElements * cubElement );
+}
+
+void CDispatchCall::ReserveInReply( CCallBlock &block, int32 cub, int32 cubResult )
+{
+	int32 iData = m_bufReply.TellPut() + sizeof( k_EClientCommandInterface ) + cubResult;
+	if ( m_bufReply.EnsureCapacity( iData + cub + k_cubAfterBulk ) )
+		block.m_pvData = memset( static_cast< uint8 * >( m_bufReply.Base() ) + iData, 0, cub );
+	else
+		m_bRefused = true;
 }
 
 // calloc, because a large block comes zeroed from the system and costs only the pages that the method touches.
@@ -138,6 +149,9 @@ void CDispatchCall::PutFixedText( const char *pchBuffer, int32 cchBuffer, ETrace
 void CDispatchCall::PutBlock( CCallBlock &block, int64 cElements )
 {
 	int32 cub = int32( std::clamp< int64 >( cElements, 0, block.m_cElements ) ) * block.m_cubCounted;
+	if ( !block.m_pvOwned )  // it lies in the reply, or is empty
+		return m_bufReply.SeekPut( CUtlBuffer::SEEK_CURRENT, cub );
+
 	m_bufReply.EnsureCapacity( int( std::min< int64 >( int64( m_bufReply.TellPut() ) + cub + k_cubAfterBulk, INT32_MAX ) ) );
 	m_bufReply.Put( block.m_pvData, cub );
 }

@@ -138,7 +138,8 @@ private:
 
 	bool BGetBytes( void *pvData, int32 cub );
 	void GetElements( CCallBlock &block, int32 cubElement, int32 cubAlignment );
-	void GetCapacity( CCallBlock &block, int32 cubElement, uint32 unFlags );
+	void GetCapacity( CCallBlock &block, int32 cubElement, uint32 unFlags, int32 cubResult );
+	void ReserveInReply( CCallBlock &block, int32 cub, int32 cubResult );
 	bool BAllocate( CCallBlock &block, int64 cub );
 	void BeginReply( const char *pchTrace );
 	void PutBlock( CCallBlock &block, int64 cElements );
@@ -194,6 +195,10 @@ enum EOutBufferFlags : uint32
 {
 	k_EOutBufferNeverNull = 1 << 0,  // it has one element more than its capacity
 	k_EOutBufferInBytes = 1 << 1,    // its capacity counts bytes, not elements
+
+	// Not a mark: the generator sets it for bytes that are sent whole, right behind the result. The method then writes
+	// them where the reply needs them, which saves a copy of a whole file.
+	k_EOutBufferInReply = 1 << 2,
 };
 
 // A buffer that a method fills. With a capacity of 0 it is NULL.
@@ -201,10 +206,10 @@ template < class T >
 class COutBuffer : public CCallBlock
 {
 public:
-	// Reads the capacity.
-	explicit COutBuffer( CDispatchCall &ipc, uint32 unFlags = 0 )
+	// Reads the capacity. The size of the method's result is needed for k_EOutBufferInReply.
+	explicit COutBuffer( CDispatchCall &ipc, uint32 unFlags = 0, int32 cubResult = 0 )
 	{
-		ipc.GetCapacity( *this, sizeof( CallElement_t< T > ), unFlags );
+		ipc.GetCapacity( *this, sizeof( CallElement_t< T > ), unFlags, cubResult );
 	}
 
 	T *Base() { return static_cast< T * >( m_pvData ); }

@@ -119,7 +119,20 @@ def mask(parameter):
     return 'k_ETraceSecret' if parameter.secret else None
 
 
-def dispatch_get(parameter, part, wire_types):
+def lies_in_reply(buffer, method):
+    """Whether the place and size of a buffer in the reply are known before the call, and it needs no alignment."""
+    return (buffer.type == 'bytes' and not buffer.counted_by and reply_order(method)[0] is buffer
+            and method.result not in ('void', 'string'))
+
+
+def dispatch_buffer(buffer, method):
+    in_reply = lies_in_reply(buffer, method)
+    flags = {'k_EOutBufferNeverNull': buffer.never_null, 'k_EOutBufferInBytes': buffer.in_bytes, 'k_EOutBufferInReply': in_reply}
+    return call(f'COutBuffer< {cpp_type(buffer.type)} > {buffer.name}', 'ipc', ' | '.join(filter(flags.get, flags)),
+                in_reply and f'sizeof( {cpp_type(method.result)} )')
+
+
+def dispatch_get(parameter, part, method, wire_types):
     name, type_ = parameter.name, cpp_type(parameter.type)
     kind = wire_types.get(parameter.type, parameter.type)
     if part == 'count':
@@ -127,8 +140,7 @@ def dispatch_get(parameter, part, wire_types):
     if part == 'elements':
         return [call(name + '.GetElements', 'ipc', mask(parameter))]
     if parameter.out:
-        flags = ['k_EOutBufferNeverNull'] * parameter.never_null + ['k_EOutBufferInBytes'] * parameter.in_bytes
-        return [call(f'COutBuffer< {type_} > {name}', 'ipc', ' | '.join(flags))]
+        return [dispatch_buffer(parameter, method)]
     if parameter.optional:
         return [f'{type_} {name}Storage', f'const auto {name} = ipc.GetOptional( {name}Storage )']
     if kind == 'strings':
@@ -168,7 +180,7 @@ def dispatch_body(method, wire_types):
         return lines + [f'Serve{method.name}( impl, ipc );']
 
     for parameter, part in request_order(method):
-        lines += [step + ';' for step in dispatch_get(parameter, part, wire_types)]
+        lines += [step + ';' for step in dispatch_get(parameter, part, method, wire_types)]
     lines += [dispatch_storage(parameter) + ';' for parameter in method.parameters if parameter.out and not parameter.has_count]
     if any(parameter.has_count for parameter in method.parameters):
         lines += ['if ( ipc.BRefused() )', '\treturn;']
