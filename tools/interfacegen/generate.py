@@ -42,6 +42,10 @@ def generate(tables):
     for family in families:
         files[family.header] = publishing.published_header(family, types)
         files[f'library/adapters.{family.name.lower()}.cpp'] = publishing.family_source(family, table)
+
+    # For tests only: whatever includes one of these is rebuilt after any change to the tables.
+    for folder in ('interfaces/', 'published/', 'recording/'):
+        files[folder + 'all.h'] = headers.header_file(headers.includes(*(name for name in files if name.startswith(folder))))
     return files
 
 

@@ -1,4 +1,4 @@
-"""Prints, for the tests, an implementation of an interface that writes down its calls: see tests/support/recorder.h."""
+"""Prints, for the tests, an implementation of an interface that writes down its calls: see tests/recording/recorder.h."""
 
 from headers import block, header_file, includes
 from rows import cpp_type, signature
@@ -24,4 +24,4 @@ def recorder_header(interface):
             body = [f'm_recorder.Begin( "{method.name}" );', *filter(None, map(record, method.parameters)),
                     f'return m_recorder.End< {cpp_type(method.result)} >();']
             lines += ['', *block(signature(method.result, method.name, method.parameters) + ' override', body, indent=1)]
-    return header_file(includes(interface.header, 'tests/support/recorder.h'), lines + ['', 'protected:', '\tCRecorder &m_recorder;', '};'])
+    return header_file(includes(interface.header, 'tests/recording/recorder.h'), lines + ['', 'protected:', '\tCRecorder &m_recorder;', '};'])
