@@ -87,7 +87,8 @@ bool BReceiveIntoFreshMemory( int fd, int cub )
 template < int k_cubArguments, int k_cubResults >
 void Exchange( benchmark::State &state )
 {
-	const std::string strRequest( k_cubAroundArguments + k_cubArguments, 'a' ), strReply( k_cubAroundResults + k_cubResults, 'a' );
+	const std::string strRequest( k_cubAroundArguments + k_cubArguments, 'a' ),
+		strReply( k_cubAroundResults + k_cubResults, 'a' );
 	FreshMemory_t freshMemory;
 	int rgfd[2];
 	socketpair( AF_UNIX, SOCK_STREAM, 0, rgfd );
@@ -110,5 +111,7 @@ void Exchange( benchmark::State &state )
 BENCH_AGAINST( "interface getter", CallGetter, "bare exchange", Exchange< 0, 8 >, 1.5, k_EBenchClockWall );
 BENCH_AGAINST( "interface 5 MB in", SendBytes< k_cub5MB >, "bare exchange", Exchange< k_cub5MB, 4 >, 2.0, k_EBenchClockWall );
 BENCH_AGAINST( "interface 5 MB out", FetchBytes< k_cub5MB >, "bare exchange", Exchange< 16, k_cub5MB >, 2.0, k_EBenchClockWall );
-BENCH_AGAINST( "interface 100 MB in", SendBytes< k_cub100MB >, "bare exchange", Exchange< k_cub100MB, 4 >, 2.0, k_EBenchClockWall );
-BENCH_AGAINST( "interface 100 MB out", FetchBytes< k_cub100MB >, "bare exchange", Exchange< 16, k_cub100MB >, 2.0, k_EBenchClockWall );
+BENCH_AGAINST(
+	"interface 100 MB in", SendBytes< k_cub100MB >, "bare exchange", Exchange< k_cub100MB, 4 >, 2.0, k_EBenchClockWall );
+BENCH_AGAINST(
+	"interface 100 MB out", FetchBytes< k_cub100MB >, "bare exchange", Exchange< 16, k_cub100MB >, 2.0, k_EBenchClockWall );

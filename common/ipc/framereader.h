@@ -44,7 +44,7 @@ private:
 	int64 CubNextFrame() const;  // with its header; only the header, while that is not whole
 
 	CUtlMemory< uint8 > m_memory;
-	int m_iBegin = 0;  // of the next frame; negative if its header has left the block
-	int m_iEnd = 0;    // of the bytes that have come
+	int m_iBegin = 0;                    // of the next frame; negative if its header has left the block
+	int m_iEnd = 0;                      // of the bytes that have come
 	FrameLength_t m_cubLongPayload = 0;  // the header that has left the block
 };

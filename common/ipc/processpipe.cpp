@@ -72,7 +72,8 @@ bool CSocketPipe::BQueueFrame( CUtlBuffer &buf )
 
 	// Copying a long payload into fresh memory takes longer than sending it. Once all before it has left, its block can
 	// become the queue.
-	if ( buf.TellPut() > k_cubSendQueueKeptWhileIdle && buf.TellPut() == buf.TellMaxPut() && buf.GetFlags() == 0 && buf.IsGrowable() && m_bufSend.IsValid() )
+	if ( buf.TellPut() > k_cubSendQueueKeptWhileIdle && buf.TellPut() == buf.TellMaxPut() && buf.GetFlags() == 0 &&
+		buf.IsGrowable() && m_bufSend.IsValid() )
 	{
 		if ( !BFlush() )
 			return false;

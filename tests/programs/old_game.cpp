@@ -121,7 +121,7 @@ int main( int argc, char **argv )
 	CHECK( argc == 2 );
 	void *library = dlopen( argv[1], RTLD_LAZY );
 	CHECK( library );
-	auto create = reinterpret_cast< void *( * )( const char *, int * ) >( dlsym( library, "CreateInterface" ) );
+	auto create = reinterpret_cast< void *(*)( const char *, int * ) >( dlsym( library, "CreateInterface" ) );
 	auto &client006 = As< Client006 >( create( "TavokClient006", NULL ) );
 	auto &client008 = As< Client008 >( create( "TavokClient008", NULL ) );
 	auto &client012 = As< Client012 >( create( "TavokClient012", NULL ) );
@@ -156,7 +156,8 @@ int main( int argc, char **argv )
 	for ( uint8_t &byte : written )
 		byte = uint8_t( rand() );
 	auto &oldest = As< RemoteStorage001 >( client008.GetRemoteStorage( user, pipe, "TAVOKREMOTESTORAGE_INTERFACE_VERSION001" ) );
-	auto &newest = As< RemoteStorage010 >( client012.GetGenericInterface( user, pipe, "TAVOKREMOTESTORAGE_INTERFACE_VERSION010" ) );
+	auto &newest =
+		As< RemoteStorage010 >( client012.GetGenericInterface( user, pipe, "TAVOKREMOTESTORAGE_INTERFACE_VERSION010" ) );
 	CHECK( oldest.FileWrite( "save", written.data(), int32_t( written.size() ) ) );
 	CHECK( newest.FileRead( "save", read.data(), int32_t( read.size() ) ) == int32_t( written.size() ) );
 	CHECK( memcmp( read.data(), written.data(), written.size() ) == 0 );

@@ -35,9 +35,9 @@ bool CRecordingComponents::BDispatch( uint8 nInterfaceID, CUtlBuffer &bufRequest
 {
 	switch ( nInterfaceID )
 	{
-#define DISPATCH( nID, Interface, User, Object ) \
-	case nID: \
-		Dispatch##Interface( m_impls.m_p##Interface, bufRequest, bufReply ); \
+#define DISPATCH( nID, Interface, User, Object )                                                                                 \
+	case nID:                                                                                                                    \
+		Dispatch##Interface( m_impls.m_p##Interface, bufRequest, bufReply );                                                     \
 		return true;
 		FOR_EACH_REMOTED_INTERFACE( DISPATCH )
 	}
@@ -69,7 +69,8 @@ CRecordingEngine::CRecordingEngine() : m_pUtils( new CUtils( *this ) )
 
 	m_fdListener = socket( AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0 );
 	setsockopt( m_fdListener, SOL_SOCKET, SO_REUSEADDR, &k_nOn, sizeof( k_nOn ) );
-	if ( bind( m_fdListener, reinterpret_cast< sockaddr * >( &address ), sizeof( address ) ) != 0 || listen( m_fdListener, 16 ) != 0 )
+	if ( bind( m_fdListener, reinterpret_cast< sockaddr * >( &address ), sizeof( address ) ) != 0 ||
+		listen( m_fdListener, 16 ) != 0 )
 		throw std::runtime_error( "cannot listen on " + strAddress );
 	m_acceptor = std::thread( &CRecordingEngine::Accept, this );
 }

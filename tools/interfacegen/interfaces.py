@@ -51,9 +51,10 @@ def read_interfaces(path):
     interface = None
     function_ids = set()
     for row in read_rows(path):
-        keyword, *words = row.text.split()
+        keyword = row.text.split()[0]
         if keyword == 'type':
-            table.wire_types.update((name, words[0]) for name in words[1:])
+            kind, names = row.match(r'type ([iu](?:8|16|32|64)|\d+|strings|protobuf) (.+)', '"type KIND NAME ..."').groups()
+            table.wire_types.update((name, kind) for name in names.split())
         elif keyword == 'interface':
             interface = _parse_interface(row, table)
             table.interfaces[interface.name] = interface

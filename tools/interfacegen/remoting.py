@@ -207,6 +207,13 @@ def dispatcher(interface, wire_types):
     return functions + [entry]
 
 
+def size_checks(interface, wire_types):
+    """Values travel as they lie in memory, so each C++ type must have the size that its "type" row gives."""
+    used = {type_ for method in interface.remoted_methods for type_ in [method.result] + [each.type for each in method.parameters]}
+    return [f'static_assert( sizeof( {name} ) == {kind if kind.isdigit() else int(kind[1:]) // 8} );'
+            for name, kind in wire_types.items() if name in used and kind not in ('strings', 'protobuf')]
+
+
 def both_ends(interface, wire_types):
     name = interface.name
     messages = sorted({parameter.type.lower() + '.pb.h' for method in interface.methods for parameter in method.parameters
@@ -214,6 +221,7 @@ def both_ends(interface, wire_types):
     return source_file(
         includes(interface.header),
         includes('clientdll/ipc/byhand.h', 'clientdll/ipc/dispatchcall.h', 'clientdll/ipc/proxycall.h', *messages),
+        size_checks(interface, wire_types),
         proxy_class(interface, wire_types),
         block(f'{name} *Create{name}Map( HTavokUser hUser, HTavokPipe hPipe )', [f'return new {name}Map( hUser, hPipe );']),
         block(f'void DestroyProxy( {name} *pProxy )', [f'delete static_cast< {name}Map * >( pProxy );']),

@@ -28,7 +28,8 @@ protected:
 	Interface &New()
 	{
 		auto versions = GetPublishedVersions();
-		auto itVersion = std::ranges::find( versions, std::string_view( Interface::k_pchInterfaceVersion ), &PublishedVersion_t::m_pchVersion );
+		auto itVersion = std::ranges::find(
+			versions, std::string_view( Interface::k_pchInterfaceVersion ), &PublishedVersion_t::m_pchVersion );
 		HeldInterfaces_t held = m_impls;
 		held.m_nVersion = itVersion->m_nVersion;
 		return *static_cast< Interface * >( m_vecAdapters.emplace_back( itVersion->m_pfnCreate( held ) ) );
@@ -107,13 +108,15 @@ TEST_F( Adapters, OldVersionsGetWhatTheyLackFilledIn )
 	New< ITavokMatchmaking001 >().CreateLobby( 99, true );
 	New< ITavokMatchmaking004 >().CreateLobby( false );
 	New< ITavokMatchmaking001 >().JoinChatRoom( k_id7 );
-	EXPECT_EQ( Calls(), "AddFavoriteGame( 1, 2, 27015, 27015, 3, 4 ); CreateLobby( 1, 0 ); CreateLobby( 2, 0 ); JoinChatRoom( id:7 )" );
+	EXPECT_EQ(
+		Calls(), "AddFavoriteGame( 1, 2, 27015, 27015, 3, 4 ); CreateLobby( 1, 0 ); CreateLobby( 2, 0 ); JoinChatRoom( id:7 )" );
 	New< ITavokMatchmakingServers001 >().RequestServerListUnfiltered( 5, NULL );
 	EXPECT_EQ( Calls(), "BeginServerQueryByKind( 1, 5, NULL, 0, NULL )" );
 
 	New< ITavokRemoteStorage001 >().GetFileNameAndSize( 2, NULL );
 	New< ITavokRemoteStorage005 >().PublishWorkshopFile( "f", "p", 9, "t", "d", NULL );
-	EXPECT_EQ( Calls(), "GetFileNameAndSize( 0, 2, out, NULL, true ); PublishFile( 0, 0, \"f\", \"p\", 9, \"t\", \"d\", 0, NULL, 1 )" );
+	EXPECT_EQ(
+		Calls(), "GetFileNameAndSize( 0, 2, out, NULL, true ); PublishFile( 0, 0, \"f\", \"p\", 9, \"t\", \"d\", 0, NULL, 1 )" );
 	New< ITavokUserStats002 >().SetStat( CGameID( 9 ), "a", 1 );
 	New< ITavokUserStats003 >().SetStat( "a", 1.5f );
 	EXPECT_EQ( Calls(), "SetStat( game:9, \"a\", 1 ); SetStat( game:0, \"a\", 1.5 )" );
@@ -194,11 +197,15 @@ TEST_F( Adapters, ASlotOfSeveralStepsStopsAtTheFirstFailure )
 	};
 	const std::string strCreate = "CreatePublishedFileUpdateRequest( 0, 9 )";
 	EXPECT_EQ( Update( 5, { true, false, true, false, true, false } ), 5u );
-	EXPECT_EQ( Calls(), strCreate + "; UpdatePublishedFileFile( 5, \"f\" ); UpdatePublishedFileTitle( 5, \"t\" ); "
-		"UpdatePublishedFileVisibility( 5, 2 ); CommitPublishedFileUpdate( 0, 0, 5 )" );
+	EXPECT_EQ( Calls(),
+		strCreate +
+			"; UpdatePublishedFileFile( 5, \"f\" ); UpdatePublishedFileTitle( 5, \"t\" ); "
+			"UpdatePublishedFileVisibility( 5, 2 ); CommitPublishedFileUpdate( 0, 0, 5 )" );
 	Update( 5, { false, true, false, true, false, true } );
-	EXPECT_EQ( Calls(), strCreate + "; UpdatePublishedFilePreviewFile( 5, \"p\" ); UpdatePublishedFileDescription( 5, \"d\" ); "
-		"UpdatePublishedFileTags( 5, NULL ); CommitPublishedFileUpdate( 0, 0, 5 )" );
+	EXPECT_EQ( Calls(),
+		strCreate +
+			"; UpdatePublishedFilePreviewFile( 5, \"p\" ); UpdatePublishedFileDescription( 5, \"d\" ); "
+			"UpdatePublishedFileTags( 5, NULL ); CommitPublishedFileUpdate( 0, 0, 5 )" );
 	EXPECT_EQ( Update( -1, {} ), 0u );
 	EXPECT_EQ( Calls(), strCreate );
 	EXPECT_EQ( Update( 0, { true, true } ), 0u );
@@ -208,7 +215,9 @@ TEST_F( Adapters, ASlotOfSeveralStepsStopsAtTheFirstFailure )
 	for ( bool bAccepted : { false, true } )
 	{
 		m_recorder.m_nResult = bAccepted;
-		EXPECT_EQ( New< ITavokGameServer002 >().GSSetServerTypeAndUpdateStatus( 1, 2, 3, 4, 5, 27015, "name", "dir", "map", "1.0" ), bAccepted );
+		EXPECT_EQ(
+			New< ITavokGameServer002 >().GSSetServerTypeAndUpdateStatus( 1, 2, 3, 4, 5, 27015, "name", "dir", "map", "1.0" ),
+			bAccepted );
 		EXPECT_EQ( Calls(), strSetType + ( bAccepted ? "; _GSUpdateStatus( 3, 4, 5, \"name\", \"name\", \"map\" )" : "" ) );
 	}
 }
@@ -270,7 +279,8 @@ TEST_F( AppsAdapters, DerivesThreeKeysWithinTheCapacity )
 		SCOPED_TRACE( &each - rgCases );
 		m_info.m_mapValues = each.m_mapValues;
 		char szValue[8] = "old";
-		EXPECT_EQ( New< ITavokApps001 >().GetAppDataWithDerivedKeys( 480, each.m_pchKey, szValue, each.m_cchValue ), each.m_nResult );
+		EXPECT_EQ(
+			New< ITavokApps001 >().GetAppDataWithDerivedKeys( 480, each.m_pchKey, szValue, each.m_cchValue ), each.m_nResult );
 		EXPECT_STREQ( szValue, each.m_pchValue );
 	}
 }

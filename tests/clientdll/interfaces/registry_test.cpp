@@ -68,11 +68,12 @@ TEST_F( Registry, EveryVersionGivesOneObjectUntilItsPipeIsReleased )
 {
 	std::vector< std::string > vecVersions = { "TavokOAuth001", "TavokBilling002", "TavokApps001", "TavokGameCoordinator001",
 		"TavokGameServerStats001", "TavokGameStats001", "TavokMasterServerUpdater001", "TAVOKSCREENSHOTS_INTERFACE_VERSION001" };
-	for ( auto [pchStem, nFirst, nLast] : { std::tuple( "TavokUser", 4, 16 ), { "TavokFriends", 1, 13 }, { "TavokGameServer", 2, 11 },
-			  { "TavokMatchMaking", 1, 9 }, { "TavokMatchMakingServers", 1, 2 }, { "TavokContentServer", 1, 2 }, { "TavokNetworking", 1, 5 },
-			  { "TavokUtils", 1, 5 }, { "TAVOKUSERSTATS_INTERFACE_VERSION", 1, 11 }, { "TAVOKAPPS_INTERFACE_VERSION", 1, 5 },
-			  { "TAVOKREMOTESTORAGE_INTERFACE_VERSION", 1, 10 }, { "TAVOKHTTP_INTERFACE_VERSION", 1, 2 },
-			  { "TAVOK2BRIDGE_INTERFACE_VERSION", 1, 2 } } )
+	for ( auto [pchStem, nFirst, nLast] :
+		{ std::tuple( "TavokUser", 4, 16 ), { "TavokFriends", 1, 13 }, { "TavokGameServer", 2, 11 }, { "TavokMatchMaking", 1, 9 },
+			{ "TavokMatchMakingServers", 1, 2 }, { "TavokContentServer", 1, 2 }, { "TavokNetworking", 1, 5 },
+			{ "TavokUtils", 1, 5 }, { "TAVOKUSERSTATS_INTERFACE_VERSION", 1, 11 }, { "TAVOKAPPS_INTERFACE_VERSION", 1, 5 },
+			{ "TAVOKREMOTESTORAGE_INTERFACE_VERSION", 1, 10 }, { "TAVOKHTTP_INTERFACE_VERSION", 1, 2 },
+			{ "TAVOK2BRIDGE_INTERFACE_VERSION", 1, 2 } } )
 	{
 		for ( int n = nFirst; n <= nLast; n++ )
 			vecVersions.push_back( CFormatBuffer< 64 >( "%s%03d", pchStem, n ).Get() );
@@ -81,7 +82,8 @@ TEST_F( Registry, EveryVersionGivesOneObjectUntilItsPipeIsReleased )
 
 	Game_t game, neighbour;
 	void *pvOfNeighbour = neighbour.Get( "TavokFriends013" );
-	bool bHasBrowser = ClientEngine().GetIClientMatchmakingServers( game.m_hUser, game.m_hPipe, "CLIENTMATCHMAKINGSERVERS_INTERFACE_VERSION001" );
+	bool bHasBrowser = ClientEngine().GetIClientMatchmakingServers(
+		game.m_hUser, game.m_hPipe, "CLIENTMATCHMAKINGSERVERS_INTERFACE_VERSION001" );
 	std::set< void * > setAdapters = { pvOfNeighbour };
 	for ( const std::string &strVersion : vecVersions )
 	{
@@ -104,7 +106,7 @@ TEST_F( Registry, EveryVersionGivesOneObjectUntilItsPipeIsReleased )
 
 TEST_F( Registry, AGetterFindsOnlyItsFamilyAndTheVersionsOfAnyGetter )
 {
-	using Getter_t = void *( ITavokClient011::* )( HTavokUser, HTavokPipe, const char * );
+	using Getter_t = void *(ITavokClient011::*)( HTavokUser, HTavokPipe, const char * );
 	const std::tuple< Getter_t, const char *, bool > rgCases[] = {
 		{ &ITavokClient011::GetITavokUser, "TavokUser016", true },
 		{ &ITavokClient011::GetITavokUser, "TavokOAuth001", true },

@@ -67,7 +67,8 @@ std::string HostileArguments( std::mt19937 &random )
 	std::string strArguments;
 	for ( int cWords = random() % 60; cWords > 0; cWords-- )
 	{
-		const uint32 rgunChoices[] = { 0, 0x21 + uint32( random() % 32 ), rgunBorders[random() % 5], uint32( random() ) | 0x21212121 };
+		const uint32 rgunChoices[] = { 0, 0x21 + uint32( random() % 32 ), rgunBorders[random() % 5],
+			uint32( random() ) | 0x21212121 };
 		strArguments += AsString( reinterpret_cast< const uint8 * >( &rgunChoices[random() % 4] ), 4 );
 	}
 	return strArguments.substr( 0, random() % ( strArguments.size() + 1 ) );
@@ -79,7 +80,8 @@ bool BIsServedForAClientUser( uint8 nInterface )
 		nInterface != IClientContentServer::k_nInterfaceID;
 }
 
-CUtlBuffer &CallRaw( CIPCClient &client, HTavokPipe hPipe, HTavokUser hUser, Function_t function, const std::string &strArguments )
+CUtlBuffer &CallRaw(
+	CIPCClient &client, HTavokPipe hPipe, HTavokUser hUser, Function_t function, const std::string &strArguments )
 {
 	CUtlBuffer bufRequest;
 	bufRequest.PutUnsignedChar( k_EClientCommandInterface );
@@ -91,7 +93,8 @@ CUtlBuffer &CallRaw( CIPCClient &client, HTavokPipe hPipe, HTavokUser hUser, Fun
 }
 
 // Calls each function on the global engine with hostile arguments, while a second client goes on being served.
-void Attack( const std::vector< Function_t > &vecFunctions, HTavokUser hUser, const std::function< void( std::string_view ) > &fnCheckReply )
+void Attack( const std::vector< Function_t > &vecFunctions, HTavokUser hUser,
+	const std::function< void( std::string_view ) > &fnCheckReply )
 {
 	CClient game = CClient::Attach();
 	std::atomic< int > cServed = 0;
@@ -195,8 +198,7 @@ TEST( Dispatch, ABufferAbove512MiBIsRefused )
 		{ k_getAppInstallDir, "01000000 00000020", "GetAppInstallDir( 1, [536870912] )" },
 		{ k_getAppInstallDir, "01000000 01000020", "" },
 		{ k_getAppInstallDir, "01000000 FFFFFFFF", "GetAppInstallDir( 1, [0] )" },
-		{ k_getInstalledApps, "00000008", "GetInstalledApps( [134217728] )" },
-		{ k_getInstalledApps, "01000008", "" },
+		{ k_getInstalledApps, "00000008", "GetInstalledApps( [134217728] )" }, { k_getInstalledApps, "01000008", "" },
 		{ k_getInstalledApps, "01000040", "" },  // four times this wraps to 4
 	};
 	CRecordingComponents components;

@@ -14,7 +14,6 @@
 #include "tests/support/hexbytes.h"
 #include "tests/support/spewcapture.h"
 
-
 using testing::HasSubstr;
 
 namespace
@@ -31,15 +30,22 @@ std::string Packed( const std::string &strHex )
 class Wire : public testing::Test, public CWorld
 {
 protected:
-#define DEFINE_GETTER( nID, Interface, User, Object ) \
-	Interface &Get##Interface() { return m_game.Get( &IClientEngine::Get##Interface ); }
+#define DEFINE_GETTER( nID, Interface, User, Object )                                                                            \
+	Interface &Get##Interface()                                                                                                  \
+	{                                                                                                                            \
+		return m_game.Get( &IClientEngine::Get##Interface );                                                                     \
+	}
 	FOR_EACH_USER_INTERFACE( DEFINE_GETTER )
 
-	void SetResult( int64 nResult ) { m_engine.m_recorder.m_nResult = nResult; }
+	void SetResult( int64 nResult )
+	{
+		m_engine.m_recorder.m_nResult = nResult;
+	}
 
 	// Of the latest call: the request after the function id, what the implementation saw, and the reply between its command
 	// byte and the trailer.
-	void ExpectExchange( uint32 unFunction, const std::string &strArguments, const std::string &strCall, const std::string &strReply )
+	void ExpectExchange(
+		uint32 unFunction, const std::string &strArguments, const std::string &strCall, const std::string &strReply )
 	{
 		SCOPED_TRACE( strCall );
 		EXPECT_EQ( Hex( m_engine.LastRequest().substr( 6 ) ),
@@ -49,8 +55,14 @@ protected:
 	}
 
 	// A caller's buffer, which shows what a call leaves alone.
-	char *FreshBuffer() { return strcpy( m_szBuffer, "........" ); }
-	std::string Buffer() const { return std::string( m_szBuffer, 8 ); }
+	char *FreshBuffer()
+	{
+		return strcpy( m_szBuffer, "........" );
+	}
+	std::string Buffer() const
+	{
+		return std::string( m_szBuffer, 8 );
+	}
 
 	CRecordingEngine m_engine;
 	CClient m_game = CClient::Attach();
@@ -61,7 +73,8 @@ protected:
 TEST_F( Wire, ARequestBeginsWithCommandInterfaceUserAndFunction )
 {
 	EXPECT_TRUE( GetIClientFriends().SetRichPresence( 7001, "status", "in menu" ) );
-	EXPECT_EQ( Hex( m_engine.LastRequest() ), Packed( "01 03 01000000 B6040000 591B0000 07 73746174757300 08 696E206D656E7500" ) );
+	EXPECT_EQ(
+		Hex( m_engine.LastRequest() ), Packed( "01 03 01000000 B6040000 591B0000 07 73746174757300 08 696E206D656E7500" ) );
 	EXPECT_EQ( Hex( m_engine.LastReply() ), Packed( "01 01 01 00000000" ) );
 
 	// The engine's own interface has no user.
@@ -78,7 +91,8 @@ TEST_F( Wire, NumbersIDsAndRecordsTravelAsTheyLieInMemory )
 {
 	SetResult( -2 );
 	EXPECT_EQ( GetIClientGameStats().GetNewSession( -1, 0x1122334455667788, 5, 6 ), ~1ull );
-	ExpectExchange( 2714, "FF 8877665544332211 05000000 06000000", "GetNewSession( -1, 1234605616436508552, 5, 6 )", "FEFFFFFFFFFFFFFF" );
+	ExpectExchange(
+		2714, "FF 8877665544332211 05000000 06000000", "GetNewSession( -1, 1234605616436508552, 5, 6 )", "FEFFFFFFFFFFFFFF" );
 	EXPECT_EQ( GetIClientFriends().GetFriendsGroupIDByIndex( -3 ), -2 );
 	ExpectExchange( 892, "FDFF", "GetFriendsGroupIDByIndex( -3 )", "FEFF" );
 
@@ -88,9 +102,11 @@ TEST_F( Wire, NumbersIDsAndRecordsTravelAsTheyLieInMemory )
 	EXPECT_EQ( GetIClientFriends().GetPeakSample( 1, true ), 2.5f );
 	ExpectExchange( 1048, "01000000 01", "GetPeakSample( 1, true )", "00002040" );
 	GetIClientUserStats().UpdateAvgRateStat( k_game9, "a", 0.5f, 2.0 );
-	ExpectExchange( 1937, "0900000000000000 02 6100 0000003F 0000000000000040", "UpdateAvgRateStat( game:9, \"a\", 0.5, 2 )", "01" );
+	ExpectExchange(
+		1937, "0900000000000000 02 6100 0000003F 0000000000000040", "UpdateAvgRateStat( game:9, \"a\", 0.5, 2 )", "01" );
 	GetIClientUser().AdvertiseGame( k_game9, k_id7, 0x7F000001, 27015 );
-	ExpectExchange( 438, "0900000000000000 0700000000000000 0100007F 8769", "AdvertiseGame( game:9, id:7, 2130706433, 27015 )", "" );
+	ExpectExchange(
+		438, "0900000000000000 0700000000000000 0100007F 8769", "AdvertiseGame( game:9, id:7, 2130706433, 27015 )", "" );
 	EXPECT_EQ( GetIClientUser().GetTavokID(), CTavokID( 2 ) );
 	ExpectExchange( 32, "", "GetTavokID()", "0200000000000000" );
 	EXPECT_EQ( GetIClientFriends().GetFriendSessionStateInfo( k_id7 ).m_unSessionState, 0x02020202u );
@@ -122,7 +138,8 @@ TEST_F( Wire, StringsAndListsKeepNullApartFromEmpty )
 
 	const char *pchFile = NULL;
 	GetIClientRemoteStorage().GetUGCDetails( 1, NULL, &pchFile, NULL, NULL );
-	ExpectExchange( 2341, "0100000000000000", "GetUGCDetails( 1, out, out, out, out )", "01 03000000 05 7465787400 05000000 0600000000000000" );
+	ExpectExchange( 2341, "0100000000000000", "GetUGCDetails( 1, out, out, out, out )",
+		"01 03000000 05 7465787400 05000000 0600000000000000" );
 	GetIClientFriends().GetPersonaName();
 	EXPECT_STREQ( pchFile, "text" ) << "a string outlasts later calls";
 }
@@ -152,11 +169,13 @@ TEST_F( Wire, AnArrayIsItsCountAndThenItsElementsAtOnceOrLast )
 	ExpectExchange( 1104, "01000000 0700000000000000", "DownloadClanActivityCounts( <0700000000000000> )", "0100000000000000" );
 	GameServerPingSample_t sample{ 1, 2, 0.5f };
 	GetIClientMatchmaking().SendGameServerPingSample( 5, 1, &sample );
-	ExpectExchange( 1666, "05000000 01000000 01000000 02000000 0000003F", "SendGameServerPingSample( 5, <01000000020000000000003f> )", "" );
+	ExpectExchange(
+		1666, "05000000 01000000 01000000 02000000 0000003F", "SendGameServerPingSample( 5, <01000000020000000000003f> )", "" );
 
 	const AppId_t rgnApps[] = { 1, 2 };
 	GetIClientUser().RunInstallScript( rgnApps, 2, "a", NULL, true );
-	ExpectExchange( 358, "02000000 02 6100 00 01 01000000 02000000", "RunInstallScript( <0100000002000000>, \"a\", NULL, true )", "01" );
+	ExpectExchange(
+		358, "02000000 02 6100 00 01 01000000 02000000", "RunInstallScript( <0100000002000000>, \"a\", NULL, true )", "01" );
 	GetIClientApps().RequestAppInfoUpdate( rgnApps, 1, true );
 	ExpectExchange( 1738, "01000000 01 01000000", "RequestAppInfoUpdate( <01000000>, true )", "01" );
 	GetIClientUser().BeginAuthSession( "x", 1, k_id7 );
@@ -168,7 +187,8 @@ TEST_F( Wire, AnArrayIsItsCountAndThenItsElementsAtOnceOrLast )
 	GetIClientNetworking().SendDataOnSocket( 5, "xy", 2, true );
 	ExpectExchange( 2185, "05000000 02000000 01 7879", "SendDataOnSocket( 5, <7879>, true )", "01" );
 	GetIClientScreenshots().WriteScreenshot( k_game9, "xyz", 3, 1, 2 );
-	ExpectExchange( 2600, "0900000000000000 03000000 01000000 02000000 78797A", "WriteScreenshot( game:9, <78797a>, 1, 2 )", "01000000" );
+	ExpectExchange(
+		2600, "0900000000000000 03000000 01000000 02000000 78797A", "WriteScreenshot( game:9, <78797a>, 1, 2 )", "01000000" );
 }
 
 TEST_F( Wire, MostBuffersComeBackWhole )
@@ -204,7 +224,8 @@ TEST_F( Wire, MostBuffersComeBackWhole )
 	EXPECT_EQ( rgnApps[1], 0x68676665u );
 	int64 rgnHistory[2] = {};
 	GetIClientUserStats().GetGlobalStatHistory( k_game9, "", rgnHistory, 9 );
-	ExpectExchange( 2088, "0900000000000000 01 00 09000000", "GetGlobalStatHistory( game:9, \"\", [9] )", "01000000 6162636465666768 69" );
+	ExpectExchange(
+		2088, "0900000000000000 01 00 09000000", "GetGlobalStatHistory( game:9, \"\", [9] )", "01000000 6162636465666768 69" );
 	EXPECT_EQ( rgnHistory[1], 0x69 );
 }
 
@@ -228,9 +249,11 @@ TEST_F( Wire, ABufferThatTheResultCountsFollowsTheResult )
 
 	SetResult( 1 );
 	GetIClientFriends().GetChatRoomEntry( k_id7, 2, NULL, FreshBuffer(), 4, NULL );
-	ExpectExchange( 979, "0700000000000000 02000000 04000000", "GetChatRoomEntry( id:7, 2, out, [4], out )", "01000000 61 0300000000000000 04000000" );
+	ExpectExchange( 979, "0700000000000000 02000000 04000000", "GetChatRoomEntry( id:7, 2, out, [4], out )",
+		"01000000 61 0300000000000000 04000000" );
 	GetIClientMatchmaking().GetLobbyChatEntry( k_id7, 2, NULL, FreshBuffer(), 4, NULL );
-	ExpectExchange( 1614, "0700000000000000 02000000 04000000", "GetLobbyChatEntry( id:7, 2, out, [4], out )", "01000000 61 0300000000000000 04000000" );
+	ExpectExchange( 1614, "0700000000000000 02000000 04000000", "GetLobbyChatEntry( id:7, 2, out, [4], out )",
+		"01000000 61 0300000000000000 04000000" );
 	AppId_t rgnApps[2] = {};
 	GetIClientAppManager().GetInstalledApps( rgnApps, 2 );
 	ExpectExchange( 1790, "02000000", "GetInstalledApps( [2] )", "01000000 61626364" );
@@ -279,7 +302,8 @@ TEST_F( Wire, OutValuesThatAMethodLeavesAloneHaveTheirStartingValues )
 	GetIClientDepotBuilder().GetManifestGIDs( 5, NULL, NULL, NULL );
 	ExpectExchange( 1890, "05000000", "GetManifestGIDs( 5, out, out, out )", "01 FFFFFFFFFFFFFFFF FFFFFFFFFFFFFFFF 00" );
 	GetIClientRemoteStorage().GetFileNameAndSize( 5, 1, NULL, NULL, true );
-	ExpectExchange( 2296, "05000000 01000000 01", "GetFileNameAndSize( 5, 1, out, out, true )", "07 726573756C7400 FFFFFFFF 00000000" );
+	ExpectExchange(
+		2296, "05000000 01000000 01", "GetFileNameAndSize( 5, 1, out, out, true )", "07 726573756C7400 FFFFFFFF 00000000" );
 	GetIClientAppManager().GetDownloadStats( NULL );
 	ExpectExchange( 1826, "", "GetDownloadStats( out )", "01" + std::string( 2 * 24, '0' ) );
 }
@@ -292,7 +316,8 @@ TEST_F( Wire, TheMethodsWrittenByHand )
 	EXPECT_EQ( cubSize, 77u );
 
 	EXPECT_EQ( GetIClientGameStats().ReportString( 1, 2, "%d%s", 7, "ab" ), k_EResultOK );
-	ExpectExchange( 2733, "0100000000000000 02000000 05 2564257300 07000000 616200", "ReportStringV( 1, 2, \"%d%s\", <07000000616200> )", "01000000" );
+	ExpectExchange( 2733, "0100000000000000 02000000 05 2564257300 07000000 616200",
+		"ReportStringV( 1, 2, \"%d%s\", <07000000616200> )", "01000000" );
 	GetIClientGameStats().ReportStringAccumulated( 1, 2, "" );
 	ExpectExchange( 2734, "0100000000000000 02000000 01 00", "ReportStringAccumulatedV( 1, 2, \"\", NULL )", "01000000" );
 }

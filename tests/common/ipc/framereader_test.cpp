@@ -18,7 +18,8 @@ TEST( FrameReader, FramesOfAnyLengthComeOutWhole )
 		strStream += AsString( reinterpret_cast< uint8 * >( &cub ), sizeof( cub ) ) + vecPayloads.back();
 	}
 
-	for ( auto [cubPiece, strBefore] : { std::pair< size_t, std::string >( 3, "" ), { 5000, "" }, { SIZE_MAX, "" }, { SIZE_MAX, "x" } } )
+	for ( auto [cubPiece, strBefore] :
+		{ std::pair< size_t, std::string >( 3, "" ), { 5000, "" }, { SIZE_MAX, "" }, { SIZE_MAX, "x" } } )
 	{
 		CFrameReader reader;
 		std::string_view unread = strStream;
@@ -41,7 +42,8 @@ TEST( FrameReader, FramesOfAnyLengthComeOutWhole )
 			buf.Put( strBefore.data(), int( strBefore.size() ) );
 			ASSERT_TRUE( reader.BTakeFrame( buf ) );
 			EXPECT_EQ( size_t( buf.TellPut() ), strBefore.size() + strPayload.size() );
-			EXPECT_TRUE( buf.PeekRemaining() == strBefore + strPayload ) << strPayload.size() << " bytes in pieces of " << cubPiece;
+			EXPECT_TRUE( buf.PeekRemaining() == strBefore + strPayload )
+				<< strPayload.size() << " bytes in pieces of " << cubPiece;
 		}
 	}
 }

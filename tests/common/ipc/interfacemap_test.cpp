@@ -117,7 +117,8 @@ protected:
 		return m_spew.Take();
 	}
 
-	static bool BCall( const char *pchProcess, const char *pchInterface, const char *pchMethod, const std::string &strArgument = "" )
+	static bool BCall(
+		const char *pchProcess, const char *pchInterface, const char *pchMethod, const std::string &strArgument = "" )
 	{
 		SetIPCSpewCaller( 3, pchProcess );
 		bool bTraced = IPCSpewBeginCall( pchInterface, pchMethod );
@@ -154,7 +155,8 @@ TEST_F( IPCLog, WritesEachCallAndEndsWithTheCounts )
 							 "Process {14}Method {35}Calls {6}First {6}Last {6}\n[- ]{94}\n"
 							 "game {17}IClientUser::LogOff {22}2 {10}10[0-9]{5} {4}20[0-9]{5} {3}\n"
 							 "Tavok {16}IClientApps::GetAppData {18}1 ";
-	EXPECT_THAT( Command( { "0" } ), testing::AllOf( ContainsRegex( pchSummary ), HasSubstr( "IPC logging has been stopped\n" ) ) );
+	EXPECT_THAT(
+		Command( { "0" } ), testing::AllOf( ContainsRegex( pchSummary ), HasSubstr( "IPC logging has been stopped\n" ) ) );
 	EXPECT_THAT( Log(), testing::AllOf( ContainsRegex( pchSummary ), HasSubstr( " :03 > IClientApps::GetAppData" ) ) );
 	EXPECT_FALSE( BCall( pchGame, pchUser, pchLogOff ) );
 }
@@ -169,7 +171,8 @@ TEST_F( IPCLog, TheFilterLooksAtInterfaceMethodAndProcess )
 	EXPECT_THAT( m_spew.Take(), EndsWith( "Chess3D:03 > IClientApps::GetAppData( \"\", )\n" ) );
 
 	EXPECT_EQ( Command( {} ), k_pchLogIPCHelp );
-	EXPECT_EQ( Command( { "foo", "bar" } ), "When specifying two parameters to log_ipc, first param must be \"counts\" or \"verbose\"." );
+	EXPECT_EQ( Command( { "foo", "bar" } ),
+		"When specifying two parameters to log_ipc, first param must be \"counts\" or \"verbose\"." );
 	EXPECT_TRUE( BCall( "game", "IClientUser", "LogOff" ) );
 
 	// A new log first sums up the old one.
