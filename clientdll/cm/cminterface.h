@@ -91,8 +91,6 @@ public:
 	const CTavokID &GetTavokID() const { return m_TavokID; }
 	const CTavokID &GetConsoleTavokID() const { return m_ConsoleTavokID; }
 	const char *GetAccountName() const { return m_rgchAccountName; }
-	const char *GetLoginKey() const { return m_rgchLoginKey; }
-	bool BHasPassword() const { return m_rgchPassword[0] != '\0'; }
 	bool BRememberPassword() const { return m_bRememberPassword; }
 	RTime32 GetAccountCreationTime() const { return m_rtAccountCreation; }
 	// Where the service mailed a guard code, as the last failed logon reported it.

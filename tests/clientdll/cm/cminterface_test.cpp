@@ -98,6 +98,27 @@ TEST_P( LogonRoad, ReleasingTheUserLogsOffAndLeavesALogWithoutSecrets )
 	EXPECT_THAT( strLog, Not( HasSubstr( "xyzzy" ) ) );
 }
 
+struct LoadedLibrary : testing::Test, CWorld
+{};
+
+// The engine runs in a host that has opened the library as it is shipped, and this process is its user interface.
+TEST_F( LoadedLibrary, LogsOnAndLogsOffWhenItsHostShutsItDown )
+{
+	Service( "account alice" );
+	CChildProcess host( { BuiltPath( "engine_host" ), BuiltPath( "tavokclient.so" ) } );
+	while ( host.ReadLine() != "ready" )
+		continue;
+
+	CClient ui = CClient::Attach();
+	ui.LogOn( "alice" );
+	EXPECT_EQ( Service( "field 5514 0 5" ), "7" );  // the low half of the version that the host exports
+	ui.Release();
+
+	host.WriteLine( "shutdown" );
+	WaitForMessages( 706 );
+	EXPECT_EQ( Service( "get violations" ), "0" );
+}
+
 using Heartbeat = CTransportFixture;
 INSTANTIATE_FOR_BOTH_TRANSPORTS( Heartbeat );
 
