@@ -10,6 +10,7 @@
 namespace
 {
 constexpr uint32 k_cchNameMax = 4095;
+constexpr uint32 k_cchEncryptedNameMax = ( CCrypto::GetSymmetricEncryptedSize( k_cchNameMax ) + 2 ) / 3 * 4;
 
 bool BIsForbiddenInName( char ch )
 {
@@ -19,8 +20,10 @@ bool BIsForbiddenInName( char ch )
 // Returns the empty string on failure.
 CUtlString DecryptName( const CManifestFileMapping &file, const uint8 *pubKey )
 {
-	uint8 rgubName[CCrypto::GetSymmetricEncryptedSize( k_cchNameMax )];
+	uint8 rgubName[k_cchEncryptedNameMax];
 	uint32 cubName = sizeof( rgubName );
+	if ( uint32( file.m_strName.Length() ) > k_cchEncryptedNameMax )
+		return {};
 	if ( !CCrypto::Base64Decode( file.GetName(), rgubName, &cubName, false ) || cubName == 0 )
 		return {};
 	if ( !CCrypto::SymmetricDecrypt( rgubName, cubName, rgubName, &cubName, pubKey, CDepotKey::k_cubKey ) )
