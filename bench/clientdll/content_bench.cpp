@@ -42,7 +42,8 @@ const CUtlBuffer &PackedManifest()
 
 void Load( benchmark::State &state, CContentManifest &manifest, const CUtlBuffer &bufPacked )
 {
-	if ( !manifest.BLoadFromCompressedBuffer( bufPacked.Base(), bufPacked.TellPut(), NULL ) || manifest.GetFileMappings().IsEmpty() )
+	if ( !manifest.BLoadFromCompressedBuffer( bufPacked.Base(), bufPacked.TellPut(), NULL ) ||
+		manifest.GetFileMappings().IsEmpty() )
 		state.SkipWithError( "the manifest did not load" );
 }
 
@@ -103,7 +104,8 @@ void DecodeAndDecryptOnly( benchmark::State &state )
 			uint8 rgubName[128];
 			uint32 cubName = sizeof( rgubName );
 			if ( !CCrypto::Base64Decode( pFile->GetName(), rgubName, &cubName, false ) ||
-				!CCrypto::SymmetricDecrypt( rgubName, cubName, rgubName, &cubName, static_cast< const uint8 * >( s_bufKey.Base() ), 32 ) )
+				!CCrypto::SymmetricDecrypt(
+					rgubName, cubName, rgubName, &cubName, static_cast< const uint8 * >( s_bufKey.Base() ), 32 ) )
 				state.SkipWithError( "a name did not decrypt" );
 		}
 	}
@@ -155,7 +157,8 @@ bool BWriteSmallFiles( const CTempDir &dir )
 	for ( int i = 0; i < 50'000; i++ )
 	{
 		const CUtlStringBuilder strName( "Folder%d\\File%d", i / cFilesInFolder, i );
-		bWritten &= pIO->BPostAsyncItem( new CAsyncFileIOItem( NULL, strName, 0, sizeof( s_rgchContent ), s_rgchContent, false ) );
+		bWritten &=
+			pIO->BPostAsyncItem( new CAsyncFileIOItem( NULL, strName, 0, sizeof( s_rgchContent ), s_rgchContent, false ) );
 	}
 	pIO->WaitForPendingItems();
 	while ( const std::unique_ptr< CAsyncFileIOItem > pItem{ pIO->GetCompletedItem() } )
@@ -181,6 +184,7 @@ void InNewFolder( benchmark::State &state )
 BENCH_AGAINST( "manifest load, 100,000 files", LoadManifests< k_cManyFiles >, "inflate and parse", InflateAndParse, 3.0 );
 BENCH_AGAINST( "manifest load, one of 100,000", LoadManifests< k_cManyFiles >, "ten of 10,000", LoadManifests< 10'000 >, 2.0 );
 BENCH_AGAINST( "manifest names, 100,000 decrypted", DecryptNames, "Base64 and AES", DecodeAndDecryptOnly, 3.0 );
-BENCH_AGAINST( "chunk store, 1 GiB written", InNewFolder< BWriteToStore >, "write", InNewFolder< BWritePlainly >, 1.3, k_EBenchClockWall );
+BENCH_AGAINST(
+	"chunk store, 1 GiB written", InNewFolder< BWriteToStore >, "write", InNewFolder< BWritePlainly >, 1.3, k_EBenchClockWall );
 BENCH_AGAINST( "async writes, 50,000 files in a folder", InNewFolder< BWriteSmallFiles< 50'000 > >, "in ten folders",
 	InNewFolder< BWriteSmallFiles< 5'000 > >, 2.0, k_EBenchClockWall );

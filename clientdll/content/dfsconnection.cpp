@@ -121,15 +121,16 @@ void SetParam( CHTTPClientRequest &request, const char *pchName, uint64 ulValue 
 		request.SetPOSTParamRaw( pchName, strValue.Get(), strValue.Length() );
 }
 
-CRefPtr< CHTTPClientRequest > MakeHTTPRequest( EHTTPMethod eMethod, CTavokID tavokID, netadr_t adrServer, const char *pchRemoteName )
+CRefPtr< CHTTPClientRequest > MakeHTTPRequest(
+	EHTTPMethod eMethod, CTavokID tavokID, netadr_t adrServer, const char *pchRemoteName )
 {
 	const bool bTestUniverse = tavokID.GetEUniverse() == k_EUniverseBeta || tavokID.GetEUniverse() == k_EUniverseDev;
 	adrServer.port = bTestUniverse ? adrServer.port + k_usHTTPPortDistanceInTests : k_usHTTPPort;
 
 	char rgchName[2048];
 	Q_URLEncode( rgchName, sizeof( rgchName ), pchRemoteName, Q_strlen( pchRemoteName ) );
-	auto pRequest =
-		AdoptRef( new CHTTPClientRequest( eMethod, TextOf( adrServer ), CUtlStringBuilder( "/dfs/download/%s/", rgchName ), false ) );
+	auto pRequest = AdoptRef(
+		new CHTTPClientRequest( eMethod, TextOf( adrServer ), CUtlStringBuilder( "/dfs/download/%s/", rgchName ), false ) );
 
 	uint64 ulVersion;
 	GTavokEngine().BGetBootstrapperVersion( &ulVersion );
@@ -151,13 +152,15 @@ EResult YieldingDownload( CTavokID tavokID, const netadr_t &adrServer, const cha
 	const EResult eResult = CClientDFSConnection::BYieldingDownloadFileViaHTTP( tavokID, adrServer, pchRemoteName, &*bufFile );
 	if ( eResult != k_EResultOK )
 		return eResult;
-	return BDeleteFile( k_pchLocalFileName ) && BWriteBufferToFile( *bufFile, k_pchLocalFileName ) ? k_EResultOK : k_EResultIOFailure;
+	return BDeleteFile( k_pchLocalFileName ) && BWriteBufferToFile( *bufFile, k_pchLocalFileName ) ? k_EResultOK
+																								   : k_EResultIOFailure;
 }
 
 void OnFileToDownload( CUser &user, CClientMsg< MsgClientFileToDownload_t > &msg )
 {
 	DFSDownloadResult_t result;
-	memcpy( result.m_rgchFileName, msg.Body().m_rgchFileName, strnlen( msg.Body().m_rgchFileName, sizeof( result.m_rgchFileName ) - 1 ) );
+	memcpy( result.m_rgchFileName, msg.Body().m_rgchFileName,
+		strnlen( msg.Body().m_rgchFileName, sizeof( result.m_rgchFileName ) - 1 ) );
 	const netadr_t adrServer( msg.Body().m_unServerIP, msg.Body().m_usServerPort );
 	result.m_eResult = YieldingDownload( user.GetTavokID(), adrServer, result.m_rgchFileName );
 	user.PostCallbackToAll( result );
@@ -176,7 +179,8 @@ CClientDFSConnection::~CClientDFSConnection()
 	DropConnection();
 }
 
-EResult CClientDFSConnection::BYieldingDownloadFile( const netadr_t &adrServer, const char *pchRemoteName, const char *pchLocalName )
+EResult CClientDFSConnection::BYieldingDownloadFile(
+	const netadr_t &adrServer, const char *pchRemoteName, const char *pchLocalName )
 {
 	const CSTime stStart;
 	while ( m_eResultReceive != k_EResultOK && BStep( adrServer, pchRemoteName, pchLocalName ) )
@@ -301,8 +305,8 @@ void CClientDFSConnection::YieldingEndSession()
 
 	CJobLocal< CClientMsg< MsgClientDFSEndSession_t > > msg;
 	msg->Body().m_eResult = m_eResultReceive;
-	for ( uint32 unValue : { k_unDataVersion, m_cConnectAttempts, m_cConnectCompletions, m_cTransferAttempts, m_cTransferCompletions,
-			  m_unFailureCode, uint32( m_bRequestFailed ), m_unSystemError } )
+	for ( uint32 unValue : { k_unDataVersion, m_cConnectAttempts, m_cConnectCompletions, m_cTransferAttempts,
+			  m_cTransferCompletions, m_unFailureCode, uint32( m_bRequestFailed ), m_unSystemError } )
 		msg->AddUintData( unValue );
 	BSend( *msg );
 

@@ -188,7 +188,8 @@ private:
 	CFileDescriptor m_fd;
 };
 
-CFileTransferMgr::CFileTransferMgr( IFileTransferCallback *pCallback, CFrameFunctionMgr *pFrameFunctionMgr ) : m_pCallback( pCallback )
+CFileTransferMgr::CFileTransferMgr( IFileTransferCallback *pCallback, CFrameFunctionMgr *pFrameFunctionMgr )
+	: m_pCallback( pCallback )
 {
 	pFrameFunctionMgr->Register( &m_FrameFunction );
 }
@@ -199,7 +200,8 @@ CFileTransferMgr::~CFileTransferMgr()
 		BDeleteFileExact( pTransfer->m_strLocalName );
 }
 
-bool CFileTransferMgr::BReceiveFile( HConnection hConnection, const char *pchRemoteName, const char *pchLocalName, int64 cMicroSecTimeout )
+bool CFileTransferMgr::BReceiveFile(
+	HConnection hConnection, const char *pchRemoteName, const char *pchLocalName, int64 cMicroSecTimeout )
 {
 	if ( m_mapTransfers.contains( hConnection ) )
 		return false;

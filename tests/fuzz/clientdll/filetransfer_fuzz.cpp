@@ -21,8 +21,8 @@ static std::vector< std::string > Samples()
 {
 	const std::string strFile = RandomBytes( 50 );
 	return { TransferHeader( 1200 ) + TransferResponse( k_EResultOK, 0 ) + TransferEnd( k_EResultOK, "" ),
-		TransferResponse( k_EResultOK, 50 ) + TransferPiece( 0, strFile.substr( 0, 20 ) ) + TransferPiece( 20, strFile.substr( 20 ) ) +
-			TransferEnd( k_EResultOK, strFile ) };
+		TransferResponse( k_EResultOK, 50 ) + TransferPiece( 0, strFile.substr( 0, 20 ) ) +
+			TransferPiece( 20, strFile.substr( 20 ) ) + TransferEnd( k_EResultOK, strFile ) };
 }
 
 static bool BReadTransfer( const uint8 *pubData, uint32 cubData )

@@ -25,7 +25,8 @@ static std::string Sections( bool bEncrypted )
 
 	CUtlBuffer buf;
 	const CUtlBuffer &bufPacked = manifest.GetSerializedManifest( k_nManifestVersion );
-	if ( !manifest.BFinalizeManifest( k_nManifestVersion, NULL ) || !BDecompressBuffer( bufPacked.Base(), bufPacked.TellPut(), &buf ) )
+	if ( !manifest.BFinalizeManifest( k_nManifestVersion, NULL ) ||
+		!BDecompressBuffer( bufPacked.Base(), bufPacked.TellPut(), &buf ) )
 		abort();
 	return std::string( buf.PeekRemaining() );
 }
@@ -62,7 +63,8 @@ static bool BReadManifest( const uint8 *pubData, uint32 cubData )
 
 	for ( const CManifestFileMapping *pFile : manifest.GetFileMappings() )
 	{
-		if ( strstr( CUtlStringBuilder( "%s/", pFile->GetPathIn( "app" ).Get() ), "/../" ) || manifest.FindFileMapping( pFile->GetName() ) != pFile )
+		if ( strstr( CUtlStringBuilder( "%s/", pFile->GetPathIn( "app" ).Get() ), "/../" ) ||
+			manifest.FindFileMapping( pFile->GetName() ) != pFile )
 			abort();
 		for ( const CManifestChunkData &chunk : pFile->m_vecChunks )
 		{
