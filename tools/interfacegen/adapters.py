@@ -100,7 +100,8 @@ class _Reader:
         taken = {string for family in self.families for version in family.versions for string in version.strings}
         if taken.intersection(split_list(strings)):
             raise row.error('this version string is taken')
-        return Version(row, split_list(strings), adapter_class, int(count), self.interfaces, abstract, bool(any_getter), bool(exported))
+        return Version(row, split_list(strings), adapter_class, int(count), self.interfaces, abstract,
+                       bool(any_getter), bool(exported))
 
     def add_slots(self, row):
         numbers, text = row.match(r'(\d+(?:-\d+)?) (.+)', 'a keyword, or slots and what they do').groups()

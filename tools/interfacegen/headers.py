@@ -52,7 +52,8 @@ class TypeIndex:
 
 def abstract_class(name, members):
     """A virtual destructor would take slots, so there is none; it is protected, so that nobody deletes through the class."""
-    return [f'class {name}', '{', 'public:', *('\t' + member for member in members), '', 'protected:', f'\t~{name}() = default;', '};']
+    return [f'class {name}', '{', 'public:', *('\t' + member for member in members),
+            '', 'protected:', f'\t~{name}() = default;', '};']
 
 
 def interface_header(interface, types):

@@ -85,7 +85,8 @@ def factory(version):
 
 
 def family_source(family, table):
-    used = sorted({table.interfaces[slot.interface].header for version in family.versions for slot in version.slots if slot.interface})
+    used = sorted({table.interfaces[slot.interface].header
+                   for version in family.versions for slot in version.slots if slot.interface})
     return source_file(
         includes(family.header),
         includes('clientdll/interfaces/adapter.h', 'core1/interface.h', *used, 'library/adapters.byhand.h'),
@@ -110,10 +111,10 @@ def fetch_function(version):
     lines = []
     for interface in version.interfaces:
         user = '' if interface.user == 'none' else 'hUser, '
-        lines += [f'if ( !( held.m_p{interface.name} = ClientEngine().Get{interface.name}( {user}hPipe, "{interface.version}" ) ) )',
-                  '\treturn false;']
-    return block(f'static bool {fetch_name(version)}( [[maybe_unused]] HTavokUser hUser, HTavokPipe hPipe, HeldInterfaces_t &held )',
-                 lines + ['return true;'])
+        getter = f'ClientEngine().Get{interface.name}( {user}hPipe, "{interface.version}" )'
+        lines += [f'if ( !( held.m_p{interface.name} = {getter} ) )', '\treturn false;']
+    parameters = '[[maybe_unused]] HTavokUser hUser, HTavokPipe hPipe, HeldInterfaces_t &held'
+    return block(f'static bool {fetch_name(version)}( {parameters} )', lines + ['return true;'])
 
 
 def version_list(families, table):

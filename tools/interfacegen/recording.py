@@ -24,4 +24,5 @@ def recorder_header(interface):
             body = [f'm_recorder.Begin( "{method.name}" );', *filter(None, map(record, method.parameters)),
                     f'return m_recorder.End< {cpp_type(method.result)} >();']
             lines += ['', *block(signature(method.result, method.name, method.parameters) + ' override', body, indent=1)]
-    return header_file(includes(interface.header, 'tests/recording/recorder.h'), lines + ['', 'protected:', '\tCRecorder &m_recorder;', '};'])
+    lines += ['', 'protected:', '\tCRecorder &m_recorder;', '};']
+    return header_file(includes(interface.header, 'tests/recording/recorder.h'), lines)

@@ -107,7 +107,8 @@ def proxy_by_hand(method):
 def proxy_class(interface, wire_types):
     name = interface.name + 'Map'
     lines = [f'class {name} final : public {interface.name}', '{', 'public:',
-             f'\t{name}( HTavokUser hUser, HTavokPipe hPipe ) : m_target{{ k_pchInterfaceName, k_nInterfaceID, hUser, hPipe }} {{}}']
+             f'\t{name}( HTavokUser hUser, HTavokPipe hPipe )',
+             '\t\t: m_target{ k_pchInterfaceName, k_nInterfaceID, hUser, hPipe } {}']
     for method in interface.methods:
         if not method.reserved:
             head = signature(method.result, method.name, method.parameters, named=method.function_id is not None)
@@ -209,7 +210,8 @@ def dispatcher(interface, wire_types):
 
 def size_checks(interface, wire_types):
     """Values travel as they lie in memory, so each C++ type must have the size that its "type" row gives."""
-    used = {type_ for method in interface.remoted_methods for type_ in [method.result] + [each.type for each in method.parameters]}
+    used = {type_ for method in interface.remoted_methods
+            for type_ in [method.result] + [each.type for each in method.parameters]}
     return [f'static_assert( sizeof( {name} ) == {kind if kind.isdigit() else int(kind[1:]) // 8} );'
             for name, kind in wire_types.items() if name in used and kind not in ('strings', 'protobuf')]
 
