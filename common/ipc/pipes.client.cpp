@@ -225,7 +225,8 @@ bool CClientPipe::BFetchCallbacks()
 		// Every failure is a callback, so a poll that kept trying a silent or dead server would never let the host's
 		// loop end.
 		const bool bFirstTry = m_bCallbacksPending && m_cPingsUnanswered == 0;
-		if ( !bFirstTry && !m_pInternalPipe->BPeekCommand( NULL ) )
+		const bool bFrameArrived = m_pInternalPipe->BPeekCommand( NULL ) && m_pInternalPipe->BWait( 0, false );
+		if ( !bFirstTry && !bFrameArrived )
 			return true;
 		if ( !BGetBackInStep() )
 			return false;

@@ -31,6 +31,7 @@ void CSocketPipe::Close()
 {
 	if ( m_hPipeFd >= 0 )
 		close( std::exchange( m_hPipeFd, -1 ) );
+	m_unReceiveTimeoutMs = 0;
 }
 
 bool CSocketPipe::BWrite( CUtlBuffer &buf, bool )
@@ -187,8 +188,31 @@ bool CSocketPipe::BWait( uint32 unMilliseconds, bool bServicePipes )
 		return bServicePipes;
 	}
 
-	pollfd descriptor = { m_hPipeFd, POLLIN, 0 };
-	return m_hPipeFd >= 0 && ( m_reader.BHasFrame() || BPollDescriptors( &descriptor, 1, unMilliseconds ) );
+	if ( m_hPipeFd < 0 )
+		return false;
+
+	// Waiting inside the receive, and not in a poll before it, saves one of the caller's three system calls.
+	const CDeadline deadline( unMilliseconds );
+	while ( !m_reader.BHasFrame() )
+	{
+		const bool bWait = unMilliseconds > 0 && BSetReceiveTimeout( unMilliseconds );
+		if ( !BReceive( bWait ? 0 : MSG_DONTWAIT ) )
+			break;
+		if ( !m_reader.BHasFrame() && ( unMilliseconds = deadline.GetMillisecondsLeft() ) == 0 )
+			return false;
+	}
+	return true;
+}
+
+// Nearly every wait has the same limit, so the socket is seldom told.
+bool CSocketPipe::BSetReceiveTimeout( uint32 unMilliseconds )
+{
+	const timeval timeout = { time_t( unMilliseconds / 1000 ), suseconds_t( unMilliseconds % 1000 * 1000 ) };
+	if ( unMilliseconds != m_unReceiveTimeoutMs &&
+		setsockopt( m_hPipeFd, SOL_SOCKET, SO_RCVTIMEO, &timeout, sizeof( timeout ) ) != 0 )
+		return false;
+	m_unReceiveTimeoutMs = unMilliseconds;
+	return true;
 }
 
 void CSocketPipe::ValidateBuffers( CValidator &validator )

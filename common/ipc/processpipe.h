@@ -39,7 +39,7 @@ public:
 	// Appends the payload of the next frame to the buffer. Waits without a limit.
 	[[nodiscard]] virtual bool BRead( CUtlBuffer &buf ) = 0;
 
-	// Returns true once a frame has begun to arrive or the peer has closed.
+	// Returns true once BRead would not wait: a whole frame has arrived, or the peer has closed.
 	//
 	// If the local server has no thread, nobody else would reply, so this does not wait: with bServicePipes it calls the
 	// server's ServicePipes and returns true, and otherwise it returns false.
@@ -107,10 +107,12 @@ private:
 	bool BSendFrame( const CUtlBuffer &buf );
 	bool BQueueFrame( CUtlBuffer &buf );
 	bool BReceive( int nFlags );
+	bool BSetReceiveTimeout( uint32 unMilliseconds );
 	void FailWrite( int cubSent, int cubDue, int nErrno );
 
 	CFrameReader m_reader;
-	CUtlBuffer m_bufSend;  // the bytes from the get position on are not sent yet
+	CUtlBuffer m_bufSend;             // the bytes from the get position on are not sent yet
+	uint32 m_unReceiveTimeoutMs = 0;  // as the socket has it; 0 is no limit
 	bool m_bQueueWrites = false;
 	bool m_bHoldWrites = false;
 };

@@ -250,10 +250,10 @@ TEST_F( ScriptedServer, NotificationsAreNeverTakenForTheReply )
 TEST_F( ScriptedServer, ALateReplyIsNotGivenToTheNextCall )
 {
 	CRawPipe server = Connect();
-	server.Send( "\x0A" );  // a notification does not lift the time limit
+	server.Write( Framed( "\x0A" ) + Word( 5 ) + "\1la" );  // neither a notification nor half a frame lifts the time limit
 	TimeOut( "\1slow" );
 
-	server.Write( Framed( "\1late" ) + Framed( "\x08text\0"s ) + Record( 1, 2, "kept" ) + Framed( "\6" ) + Framed( "\1right" ) );
+	server.Write( "te" + Framed( "\x08text\0"s ) + Record( 1, 2, "kept" ) + Framed( "\6" ) + Framed( "\1right" ) );
 	EXPECT_EQ( m_client.Call( m_hPipe, "\1next" ), "\1right" );
 	EXPECT_THAT( m_client.TakeCallbacks( m_hPipe ), ElementsAre( Word( 1 ) + Word( 2 ) + "kept" ) );
 	EXPECT_THAT( m_client.m_vecDebugLines, IsEmpty() );
@@ -362,7 +362,7 @@ TEST( CrossProcessPipe, ListensOnAFreePortIfItsOwnIsTakenAndPublishesIt )
 	IProcessPipe *pAccepted = NULL;
 	EXPECT_FALSE( listener.Accept( &pAccepted ) );
 	const CRawPipe client = CRawPipe::Connect( strPublished );
-	EXPECT_TRUE( listener.BWait( 60000, false ) && listener.Accept( &pAccepted ) );
+	EXPECT_TRUE( BEventually( [&] { return listener.Accept( &pAccepted ); } ) );
 	delete pAccepted;
 }
 
