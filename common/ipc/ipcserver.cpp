@@ -180,7 +180,8 @@ void CIPCServer::ServeUntil( const CDeadline &deadline, bool bWorkLeft, CPipeWai
 	CWorkThreadPoolSignal &signal = CWorkThreadPoolSignal::Get();
 	while ( m_bThreadEnabled && !deadline.BHasPassed() )
 	{
-		bWorkLeft |= BWatchPipes( waiter );
+		// A frame function that ran after the job manager's may have woken a job.
+		bWorkLeft |= BWatchPipes( waiter ) || m_JobMgr.BHasReadyJobs();
 		for ( int fd : { signal.GetDescriptor(), GetNetworkWaitDescriptor() } )
 		{
 			if ( fd >= 0 )

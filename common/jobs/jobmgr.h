@@ -101,6 +101,9 @@ public:
 	// Waits for the items that are running, and ends the threads. The pool refuses all later work.
 	void ShutdownThreadPool() { m_WorkThreadPool.ShutdownWorkThreads(); }
 
+	// Whether a job is ready to run in the next pass. The main loop must not sleep then.
+	bool BHasReadyJobs() const { return !m_ListJobsYieldingRegPri.IsEmpty(); }
+
 	int CountJobs() const { return m_MapJob.Count(); }
 	int CountJobsInPauseReason( EJobPauseReason ePauseReason ) const;
 
