@@ -33,6 +33,8 @@
 #include "interfaces/iclientuser.h"
 #include "public/callbacks/session.h"
 
+class CDepotDownloadMgr;
+
 class CUser final : public CBaseUser, public IClientUser, public IClientBilling
 {
 public:
@@ -50,6 +52,7 @@ public:
 	AccountValues_t &GetAccountValues() { return m_account; }
 	const CLicenseList &GetLicenses() const { return m_licenses; }
 	CRunningGames &GetRunningGames() { return m_runningGames; }
+	CDepotDownloadMgr &GetDownloadManager() const;
 	CFavorites &GetFavorites() { return m_favorites; }
 	CMasterServerQueries &GetMasterServerQueries() { return m_masterServerQueries; }
 	IClientUnifiedServiceTransport *GetUnifiedServiceTransport() { return &m_serviceTransport; }

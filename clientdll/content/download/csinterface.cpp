@@ -1,0 +1,1 @@
+#include "clientdll/content/download/csinterface.h"
