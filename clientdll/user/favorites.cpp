@@ -25,6 +25,11 @@ bool CFavorites::GetFavoriteGame( int32 iFavorite, AppId_t *pnAppID, uint32 *pun
 	return true;
 }
 
+static uint64 ToKey( const netadr_t &netadr )
+{
+	return uint64( netadr.ip ) << 16 | netadr.port;
+}
+
 static bool BIsServerAddress( const netadr_t &netadr )
 {
 	return netadr.ip != 0 && netadr.port != 0;
@@ -64,11 +69,15 @@ bool CFavorites::RemoveFavoriteGame( AppId_t nAppID, uint32 unIP, uint16 usConne
 void CFavorites::LoadFavorites()
 {
 	m_vecFavorites.RemoveAll();
+	m_mapIndexByAddress.RemoveAll();
 	bool bLoaded = BLoadStoredList();
-	for ( const UnsavedChange_t &change : m_vecUnsavedChanges )
+
+	// Storage order is the order of the changes, because no entry is ever removed singly.
+	for ( int iChange : m_mapUnsavedChanges.Slots() )
 	{
-		if ( change.m_unAccountID != m_user.GetAccountID() )
+		if ( m_mapUnsavedChanges.Key( iChange ).first != m_user.GetAccountID() )
 			continue;
+		const UnsavedChange_t &change = m_mapUnsavedChanges.Element( iChange );
 		BRemove( change.m_added.m_netadr, change.m_unFlagsRemoved );
 		if ( change.m_added.m_unFlags != 0 )
 			Add( change.m_added );
@@ -107,52 +116,45 @@ void CFavorites::AddStoredServers( const KeyValues *pkvSection, uint32 unFlags )
 	}
 }
 
-int CFavorites::Find( const netadr_t &netadr ) const
-{
-	for ( int i = 0; i < m_vecFavorites.Count(); i++ )
-	{
-		if ( m_vecFavorites[i].m_netadr == netadr )
-			return i;
-	}
-	return m_vecFavorites.InvalidIndex();
-}
-
 int CFavorites::Add( const Favorite_t &favorite )
 {
-	int iFavorite = Find( favorite.m_netadr );
-	if ( iFavorite == m_vecFavorites.InvalidIndex() )
+	const int *piListed = m_mapIndexByAddress.FindElement( ToKey( favorite.m_netadr ) );
+	if ( !piListed )
+	{
+		m_mapIndexByAddress.Insert( ToKey( favorite.m_netadr ), m_vecFavorites.Count() );
 		return m_vecFavorites.AddToTail( favorite );
+	}
 
-	Favorite_t &listed = m_vecFavorites[iFavorite];
+	Favorite_t &listed = m_vecFavorites[*piListed];
 	listed.m_nAppID = favorite.m_nAppID;
 	listed.m_unFlags |= favorite.m_unFlags;
 	listed.m_rtimeLastPlayed = favorite.m_rtimeLastPlayed;
-	return iFavorite;
+	return *piListed;
 }
 
 bool CFavorites::BRemove( const netadr_t &netadr, uint32 unFlags )
 {
-	int iFavorite = Find( netadr );
-	if ( iFavorite == m_vecFavorites.InvalidIndex() )
+	int iFavorite = m_mapIndexByAddress.FindOrDefault( ToKey( netadr ), -1 );
+	if ( iFavorite < 0 )
 		return false;
 
 	m_vecFavorites[iFavorite].m_unFlags &= ~unFlags;
-	if ( m_vecFavorites[iFavorite].m_unFlags == 0 )
-		m_vecFavorites.Remove( iFavorite );
+	if ( m_vecFavorites[iFavorite].m_unFlags != 0 )
+		return true;
+
+	m_vecFavorites.Remove( iFavorite );
+	m_mapIndexByAddress.Remove( ToKey( netadr ) );
+	for ( auto &[ulKey, iOther] : m_mapIndexByAddress )
+		iOther -= iOther > iFavorite;
 	return true;
 }
 
 // The journal's entry for the current account and this server; a new one if there is none.
 CFavorites::UnsavedChange_t &CFavorites::GetUnsavedChange( const netadr_t &netadr )
 {
-	uint32 unAccountID = m_user.GetAccountID();
-	for ( UnsavedChange_t &change : m_vecUnsavedChanges )
-	{
-		if ( change.m_unAccountID == unAccountID && change.m_added.m_netadr == netadr )
-			return change;
-	}
-	m_vecUnsavedChanges.AddToTail( { .m_unAccountID = unAccountID, .m_added = { .m_netadr = netadr } } );
-	return m_vecUnsavedChanges.Tail();
+	UnsavedChange_t &change = m_mapUnsavedChanges.FindOrInsert( { m_user.GetAccountID(), ToKey( netadr ) } );
+	change.m_added.m_netadr = netadr;
+	return change;
 }
 
 void CFavorites::PostChange( const Favorite_t &favorite, bool bAdded )
@@ -166,5 +168,6 @@ void CFavorites::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CFavorites", this, pchName );
 	ValidateObj( m_vecFavorites );
-	ValidateObj( m_vecUnsavedChanges );
+	ValidateObj( m_mapIndexByAddress );
+	ValidateObj( m_mapUnsavedChanges );
 }

@@ -6,6 +6,7 @@
 // must survive that, so changes are also kept in a journal, which each load applies to what it has read.
 
 #include "core1/netadr.h"
+#include "core1/utlmap.h"
 #include "core1/utlvector.h"
 #include "public/tavoktypes.h"
 
@@ -53,12 +54,10 @@ private:
 	// All that one account did to one server since the last save: first the removal, then the addition.
 	struct UnsavedChange_t
 	{
-		uint32 m_unAccountID = 0;
 		uint32 m_unFlagsRemoved = 0;
 		Favorite_t m_added;
 	};
 
-	int Find( const netadr_t &netadr ) const;
 	int Add( const Favorite_t &favorite );
 	bool BRemove( const netadr_t &netadr, uint32 unFlags );
 	bool BLoadStoredList();
@@ -68,5 +67,6 @@ private:
 
 	CUser &m_user;
 	CUtlVector< Favorite_t > m_vecFavorites;
-	CUtlVector< UnsavedChange_t > m_vecUnsavedChanges;
+	CUtlMap< uint64, int > m_mapIndexByAddress;
+	CUtlMap< std::pair< uint32, uint64 >, UnsavedChange_t > m_mapUnsavedChanges;  // by account id and address
 };

@@ -48,8 +48,12 @@ TEST_F( UserLicenses, AnnouncesExactlyThePackagesThatChanged )
 	Service( "send 780 1=1 2={ 1=10 5=8 } 2={ 1=20 } 2={ 1=0 }" );
 	EXPECT_EQ( WaitForNews(), "updated 10" );
 
-	Service( "send 780 1=1 2={ 1=0 } 2={ 1=10 5=9 } cut=1" );
-	EXPECT_EQ( TakeNews(), "" );
+	{
+		CSpewCapture spew;
+		Service( "send 780 1=1 2={ 1=0 } 2={ 1=10 5=9 } cut=1" );
+		Service( "send 780 1=2 2={ 1=0 }" );
+		EXPECT_EQ( TakeNews(), "" );
+	}
 	EXPECT_EQ( Billing().GetNumLicenses(), 3u );
 
 	Service( "send 780 1=1 2={ 1=0 } 2={ 1=10 5=8 }" );

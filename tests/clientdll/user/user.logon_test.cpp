@@ -146,7 +146,7 @@ TEST_F( UserLogon, GamesOfOldAndNewVersionsSeeTheSameUserAndCannotDisturbIt )
 	Settle();
 	EXPECT_EQ( User().GetTavokID(), m_idAlice );
 	EXPECT_EQ( Service( "count 5514" ), "1" );
-	EXPECT_THAT( m_ui.TakeCallbackIDs(), IsEmpty() );
+	EXPECT_THAT( TakeIDs( m_ui ), IsEmpty() );
 	Service( "licence alice 10" );
 	m_ui.WaitFor< LicensesUpdated_t >();
 }
@@ -221,9 +221,13 @@ TEST_F( UserRestart, RemembersTheLoginKeyInPlaceOfThePassword )
 	EXPECT_EQ( Service( "field 5514 1 60.str@0" ), strKey );
 	EXPECT_EQ( Service( "field 5514 1 51" ), "absent" );
 
-	// A damaged new key must not cost the one that works.
-	Service( "send 5463 1=9 2=\"another key\" cut=3" );
-	Settle();
+	// A damaged or empty new key must not cost the one that works.
+	{
+		CSpewCapture spew;
+		Service( "send 5463 1=9 2=\"another key\" cut=3" );
+		Service( "send 5463 1=9" );
+		Settle();
+	}
 	Service( "drop" );
 	AdvanceUntil( [&] { return ui.BHasCallback( TavokServersConnected_t::k_iCallback ); }, 600 );
 	EXPECT_EQ( Service( "field 5514 -1 60.str@0" ), strKey );
@@ -407,9 +411,12 @@ TEST_F( UserRestart, NoSecretReachesALogOrAFileThatOthersCanRead )
 	EXPECT_THAT( strExposed, HasSubstr( "SetLoginInformation" ) );
 	EXPECT_THAT( strExposed, HasSubstr( "RecvMsgClientLogOnResponse" ) );
 	EXPECT_THAT( strPrivate, HasSubstr( "ConnectCache" ) );
+
+	// No secret stands anywhere as it is. In hexadecimal, which is how depot keys are stored, it stands only in private files.
+	std::erase( strExposed, '\0' );
 	for ( const std::string &strSecret : vecSecrets )
 	{
-		EXPECT_FALSE( Q_stristr( ( std::erase( strExposed, '\0' ), strExposed.c_str() ), CStandIn::Data( strSecret ).c_str() ) )
+		EXPECT_FALSE( Q_stristr( strExposed.c_str(), CStandIn::Data( strSecret ).c_str() ) )
 			<< strSecret;
 		EXPECT_EQ( ( strExposed + strPrivate ).find( strSecret ), std::string::npos ) << strSecret;
 	}

@@ -269,6 +269,13 @@ TEST_F( UserRequests, GuestPassesAreListedAndTheirCodesCannotBeGuessedQuickly )
 	Advance( 301 );
 	EXPECT_TRUE( User().AckGuestPass( pchCode ) );
 	WaitForMessages( 740, 32 );
+	EXPECT_EQ( Service( "bytes 740 0" ), pchCode );
+
+	EXPECT_TRUE( User().SendGuestPassByEmail( "b@x", 1, true ) );
+	EXPECT_TRUE( User().SendGuestPassByAccountID( 5, 1, false ) );
+	WaitForMessages( 739, 2 );
+	EXPECT_EQ( Service( "bytes 739 0" ), "0100000000000000010000000062407800" );
+	EXPECT_EQ( Service( "bytes 739 1" ), "0100000000000000000500000000" );
 
 	m_ui.LogOff();
 	EXPECT_FALSE( User().SendGuestPassByAccountID( 5, 1, false ) );
@@ -436,8 +443,8 @@ TEST_F( UserRequests, SmallRequestsReachTheServiceOrTheRightPipes )
 	User().SetAccountCreationTime( 5 );
 	User().SetAccountCreationTime( 5 );
 	EXPECT_EQ( m_game.WaitFor< GameWebURL_t >().m_rgchURL, std::string( 255, 'u' ) );
-	EXPECT_THAT( m_game.TakeCallbackIDs(), ElementsAre( 1010 ) );
-	EXPECT_THAT( m_ui.TakeCallbackIDs(), ElementsAre( 1010, 920 ) );
+	EXPECT_THAT( TakeIDs( m_game ), ElementsAre( 1010 ) );
+	EXPECT_THAT( TakeIDs( m_ui ), ElementsAre( 1010, 920 ) );
 }
 
 TEST_F( UserRequests, MissingStringsAndBuffersDoNoHarm )

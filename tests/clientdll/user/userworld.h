@@ -6,6 +6,7 @@
 #include "clientdll/user/user.h"
 #include "core1/convar.h"
 #include "public/callbacks/billing.h"
+#include "public/callbacks/configstore.h"
 #include "public/callbacks/user.h"
 #include "tests/fixture/world.h"
 #include "tests/support/matchers.h"
@@ -27,6 +28,14 @@ inline std::string StringFrom( const CClient &client, bool ( IClientUser::*pfnGe
 {
 	char rgch[1024] = {};
 	return ( client.User().*pfnGet )( rgch, sizeof( rgch ) ) ? rgch : "(false)";
+}
+
+// Takes a client's callbacks and returns their ids, without the one that comes whenever the settings are saved.
+inline std::vector< int > TakeIDs( CClient &client )
+{
+	std::vector< int > vecIDs = client.TakeCallbackIDs();
+	std::erase( vecIDs, int( ConfigStoreChanged_t::k_iCallback ) );
+	return vecIDs;
 }
 
 inline void RunCommand( const char *pchLine )
