@@ -136,7 +136,7 @@ public:
 	bool BEnsureServiceRunning() override;
 	void Shutdown() override;
 	IClientInstallUtils *GetInstallUtils() override { return BEnsureConnected() ? &*m_installUtils : NULL; }
-	IClientProcessMonitor *GetProcessMonitor() override { return BEnsureConnected() ? &*m_processMonitor : NULL; }
+	IClientProcessMonitor *GetProcessMonitor() override;
 	void Validate( CValidator &validator, const char *pchName ) override;
 
 private:
@@ -166,7 +166,8 @@ bool CTavokServiceBaseImpl::BConnectToService( int nTimeoutSeconds )
 
 	while ( ( m_hTavokPipe = ConnectToServer( k_pchServicePipeName, false ) ) == k_hTavokPipeInvalid )
 	{
-		ThreadSleep( k_cMillisecondsBetweenConnects );
+		if ( nTimeoutSeconds > 0 )
+			ThreadSleep( k_cMillisecondsBetweenConnects );
 		if ( deadline.BHasPassed() )
 		{
 			WriteServiceLog( "Failed to create Service pipe" );
@@ -180,6 +181,15 @@ bool CTavokServiceBaseImpl::BConnectToService( int nTimeoutSeconds )
 	m_installUtils.emplace( client, m_hTavokPipe );
 	m_processMonitor.emplace( client, m_hTavokPipe );
 	return true;
+}
+
+// The main loop asks at every start and end of a game. It must not stand still each time where there is no service, so
+// it waits only for a library that the bridge has started.
+IClientProcessMonitor *CTavokServiceBaseImpl::GetProcessMonitor()
+{
+	if ( m_hTavokPipe == k_hTavokPipeInvalid && !BConnectToService( m_hServiceLib ? k_cSecondsToConnectOnDemand : 0 ) )
+		return NULL;
+	return &*m_processMonitor;
 }
 
 // The host may have loaded the service library.

@@ -72,8 +72,8 @@ TEST_F( UserMessages, AccountInfoChangesOnlyWhatItCarries )
 	EXPECT_THAT( TakeIDs( m_game ), ElementsAre( IPCountry_t::k_iCallback ) );
 	EXPECT_EQ( TakeHex( 915 ), "00 00" );
 	EXPECT_EQ( std::pair( User().GetCountAuthedComputers(), User().GetTavokGuardProvider() ), std::pair( 3u, 2u ) );
-	EXPECT_TRUE( User().BAccountLockedByIPT() && User().GetTavokGuardRequireCodeByDefault() && User().ShowTavokGuardProviderOptions() &&
-		User().TavokGuardProviderMobileIsOption() );
+	EXPECT_TRUE( User().BAccountLockedByIPT() && User().GetTavokGuardRequireCodeByDefault() &&
+		User().ShowTavokGuardProviderOptions() && User().TavokGuardProviderMobileIsOption() );
 	EXPECT_TRUE( User().BPromptToChangePassword() && User().BPromptToVerifyEmail() && User().BSupportUser() );
 	EXPECT_FALSE( User().BAccountLocked() || User().BAccountShouldShowLockUI() );
 
@@ -113,7 +113,8 @@ TEST_F( UserMessages, EmailLimitsWalletAndSessionTokenFollowTheService )
 
 TEST_F( UserMessages, APurchaseIsOfferedOnlyInARunningGameWithAnOverlay )
 {
-	const std::string strRequest = "5504 struct u8:1 kv:{ MessageObject={ TransID=u64:77 AppID=480 } } kv:{ MessageObject={ HasWallet=1 } }";
+	const std::string strRequest =
+		"5504 struct u8:1 kv:{ MessageObject={ TransID=u64:77 AppID=480 } } kv:{ MessageObject={ HasWallet=1 } }";
 	Send( strRequest );
 	EXPECT_EQ( Service( "bytes 5505 0" ), "4d0000000000000003000000" );
 	EXPECT_THAT( TakeIDs( m_ui ), ElementsAre( WalletChanged_t::k_iCallback ) );
@@ -219,7 +220,8 @@ TEST_F( UserMessages, NoticesBecomeCallbacksForTheUserInterface )
 	{
 		Send( std::string( "726 struct u64:9 u32:2 u32:0 " ) + pchText );
 		auto message = m_ui.WaitFor< SystemMessage_t >();
-		EXPECT_EQ( std::tuple( message.m_gidMessage + 0, message.m_unKind, strlen( message.m_rgchText ) ), std::tuple( 9u, 2u, cchDelivered ) );
+		EXPECT_EQ( std::tuple( message.m_gidMessage + 0, message.m_unKind, strlen( message.m_rgchText ) ),
+			std::tuple( 9u, 2u, cchDelivered ) );
 	}
 }
 
@@ -270,7 +272,8 @@ TEST_F( UserMessages, AProtobufMessageThatDoesNotParseHasNoEffect )
 
 TEST_F( UserMessages, EveryRegisteredMessageSurvivesHostileBodies )
 {
-	std::vector< std::string > vecBodies = { "", "hex:01", "hex:00*64", "hex:ff*64", "hex:ffffff7f*16", "hex:0a00*500", "hex:1200*500" };
+	std::vector< std::string > vecBodies = { "", "hex:01", "hex:00*64", "hex:ff*64", "hex:ffffff7f*16", "hex:0a00*500",
+		"hex:1200*500" };
 	for ( unsigned nSeed = 1; nSeed <= 6; nSeed++ )
 		vecBodies.push_back( "hex:" + CStandIn::Data( RandomBytes( 3 << nSeed, nSeed ) ) );
 

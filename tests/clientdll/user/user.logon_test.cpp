@@ -416,8 +416,7 @@ TEST_F( UserRestart, NoSecretReachesALogOrAFileThatOthersCanRead )
 	std::erase( strExposed, '\0' );
 	for ( const std::string &strSecret : vecSecrets )
 	{
-		EXPECT_FALSE( Q_stristr( strExposed.c_str(), CStandIn::Data( strSecret ).c_str() ) )
-			<< strSecret;
+		EXPECT_FALSE( Q_stristr( strExposed.c_str(), CStandIn::Data( strSecret ).c_str() ) ) << strSecret;
 		EXPECT_EQ( ( strExposed + strPrivate ).find( strSecret ), std::string::npos ) << strSecret;
 	}
 }
