@@ -99,6 +99,12 @@ const char *Q_UnqualifiedFileName( const char *pchPath )
 	return pchName;
 }
 
+const char *Q_GetFileExtension( const char *pchPath )
+{
+	const char *pchDot = strrchr( Q_UnqualifiedFileName( pchPath ), '.' );
+	return pchDot ? pchDot + 1 : NULL;
+}
+
 bool PLAT_GetExecutablePath( char *pchDest, int cubDest )
 {
 	char rgchPath[PATH_MAX];

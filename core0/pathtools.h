@@ -26,5 +26,8 @@ CORE0_INTERFACE bool Q_ExtractFilePath( const char *pchPath, char *pchDest, int 
 // What follows the last slash, in the text that was given.
 CORE0_INTERFACE const char *Q_UnqualifiedFileName( const char *pchPath );
 
+// What follows the last dot of the file's name, in the string that was given. NULL if the name has no dot.
+CORE0_INTERFACE const char *Q_GetFileExtension( const char *pchPath );
+
 // The running program, not this library.
 CORE0_INTERFACE bool PLAT_GetExecutablePath( char *pchDest, int cubDest );

@@ -12,3 +12,13 @@
 			( ptr )->Validate( validator, #ptr );                                                                                \
 		}                                                                                                                        \
 	} while ( false )
+
+// Claims an object and what it owns, unless another of its holders came first.
+template < class T >
+void ValidateShared( CValidator &validator, T *pObject )
+{
+	if ( !pObject || validator.IsClaimed( pObject ) )
+		return;
+	validator.ClaimMemory( pObject );
+	ValidateObj( *pObject );
+}

@@ -8,6 +8,7 @@
 #include "clientdll/engine/trophysystem.h"
 #include "clientdll/engine/vindlecontroller.h"
 #include "clientdll/user/baseuser.h"
+#include "clientdll/web/cdncache.h"
 #include "common/ids/gid.h"
 #include "common/ipc/tavokservice.h"
 #include "common/log/logfile.h"
@@ -19,9 +20,11 @@
 #include "common/net/udpconnection.h"
 #include "common/settings/clientdirectories.h"
 #include "common/settings/registry.h"
+#include "common/settings/weburls.h"
 #include "core0/process.h"
 #include "core0/system.h"
 #include "core1/convar.h"
+#include "core1/validateptr.h"
 #include "core1/zprofscope.h"
 #include "public/callbacks/utils.h"
 #include "public/rtime.h"
@@ -116,6 +119,7 @@ CTavokEngine::CTavokEngine()
 	CLogger::Restart();
 	SetBaseFolderUniverse( m_eUniverse );
 	m_pConfigStore = std::make_unique< CConfigStore >();
+	m_pCDNCache = std::make_unique< CCDNCache >();
 	m_pLegacyLibrary = std::make_unique< CLegacyLibrary >();
 	GetFrameFunctionMgr().Register( &m_FrameFuncWaitingCalls );
 	SetServerRealTime( CRTime::RefreshCurrentTime() );
@@ -153,6 +157,7 @@ void CTavokEngine::Init( EAccountType, AppId_t )
 	m_pOverlayLauncher = std::make_unique< COverlayLauncher >();
 
 	InitNetwork();
+	InitCDNCache();
 	InitHTTPClient();
 	GetJobMgr().SetThreadPoolSize( GetCPUInformation().m_cLogicalProcessors );
 }
@@ -166,6 +171,20 @@ void CTavokEngine::InitNetwork()
 	}
 	CTCPConnection::GlobalInit( k_ENetSizingClient, &GetFrameFunctionMgr() );
 	CUDPConnection::GlobalInit( k_ENetSizingClient, &GetFrameFunctionMgr() );
+}
+
+void CTavokEngine::InitCDNCache()
+{
+	CUtlString strURL;
+	GetCommunityCDNBaseURL( m_eUniverse, &strURL );
+	const char *pchScheme = strstr( strURL.Get(), "://" );
+	if ( !pchScheme )
+		return;
+
+	const char *pchHost = pchScheme + Q_strlen( "://" );
+	const int cchHost = strcspn( pchHost, "/" );
+	const char *pchPath = pchHost[cchHost] ? pchHost + cchHost + 1 : "";
+	m_pCDNCache->SetCDNServer( k_ECDNRequestTypeCommunity, CFormatBuffer< 512 >( "%.*s", cchHost, pchHost ), pchPath );
 }
 
 void CTavokEngine::InitHTTPClient()
@@ -225,6 +244,7 @@ void CTavokEngine::ShutdownIPC()
 	GetPS3TrophySystem()->Shutdown();
 	m_pOverlayLauncher.reset();
 	m_pConfigStore->FlushToDisk( true );
+	m_pCDNCache->Shutdown();
 
 	// The network's last pass sends the users' logoff messages. Its completions still go to the job manager.
 	m_pHTTPClient.reset();
@@ -359,6 +379,7 @@ void CTavokEngine::Validate( CValidator &validator, const char *pchName )
 	validator.ClaimMemory( m_pHTTPClient.get() );
 	if ( m_pHTTPClient )
 		m_pHTTPClient->Validate( validator, "m_pHTTPClient" );
+	ValidatePtr( m_pCDNCache );
 	validator.ClaimMemory( m_pLegacyLibrary.get() );
 	validator.ClaimMemory( m_pOverlayLauncher.get() );
 

@@ -4,6 +4,7 @@
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/ipc/remoting.h"
 #include "clientdll/user/user.h"
+#include "clientdll/web/clienthttp.h"
 #include "common/ipc/pipes.h"
 #include "interfaces/iclientapps.h"
 
@@ -54,6 +55,8 @@ void DispatchToUser( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlB
 		return DispatchIClientBilling( user.GetCUser(), bufIn, bufOut );
 	case IClientConfigStore::k_nInterfaceID:
 		return DispatchIClientConfigStore( &user.GetConfigStore(), bufIn, bufOut );
+	case IClientHTTP::k_nInterfaceID:
+		return DispatchIClientHTTP( &user.GetClientHTTP(), bufIn, bufOut );
 	default:
 		// This library lacks the component. Its proxy reads this reply as 0, false or NULL; without one it would wait.
 		return bufOut.PutUnsignedChar( k_EClientCommandInterface );

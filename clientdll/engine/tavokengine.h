@@ -27,6 +27,7 @@
 #include <memory>
 
 class CBaseUser;
+class CCDNCache;
 class CConfigStore;
 class CHTTPClient;
 class CLegacyLibrary;
@@ -81,6 +82,7 @@ public:
 
 	CConfigStore &GetConfigStore() const { return *m_pConfigStore; }    // holds the install store
 	CHTTPClient *GetHTTPClient() const { return m_pHTTPClient.get(); }  // NULL while the engine is not running
+	CCDNCache &GetCDNCache() const { return *m_pCDNCache; }
 	CLegacyLibrary &GetLegacyLibrary() const { return *m_pLegacyLibrary; }
 
 	// Users and their pipes.
@@ -229,6 +231,7 @@ private:
 	// tavokengine.cpp
 	void Init( EAccountType eAccountType, AppId_t unAppID );
 	void InitNetwork();
+	void InitCDNCache();
 	void InitHTTPClient();
 	void StopWorkerThread();
 	void CheckForComputerUse();
@@ -255,6 +258,7 @@ private:
 
 	std::unique_ptr< CConfigStore > m_pConfigStore;
 	std::unique_ptr< CHTTPClient > m_pHTTPClient;
+	std::unique_ptr< CCDNCache > m_pCDNCache;
 	std::unique_ptr< CLegacyLibrary > m_pLegacyLibrary;
 	std::unique_ptr< COverlayLauncher > m_pOverlayLauncher;
 

@@ -5,6 +5,7 @@
 #include "clientdll/engine/overlaylauncher.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
+#include "clientdll/web/cdncache.h"
 #include "common/ipc/pipes.h"
 #include "common/log/logger.h"
 #include "common/settings/clientdirectories.h"
@@ -148,6 +149,16 @@ void CTavokEngine::SetCellID( CellID_t unCellID )
 {
 	if ( std::exchange( m_unCellID, unCellID ) != unCellID )
 		PostCallbackToAllUsers( CellIDChanged_t{ unCellID } );
+}
+
+bool CTavokEngine::GetImageSize( int32 iImage, uint32 *pnWidth, uint32 *pnHeight )
+{
+	return m_pCDNCache->GetImageSize( iImage, pnWidth, pnHeight );
+}
+
+bool CTavokEngine::GetImageRGBA( int32 iImage, void *pubDest, int32 cubDest )
+{
+	return m_pCDNCache->GetImageRGBA( iImage, static_cast< uint8 * >( pubDest ), cubDest );
 }
 
 bool CTavokEngine::GetCSERIPPort( uint32 *punIP, uint16 *pusPort )

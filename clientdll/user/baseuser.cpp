@@ -6,6 +6,7 @@
 #include "clientdll/user/baseusermessages.h"
 #include "clientdll/user/clientjob.h"
 #include "clientdll/user/usageevents.h"
+#include "clientdll/web/clienthttp.h"
 #include "common/jobs/jobmgr.h"
 #include "common/messages/msgbase.h"
 #include "common/net/net_misc.h"
@@ -27,6 +28,7 @@ CBaseUser::CBaseUser( HTavokUser hTavokUser ) : m_hTavokUser( hTavokUser )
 
 	m_pCMInterface = std::make_unique< CCMInterface >();
 	m_pConfigStore = std::make_unique< CConfigStore >( this );
+	m_pClientHTTP = std::make_unique< CClientHTTP >( this );
 	m_pUsageEvents = std::make_unique< CUsageEvents >( *this );
 	m_pClientGUIUsage = std::make_unique< CClientGUIUsage >( *this );
 	m_pCMInterface->Init( this );
@@ -194,6 +196,7 @@ void CBaseUser::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_vecTicketCRCs );
 	ValidatePtr( m_pCMInterface );
 	ValidatePtr( m_pConfigStore );
+	ValidatePtr( m_pClientHTTP );
 	ValidatePtr( m_pUsageEvents );
 	ValidatePtr( m_pClientGUIUsage );
 }

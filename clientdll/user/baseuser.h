@@ -25,6 +25,7 @@
 
 class CBaseAPIJob;
 class CClientGUIUsage;
+class CClientHTTP;
 class CCMInterface;
 class CConfigStore;
 class CContentServer;
@@ -94,6 +95,7 @@ public:
 	HTavokUser GetHTavokUser() const { return m_hTavokUser; }
 	CCMInterface &GetCMInterface() const { return *m_pCMInterface; }
 	CConfigStore &GetConfigStore() const { return *m_pConfigStore; }
+	CClientHTTP &GetClientHTTP() const { return *m_pClientHTTP; }
 
 	// Each returns NULL unless the user is of that kind.
 	virtual CUser *GetCUser() { return NULL; }
@@ -280,6 +282,7 @@ private:
 	// The components stand last, so that they can use everything above from their constructor to their destructor.
 	std::unique_ptr< CCMInterface > m_pCMInterface;
 	std::unique_ptr< CConfigStore > m_pConfigStore;
+	std::unique_ptr< CClientHTTP > m_pClientHTTP;
 	std::unique_ptr< CUsageEvents > m_pUsageEvents;
 	std::unique_ptr< CClientGUIUsage > m_pClientGUIUsage;
 };

@@ -3,7 +3,7 @@
 // What the client's own files share.
 
 #include "common/net/http/http.h"
-#include "core0/validator.h"
+#include "core1/validateptr.h"
 
 inline bool BCanConnectTo( const netadr_t &adr )
 {
@@ -21,14 +21,4 @@ inline CUtlString DescribeForLog( const CHTTPClientRequest &request )
 	CUtlString str;
 	str.Format( "http%s://%s%s", request.BIsHTTPS() ? "s" : "", request.GetHostname(), request.GetURLForLog().Get() );
 	return str;
-}
-
-// Claims an object and what it owns, unless another of its holders came first.
-template < class T >
-void ValidateShared( CValidator &validator, T *pObject )
-{
-	if ( !pObject || validator.IsClaimed( pObject ) )
-		return;
-	validator.ClaimMemory( pObject );
-	ValidateObj( *pObject );
 }

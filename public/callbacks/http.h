@@ -1,0 +1,42 @@
+#pragma once
+
+// Callback records of a game's HTTP requests. Each carries the request's handle, and the context value that the
+// request had when it was sent.
+
+#include "public/tavoktypes.h"
+
+#pragma pack( push, 4 )
+
+// The result of the call that sent a request. A request has succeeded if a whole response came, whatever its status.
+struct ClientHTTPRequestCompleted_t
+{
+	static constexpr int k_iCallback = 2101;
+	uint32 m_hRequest = 0;
+	uint64 m_ulContextValue = 0;
+	bool m_bRequestSucceeded = false;
+	uint8 m_rgubPadding[3] = {};
+	int32 m_nStatusCode = 0;  // 0 if no status line arrived
+};
+static_assert( sizeof( ClientHTTPRequestCompleted_t ) == 20 );
+
+// The headers of a streamed response can be read.
+struct ClientHTTPHeadersReceived_t
+{
+	static constexpr int k_iCallback = 2102;
+	uint32 m_hRequest = 0;
+	uint64 m_ulContextValue = 0;
+};
+static_assert( sizeof( ClientHTTPHeadersReceived_t ) == 12 );
+
+// A chunk of a streamed body can be read, once, with exactly this offset and size.
+struct ClientHTTPDataReceived_t
+{
+	static constexpr int k_iCallback = 2103;
+	uint32 m_hRequest = 0;
+	uint64 m_ulContextValue = 0;
+	uint32 m_unOffset = 0;
+	uint32 m_cubData = 0;
+};
+static_assert( sizeof( ClientHTTPDataReceived_t ) == 20 );
+
+#pragma pack( pop )
