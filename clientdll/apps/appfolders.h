@@ -1,0 +1,60 @@
+#pragma once
+
+// Where an app lies on disk. A library is a folder that holds app records and their work folders:
+//
+//	                  library of a base folder B       library of a forced install folder D
+//	library L         B/tavokapps                      D/.tavokapp
+//	install folder    L/common/<name>                  D
+//	app record        L/appmanifest_<app>.acf
+//	staging folder    L/staging/<app>
+//	temp folder       L/temp/<app>
+//	patch state       L/staging/state_<app>_<depot>.patch
+//
+// So staging and temp lie on the file system of the install folder, and committing an update only renames.
+
+#include "core1/utlstring.h"
+#include "public/tavoktypes.h"
+
+class CAppLibrary
+{
+public:
+	CAppLibrary() = default;  // no library: every path is empty
+
+	// The paths must be absolute.
+	static CAppLibrary OfBaseFolder( const char *pchBaseFolder );
+	static CAppLibrary OfInstallFolder( const char *pchInstallFolder );
+
+	const char *GetPath() const { return m_strPath; }
+	bool BIsForcedFolder() const { return !m_strForcedFolder.IsEmpty(); }
+
+	// Empty unless the name is one path component other than "." and "..". A forced folder ignores the name.
+	CUtlString GetInstallFolder( const char *pchName ) const;
+
+	CUtlString GetRecordFile( AppId_t nAppID ) const;
+	CUtlString GetStagingFolder( AppId_t nAppID ) const;
+	CUtlString GetTempFolder( AppId_t nAppID ) const;
+	CUtlString GetPatchStateFile( AppId_t nAppID, DepotId_t unDepotID ) const;
+
+	// Deletes the app's temp and staging folders and its patch state files, and then the library's own folders if they
+	// are empty. Any thread may call this on its own copy of the object.
+	void RemoveStagingFolders( AppId_t nAppID ) const;
+	void RemoveIfEmpty() const;
+
+	void Validate( CValidator &validator, const char *pchName );
+
+private:
+	CUtlString GetPathTo( const char *pchName ) const;
+
+	CUtlString m_strPath;
+	CUtlString m_strForcedFolder;
+};
+
+// The absolute path without a last slash; empty if the input is NULL, empty or too long.
+CUtlString NormalizeFolder( const char *pchPath );
+
+// Whether the path is the folder or lies below it, once links are followed.
+bool BIsInsideFolder( const char *pchPath, const char *pchFolder );
+
+// The full path of an existing file or folder that app info names inside an install folder. Empty if there is none, or
+// if the name leads outside.
+CUtlString FindInsideFolder( const char *pchFolder, const char *pchName );

@@ -1,0 +1,47 @@
+#pragma once
+
+// Callbacks about app info and installed apps.
+
+#include "public/callbacks/callback.h"
+
+#pragma pack( push, 4 )
+
+// IClientApps::GetAppData has new results for an app.
+struct AppDataChanged_t
+{
+	static constexpr int k_iCallback = 1001;
+	AppId_t m_nAppID = 0;
+};
+static_assert( sizeof( AppDataChanged_t ) == 4 );
+
+// All app info that was asked for has arrived, or the attempt has been given up.
+struct AppInfoUpdateComplete_t
+{
+	static constexpr int k_iCallback = 1003;
+	EResult m_EResult = {};
+	uint32 m_cAppsUpdated = 0;
+	bool m_bTavok2CDDBChanged = false;  // the catalogue of the older protocol has changed
+	uint8 m_rgubPadding[3] = {};
+};
+static_assert( sizeof( AppInfoUpdateComplete_t ) == 12 );
+
+// An app's state has changed, or an operation on it has failed.
+struct AppEventStateChange_t
+{
+	static constexpr int k_iCallback = 1006;
+	AppId_t m_nAppID = 0;
+	uint32 m_eOldState = 0;  // EAppState bits
+	uint32 m_eNewState = 0;
+	EAppUpdateError m_eAppError = {};
+};
+static_assert( sizeof( AppEventStateChange_t ) == 16 );
+
+// The service has answered IClientAppManager::BRequestBetaPasswords.
+struct AppBetaPasswordsReceived_t
+{
+	static constexpr int k_iCallback = 1008;
+	AppId_t m_nAppID = 0;
+};
+static_assert( sizeof( AppBetaPasswordsReceived_t ) == 4 );
+
+#pragma pack( pop )
