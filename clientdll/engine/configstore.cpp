@@ -204,7 +204,8 @@ bool CConfigStore::SetBinary( EConfigStore eStore, const char *pchKey, const voi
 		return false;
 
 	CUtlString strHex;
-	strHex.BinaryToHex( false, static_cast< const uint8 * >( pvData ), cubData );
+	if ( cubData > 0 )
+		strHex.BinaryToHex( false, static_cast< const uint8 * >( pvData ), cubData );
 	return SetString( eStore, pchKey, strHex );
 }
 

@@ -93,7 +93,7 @@ public:
 	// Returns whether the store can be used.
 	bool BEnsureInitialized( EConfigStore eStore );
 
-	// Saves the changed stores now; an anonymous user's are never saved. Returns false if a write failed: the next flush
+	// Saves this object's changed stores now; an anonymous user's are never saved. Returns false if a write failed: the next flush
 	// then tries again. With bShutdown the stores are unloaded afterwards, as they must be before the account changes.
 	bool FlushToDisk( bool bShutdown ) override;
 	void FlushNow() { FlushToDisk( false ); }

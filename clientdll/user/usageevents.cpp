@@ -62,7 +62,8 @@ void CUsageEvents::TrackClientEvent( int32 eEvent, const void *pvPayload, int32 
 		return SendClientEvent( eEvent, pvPayload, cubPayload );
 
 	CUtlString strHex;
-	strHex.BinaryToHex( false, static_cast< const uint8 * >( pvPayload ), cubPayload );
+	if ( cubPayload > 0 )
+		strHex.BinaryToHex( false, static_cast< const uint8 * >( pvPayload ), cubPayload );
 	KeyValues &event = AppendToQueue();
 	event.SetInt( k_szKeyClientEvent, eEvent );
 	event.SetInt( k_szKeyPayloadSize, cubPayload );
