@@ -93,8 +93,8 @@ public:
 	// Returns whether the store can be used.
 	bool BEnsureInitialized( EConfigStore eStore );
 
-	// Saves this object's changed stores now; an anonymous user's are never saved. Returns false if a write failed: the next flush
-	// then tries again. With bShutdown the stores are unloaded afterwards, as they must be before the account changes.
+	// Saves this object's changed stores now; an anonymous user's are never saved. Returns false if a write failed: the next
+	// flush then tries again. With bShutdown the stores are unloaded afterwards, as they must be before the account changes.
 	bool FlushToDisk( bool bShutdown ) override;
 	void FlushNow() { FlushToDisk( false ); }
 

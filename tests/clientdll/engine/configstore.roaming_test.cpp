@@ -74,7 +74,10 @@ struct Run_t
 	}
 
 	std::string Get( const char *pchKey ) const { return StoreOf( m_client ).GetString( k_eRoaming, pchKey, "(missing)" ); }
-	bool BSet( const char *pchKey, const char *pchValue ) const { return StoreOf( m_client ).SetString( k_eRoaming, pchKey, pchValue ); }
+	bool BSet( const char *pchKey, const char *pchValue ) const
+	{
+		return StoreOf( m_client ).SetString( k_eRoaming, pchKey, pchValue );
+	}
 
 	CFolderCloud m_cloud;
 	CClient m_client = LoggedOn();

@@ -45,8 +45,8 @@ std::string RepeatedPath( int cNames )
 }
 
 // Strings that the file's syntax could mistake for something else.
-const char *const k_rgpchAwkward[] = { "say \"hi\" {", "}", "C:\\new\\table\\", "two\r\nlines\t", "// not a comment", "[$WINDOWS]",
-	"#include", "0012", "99999999999", "\xC3\xBC\x01" };
+const char *const k_rgpchAwkward[] = { "say \"hi\" {", "}", "C:\\new\\table\\", "two\r\nlines\t", "// not a comment",
+	"[$WINDOWS]", "#include", "0012", "99999999999", "\xC3\xBC\x01" };
 
 std::string KeyNamed( std::string strName )
 {

@@ -51,7 +51,8 @@ TEST_F( AccountJobs, EachRequestCarriesItsStringsAndReportsTheServicesResult )
 		{ []( IClientUser &user ) { user.ChangeSecretQuestionAndAnswer( "pw", 9, "q", "a" ); }, 5459, 892, 931, "|pw|q|a||" },
 		{ []( IClientUser &user ) { user.ChangeSecretQuestionAndAnswerWithCode( "pw", "c", "q", "a" ); }, 5459, 892, 931,
 			"|pw|q|a|c|" },
-		{ []( IClientUser &user ) { user.RequestChangeEmail( "pw", 'k' ); }, 5454, 5455, 939, "pw" + std::string( 79, '|' ) + "k|||" },
+		{ []( IClientUser &user ) { user.RequestChangeEmail( "pw", 'k' ); }, 5454, 5455, 939,
+			"pw" + std::string( 79, '|' ) + "k|||" },
 		{ []( IClientUser &user ) { user.SendValidationEmail(); }, 5448, 5449, 938, "|" },
 	};
 	LogOn( "alice" );

@@ -87,7 +87,8 @@ protected:
 	std::string Listed( const std::string &strField ) { return Service( "field 5432 -1 " + strField ); }
 
 	// The service knows the ticket by its first nine bytes.
-	static HAuthTicket Add( CBaseUser &user, EAuthTicketState eState, const char *pchTicket, CGameID gameID, CTavokID tavokID = {} )
+	static HAuthTicket Add(
+		CBaseUser &user, EAuthTicketState eState, const char *pchTicket, CGameID gameID, CTavokID tavokID = {} )
 	{
 		HAuthTicket hTicket = k_hAuthTicketInvalid;
 		user.AddClientAuthInstance( eState, gameID, pchTicket, strlen( pchTicket ), 9, tavokID, &hTicket );
@@ -420,7 +421,8 @@ TEST_F( UsageEvents, ElementsOfTheInterfaceAreReportedOnceAfterALogon )
 	EXPECT_EQ( UsageLog(), "" );
 	Advance( 101 );
 	WaitForMessages( 842 );
-	EXPECT_THAT( ElementsIn( 0 ), testing::UnorderedElementsAre( "Library", "Library\\Games", "Library\\Games\\Details", "\\Odd" ) );
+	EXPECT_THAT(
+		ElementsIn( 0 ), testing::UnorderedElementsAre( "Library", "Library\\Games", "Library\\Games\\Details", "\\Odd" ) );
 
 	client.User().TrackTavokGUIUsage( "LIBRARY\\Tools" );
 	Advance( 301 );

@@ -22,7 +22,8 @@ protected:
 
 TEST_F( RemoteManagement, DetailsDescribeTheMachineAndItsGames )
 {
-	OnUser( []( CUser &user ) { user.GetRunningGames().AddGameForPipe( getppid(), CGameID::FromAppID( 480 ), "A Game", NULL, 0 ); } );
+	OnUser(
+		[]( CUser &user ) { user.GetRunningGames().AddGameForPipe( getppid(), CGameID::FromAppID( 480 ), "A Game", NULL, 0 ); } );
 	Advance( 7 );
 	Service( "send 5515 source=77" );
 	EXPECT_EQ( Reply( 5516, { "target", "1", "8", "5", "6#", "6[0].1", "6[0].2" } ), "77 absent 65576 127.0.0.1 1 480 A Game " );
@@ -69,7 +70,8 @@ TEST_F( RemoteManagement, TheUserInterfaceFillsOneAppListAtATime )
 	User().GetClientAppListResponse_AddApp( &app );
 	User().GetClientAppListResponse_AddDLC( 21, true );
 	User().GetClientAppListResponse_Done( 6'000'000'000 );
-	EXPECT_EQ( Reply( 5519, { "target", "2", "1#", "1[0].2", "1[0].7", "1[0].12", "1[0].13", "1[0].9#", "1[1].1", "1[1].9[0].1" } ),
+	EXPECT_EQ(
+		Reply( 5519, { "target", "2", "1#", "1[0].2", "1[0].7", "1[0].12", "1[0].13", "1[0].9#", "1[1].1", "1[1].9[0].1" } ),
 		"71 6000000000 2 Toys 5000000000 1 0 0 20 21 " );
 	Settle();
 	EXPECT_EQ( Service( "count 5519" ), "1" );

@@ -208,5 +208,6 @@ TEST_F( ClientJob, AHandlerForTheClientUserDoesNotRunForAGameServer )
 	Settle();
 	EXPECT_THAT( TakeNumbers( server ), ElementsAre( 2 ) );
 	EXPECT_THAT( spew.Take(),
-		HasSubstr( "CClientJob started for msg of type k_EMsgClientRequestAccountDataResponse, got account type Anonymous Game Server" ) );
+		HasSubstr( "CClientJob started for msg of type k_EMsgClientRequestAccountDataResponse, got account type Anonymous Game "
+				   "Server" ) );
 }

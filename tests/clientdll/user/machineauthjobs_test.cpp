@@ -110,12 +110,13 @@ TEST_F( MachineAuth, OneTimePasswordsNeedThePretendedProvider )
 		testing::AllOf( HasSubstr( "SharedData" ), Not( HasSubstr( "73656300" ) ) ) );
 
 	// The value is the CRC-32 of the SHA-1 of "1001".
-	for ( auto [pchSwitches, pchExpected] : { std::pair( "", "1001 1 676798466" ), { "-pretend_ipt_bad", "1001 1 676798467" },
-			  { "-pretend_not_ipt", "1001 0 0" } } )
+	for ( auto [pchSwitches, pchExpected] :
+		{ std::pair( "", "1001 1 676798466" ), { "-pretend_ipt_bad", "1001 1 676798467" }, { "-pretend_not_ipt", "1001 0 0" } } )
 	{
 		SetCommandLine( std::string( "-tcp -pretend_ipt " ) + pchSwitches );
 		EXPECT_EQ( ChangeLock( 8 ), k_EResultOK );
-		EXPECT_EQ( Service( "field 5541 -1 8" ) + ' ' + Service( "field 5541 -1 7" ) + ' ' + Service( "field 5541 -1 10" ), pchExpected );
+		EXPECT_EQ( Service( "field 5541 -1 8" ) + ' ' + Service( "field 5541 -1 7" ) + ' ' + Service( "field 5541 -1 10" ),
+			pchExpected );
 	}
 	EXPECT_TRUE( User().BAccountHasIPTConfig() );
 	EXPECT_EQ( ChangeLock( 2 ), k_EResultOK );
