@@ -1,5 +1,6 @@
 // A user is released, or the whole engine shuts down, while a transfer is under way. The sanitizers judge the rest.
 
+#include "core1/utlstring.h"
 #include "interfaces/iclienthttp.h"
 #include "public/callbacks/http.h"
 #include "tests/fixture/world.h"
@@ -42,6 +43,9 @@ protected:
 		next.LogOnAnonymously();
 	}
 
+	// The CM's port as /proc/net/tcp writes it.
+	std::string PortInHex() { return CFormatBuffer< 8 >( "%04X", GetService().GetPort() ).Get(); }
+
 	std::optional< CClient > m_bystander;
 };
 
@@ -54,9 +58,8 @@ TEST_P( Interrupted, InATCPConnect )
 	Service( "set tcp=swallow" );
 	CClient client = CClient::Local();
 	client.BeginLogOnAnonymously();
-	WaitForFrame();
-	ASSERT_TRUE( client.User().BTryingToLogin() );
-	ASSERT_FALSE( client.User().BConnected() );
+	WaitUntil(
+		[&] { return OutputOf( "grep -c ':" + PortInHex() + " 0[12] ' /proc/net/tcp || true" ) != "0\n"; }, "the connect" );
 	client.Release();
 	ExpectAWorkingEngine();
 }
