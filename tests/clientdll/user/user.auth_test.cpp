@@ -1,6 +1,8 @@
 #include "public/callbacks/auth.h"
 #include "tests/clientdll/user/userworld.h"
 
+#include <filesystem>
+
 namespace
 {
 constexpr CGameID k_game = CGameID::FromAppID( 480 );
@@ -131,6 +133,19 @@ TEST_F( UserAuth, TicketAndBlobEndWithTheOwnerAndNeedRoomForThat )
 	EXPECT_EQ( OldBlob( 5 ), "token" );
 	EXPECT_EQ( OldBlob( 12, "key" ), "" );
 	EXPECT_EQ( OldBlob( 13, "key" ), Bytes( 42 ) + Bytes( 5 ) + "token" );
+}
+
+TEST_F( UserAuth, TheOlderLibrarysTicketGetsTheRoomThatIsLeft )
+{
+	std::filesystem::create_symlink( BuiltPath( "standins/libtavok.so" ), HomePath( "libtavok.so" ) );
+	LogOnWithTokens( "2=token" );
+	EXPECT_EQ( OldBlob( 16, "key" ), Bytes( 42 ) + Bytes( 5 ) + "token" + "yek" );
+
+	CSpewCapture spew;
+	EXPECT_EQ( OldBlob( 15, "key" ), "" );
+	EXPECT_THAT( spew.Take(), HasSubstr( "TavokGetEncryptedUserIDTicket failed (25)\n  reason--buffer too small" ) );
+	EXPECT_EQ( OldBlob( 4000, std::string( 2048, 'k' ) ), "" );
+	EXPECT_THAT( spew.Take(), HasSubstr( "tavokkeybuffersize is bogus (2048)" ) );
 }
 
 TEST_F( UserAuth, UsesTokensOldestFirstAndTheLastOneAgain )

@@ -1,3 +1,4 @@
+#include "common/ipc/tavokservice.h"
 #include "common/settings/deployment.h"
 #include "core0/plattime.h"
 #include "public/callbacks/utils.h"
@@ -217,6 +218,18 @@ TEST_F( UserGames, AGameThatRegistersItsPipeIsTrackedOnceAndCanBeToldToQuit )
 	EXPECT_TRUE( m_ui.Utils().SignalAppsToShutDown() );
 	game.Join();
 	EXPECT_TRUE( m_ui.WaitFor< GameRunningChanged_t >().m_bEnded );
+}
+
+TEST_F( UserGames, TheOutsideServiceWatchesAGameWhileItRuns )
+{
+	std::filesystem::create_symlink( BuiltPath( "standins/tavokservice.so" ), HomePath( "tavokservice.so" ) );
+	OnEngine( [] { EXPECT_TRUE( GetTavokService()->BEnsureServiceRunning() ); } );
+	uint32 unProcessID = StartGame();
+	EndGame( unProcessID );
+
+	const std::string strID = CStandIn::Data( { reinterpret_cast< const char * >( &unProcessID ), sizeof( unProcessID ) } );
+	EXPECT_THAT( ReadWholeFile( HomePath( "tavokservice_calls.txt" ) ),
+		testing::MatchesRegex( "started\n4 182 " + strID + "\n4 [0-9]+ " + strID + "\n" ) );
 }
 
 TEST_F( UserGames, ADeadOverlayIsReleasedFiveTimes )
