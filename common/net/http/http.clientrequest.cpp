@@ -81,6 +81,10 @@ CHTTPClientRequest::CHTTPClientRequest( const CHTTPClientRequest *pSrcRequest, c
 	m_pStreamingResponseHandler = pSrcRequest->m_pStreamingResponseHandler;
 	m_pRedirectHandler = pSrcRequest->m_pRedirectHandler;
 	CopyHeadersForRedirect( *pSrcRequest );
+
+	// The server may have put the token anywhere in the new path, so only its leading slash may be logged.
+	if ( pSrcRequest->GetLogURLLength() != 0 )
+		SetLogURLLength( 1 );
 }
 
 CHTTPClientRequest::~CHTTPClientRequest() = default;
@@ -212,8 +216,13 @@ void CHTTPClientRequest::SerializeRequestHead( CUtlBuffer &bufHead ) const
 	PutParams( bufHead, "?", GetGETParams() );
 	PutTexts( bufHead, " HTTP/1.1\r\n" );
 
+	// In a tunnel, or when the proxy's name did not resolve, the proxy's password would go to the server.
+	const bool bReadByProxy = m_bUsesProxy && !m_bHTTPS && m_adrConnect != m_adrTarget;
 	for ( KeyValues *pkvHeader = AccessRequestHeaders()->GetFirstSubKey(); pkvHeader; pkvHeader = pkvHeader->GetNextKey() )
-		PutHeader( bufHead, pkvHeader->GetName(), pkvHeader->GetString() );
+	{
+		if ( bReadByProxy || Q_stricmp( pkvHeader->GetName(), "Proxy-Authorization" ) != 0 )
+			PutHeader( bufHead, pkvHeader->GetName(), pkvHeader->GetString() );
+	}
 	PutTexts( bufHead, "\r\n" );
 }
 

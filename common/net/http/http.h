@@ -80,8 +80,11 @@ public:
 	const char *GetURL() const { return m_strURL; }
 	void SetURL( const char *pchURL ) { m_strURL = pchURL; }
 
-	// Up to the first '?': what follows it may be a token.
+	// The URL up to the first '?', because what follows may be a token. For a token that is part of the path, set how many
+	// characters may be logged at most; 0 sets no limit.
 	CUtlString GetURLForLog() const;
+	uint32 GetLogURLLength() const { return m_cchLogURL; }
+	void SetLogURLLength( uint32 cchLogURL ) { m_cchLogURL = cchLogURL; }
 
 	// A header that exists keeps its place and its spelling. The text lives until the header changes.
 	KeyValues *AccessRequestHeaders() const { return m_pkvRequestHeaders; }
@@ -168,6 +171,7 @@ private:
 
 	CUtlString m_strHostname;
 	CUtlString m_strURL = "/";
+	uint32 m_cchLogURL = 0;
 	CUtlBuffer m_bufBody;
 };
 
@@ -236,7 +240,7 @@ public:
 	void PrepareForSend();
 
 	// Replaces the contents of a binary buffer with the request line, the headers and the empty line. A header
-	// that holds a line break is reported and left out.
+	// that holds a line break is reported and left out. "Proxy-Authorization" is written only where a proxy reads it.
 	void SerializeRequestHead( CUtlBuffer &bufHead ) const;
 
 protected:

@@ -100,7 +100,8 @@ void CHTTPRequestParam::Validate( CValidator &validator, const char *pchName )
 
 CUtlString CHTTPRequest::GetURLForLog() const
 {
-	return CUtlString( m_strURL.Get(), strcspn( m_strURL, "?" ) );
+	const size_t cchPath = strcspn( m_strURL, "?" );
+	return CUtlString( m_strURL.Get(), m_cchLogURL ? std::min< size_t >( cchPath, m_cchLogURL ) : cchPath );
 }
 
 const char *CHTTPRequest::GetRequestHeaderValue( const char *pchName, const char *pchDefault ) const

@@ -124,6 +124,42 @@ TEST( HTTPRequest, KeepsAQueryThatCameInTheURLButOutOfTheLog )
 	EXPECT_STREQ( strURL, "https://cdn.example:81/chunk/1?token=x" );
 }
 
+TEST( HTTPRequest, KeepsATokenInThePathOutOfTheLog )
+{
+	Request_t pRequest = NewRequest( "http://cdn.example/chunk/1SECRET" );
+	pRequest->SetLogURLLength( 8 );
+	EXPECT_STREQ( pRequest->GetURLForLog(), "/chunk/1" );
+
+	Request_t pRedirected = AdoptRef( new CHTTPClientRequest( pRequest, "http://edge.example/SECRET/1" ) );
+	EXPECT_STREQ( pRedirected->GetURLForLog(), "/" );
+}
+
+TEST( HTTPRequest, ShowsProxyCredentialsOnlyToAProxy )
+{
+	const netadr_t adrServer( 0x0A000001, 80 ), adrProxy( 0x0A000002, 3128 );
+	const struct
+	{
+		const char *m_pchURL;
+		bool m_bUsesProxy;
+		netadr_t m_adrConnect;
+		bool m_bSent;
+	} rgCases[] = {
+		{ "http://a.example/", true, adrProxy, true },
+		{ "http://a.example/", false, adrServer, false },
+		{ "http://a.example/", true, adrServer, false },  // the proxy's name did not resolve
+		{ "https://a.example/", true, adrProxy, false },
+	};
+	for ( const auto &test : rgCases )
+	{
+		Request_t pRequest = NewRequest( test.m_pchURL );
+		pRequest->SetRequestHeaderValue( "proxy-authorization", "Basic c2VjcmV0" );
+		pRequest->SetUsesProxy( test.m_bUsesProxy );
+		pRequest->SetTargetAddress( adrServer );
+		pRequest->SetConnectAddress( test.m_adrConnect );
+		EXPECT_EQ( PreparedHeadOf( pRequest ).find( "c2VjcmV0" ) != std::string::npos, test.m_bSent ) << &test - rgCases;
+	}
+}
+
 TEST( HTTPRequest, ReadsURLEncodedPairs )
 {
 	const std::pair< std::string, std::string > rgCases[] = {
