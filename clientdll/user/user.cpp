@@ -1,3 +1,4 @@
+#include "clientdll/content/download/csinterface.h"
 #include "clientdll/user/user.internal.h"
 #include "core1/zprofscope.h"
 #include "corestd/commandline.h"
@@ -8,7 +9,8 @@ static CCommandLineParam s_paramGameOverlayInject( "-gameoverlayinject", "Sets t
 
 CUser::CUser( HTavokUser hTavokUser )
 	: CBaseUser( hTavokUser ), m_CallbackServersConnected( hTavokUser, this, &CUser::OnTavokServersConnected ),
-	  m_CallbackServersDisconnected( hTavokUser, this, &CUser::OnTavokServersDisconnected )
+	  m_CallbackServersDisconnected( hTavokUser, this, &CUser::OnTavokServersDisconnected ),
+	  m_pDownloadManager( std::make_unique< CDepotDownloadMgr >( this ) )
 {
 	CTavokID tavokID = GetProvisionalTavokID();
 	GetCMInterface().SetTavokID( tavokID );
@@ -42,6 +44,8 @@ void CUser::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_runningGames );
 	ValidateObj( m_favorites );
 	ValidateObj( m_masterServerQueries );
+	validator.ClaimMemory( m_pDownloadManager.get() );
+	ValidateObj( *m_pDownloadManager );
 }
 
 uint32 CUser::RaiseConnectionPriority( EConnectionPriority ePriority )

@@ -52,7 +52,7 @@ public:
 	AccountValues_t &GetAccountValues() { return m_account; }
 	const CLicenseList &GetLicenses() const { return m_licenses; }
 	CRunningGames &GetRunningGames() { return m_runningGames; }
-	CDepotDownloadMgr &GetDownloadManager() const;
+	CDepotDownloadMgr &GetDownloadManager() const { return *m_pDownloadManager; }
 	CFavorites &GetFavorites() { return m_favorites; }
 	CMasterServerQueries &GetMasterServerQueries() { return m_masterServerQueries; }
 	IClientUnifiedServiceTransport *GetUnifiedServiceTransport() { return &m_serviceTransport; }
@@ -439,6 +439,7 @@ private:
 	JobID_t m_jobIDNotifications = k_GIDNil;
 	JobID_t m_jobIDAppList = k_GIDNil;
 
+	const std::unique_ptr< CDepotDownloadMgr > m_pDownloadManager;  // before its clients, which withdraw when they go
 	CHeldMessages m_heldMessages{ GetCMInterface() };
 	CRunningGames m_runningGames{ *this };
 	CFavorites m_favorites{ *this };

@@ -1,3 +1,4 @@
+#include "clientdll/content/download/csinterface.h"
 #include "clientdll/user/user.internal.h"
 
 #include <dlfcn.h>
@@ -70,6 +71,7 @@ void CUser::LoadUserConfig()
 
 	m_favorites.LoadFavorites();
 	LoadLicenses();
+	m_pDownloadManager->LoadDownloadRates();
 }
 
 // Prepares a logon of the session's account, as far as its id is known.

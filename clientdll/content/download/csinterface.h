@@ -121,7 +121,11 @@ struct ManifestRequestKey_t
 // A server to download from. Its type and its id together identify it.
 struct DownloadSource_t final : CRefCount
 {
-	uint64 GetKey() const { return uint64( m_eType ) << 32 | m_unSourceID; }
+	static constexpr uint64 MakeKey( EContentDownloadSourceType eType, uint32 unSourceID )
+	{
+		return uint64( eType ) << 32 | unSourceID;
+	}
+	uint64 GetKey() const { return MakeKey( m_eType, m_unSourceID ); }
 	void Validate( CValidator &validator, const char *pchName );
 
 	uint32 m_unSourceID = 0;
@@ -206,10 +210,11 @@ public:
 	// For a job that ends. Waits while it replaces the connection, if requests are left.
 	void OnRequestProcessorJobDone( EResult eResult, CCSRequestProcessorJob &job );
 
-	// For a job that is destroyed, with or without having ended.
-	void ForgetRequestProcessor( CCSRequestProcessorJob &job );
+	// For a job that is destroyed. Returns the index of its source, or -1 if the job was forgotten before.
+	int ForgetRequestProcessor( CCSRequestProcessorJob &job );
 
 private:
+	class CAddRequestProcessorJob;
 	using Handlers_t = CUtlVector< IDepotDownloadCallbackHandler * >;  // in the order of the requests
 
 	struct ChunkRequestCallbacks_t
@@ -249,8 +254,7 @@ private:
 	bool BYldUpdateDownloadSources();
 	void ResetTargetConnections();
 	void YldOpenConnections();
-	bool BYldCreateDownloadInterface( DownloadSource_t *pSource );
-	bool BYldRequestServerList();
+	void YldRequestServerList();
 	bool BYldRequestServerListFrom( const char *pchAddress, const char *pchPath );
 	void ApplyServerList( KeyValues &kvServerList );
 	int FindDownloadSource( uint64 ulSourceKey ) const;  // -1 if it is not listed

@@ -1,0 +1,74 @@
+// A CDN edge serves a URL that ends with a token. The CM issues one for each depot and virtual host, and the user's
+// configuration keeps it until shortly before it expires.
+
+#include "clientdll/content/download/csinterface.transport.h"
+
+#include "clientdll/cm/cminterface.h"
+#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/tavokengine.h"
+#include "clientdll/user/user.h"
+#include "common/jobs/joblocal.h"
+#include "common/messages/msgprotobuf.h"
+#include "public/rtime.h"
+#include "tavokmessages_clientserver.pb.h"
+
+EResult CDepotCDNInterface::AuthenticateDepotID( DepotId_t unDepotID )
+{
+	if ( m_mapAuthTokens.HasElement( unDepotID ) )
+		return k_EResultOK;
+
+	CJobLocal< CUtlString > strToken;
+	if ( !BYldGetCDNAuthToken( unDepotID, &*strToken ) )
+	{
+		Log( "AuthenticateDepotID (%d) - ERROR: Failed to get CDN auth token from Tavok", unDepotID );
+		return k_EResultFail;
+	}
+
+	m_mapAuthTokens.InsertOrOverwrite( unDepotID, *strToken );
+	Log( "AuthenticateDepotID (%d) - Success!", unDepotID );
+	return k_EResultOK;
+}
+
+// Returns whether the token is valid now. A stored token is renewed a day before its end, and still serves if that fails.
+bool CDepotCDNInterface::BYldGetCDNAuthToken( DepotId_t unDepotID, CUtlString *pstrToken )
+{
+	CUser &user = *m_manager.GetUser();
+	const CFormatBuffer< 512 > keyToken( "%d\\CDN\\%s\\token", unDepotID, m_sVHost.Get() );
+	const CFormatBuffer< 512 > keyExpires( "%d\\CDN\\%s\\expires", unDepotID, m_sVHost.Get() );
+
+	int32 nExpires = 0;
+	char rgchToken[CConfigStore::k_cchMaxString + 1];
+	if ( user.GetUserConfigString( k_EUserConfigSectionDepots, keyToken, rgchToken, sizeof( rgchToken ) ) )
+	{
+		*pstrToken = rgchToken;
+		user.BGetUserConfigInt( k_EUserConfigSectionDepots, keyExpires, &nExpires );
+	}
+
+	const RTime32 rtNow = GTavokEngine().GetServerRealTime();
+	const RTime32 rtExpires = nExpires;
+	if ( CRTime::RTime32DateAdd( CRTime::RTime32TimeCur(), 1, k_ETimeUnitDay ) <= rtExpires )
+		return rtNow < rtExpires;
+
+	CJobLocal< CProtoBufMsg< CMsgClientGetCDNAuthToken > > msg( k_EMsgClientGetCDNAuthToken );
+	msg->SetSourceJobID( GJobCur().GetJobID() );
+	msg->Body().set_app_id( unDepotID );
+	msg->Body().set_host_name( m_sVHost.Get() );
+
+	CJobLocal< CProtoBufMsg< CMsgClientGetCDNAuthTokenResponse > > msgReply;
+	if ( !user.GetCMInterface().BSendProtoBufMsgIfLoggedOn( *msg ) ||
+		!GJobCur().BYieldingWaitForMsg( &*msgReply, k_EMsgClientGetCDNAuthTokenResponse ) ||
+		msgReply->Body().eresult() != k_EResultOK )
+		return rtNow < rtExpires;
+
+	*pstrToken = msgReply->Body().token().c_str();
+	user.SetUserConfigString( k_EUserConfigSectionDepots, keyToken, *pstrToken );
+	user.SetUserConfigInt( k_EUserConfigSectionDepots, keyExpires, msgReply->Body().expiration_time() );
+	return rtNow < msgReply->Body().expiration_time();
+}
+
+void CDepotCDNInterface::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CDepotCDNInterface", this, pchName );
+	CDepotHTTPDownloadInterface::Validate( validator, pchName );
+	ValidateObj( m_mapAuthTokens );
+}
