@@ -34,3 +34,8 @@ void ContentLog( const char *pchFormat, ... )
 	WriteLine( s_logContent, pchFormat, args );
 	va_end( args );
 }
+
+CLogFile &GetContentLogFile()
+{
+	return s_logContent;
+}

@@ -113,6 +113,7 @@ public:
 	void SetLogFile( CLogFile *pLogFile ) override { m_pLogFile = pLogFile; }
 	void Validate( CValidator &validator, const char *pchName ) override;
 	void WaitForPendingItems() override;
+	bool BHasCompletedItem() override;
 
 private:
 	struct Request_t
@@ -237,6 +238,12 @@ void CAsyncFileIOHandler::WaitForPendingItems()
 {
 	std::unique_lock lock( m_mutex );
 	m_condCompleted.wait( lock, [this] { return std::ssize( m_dequeCompleted ) == m_cPending; } );
+}
+
+bool CAsyncFileIOHandler::BHasCompletedItem()
+{
+	std::lock_guard lock( m_mutex );
+	return !m_dequeCompleted.empty();
 }
 
 // Returns false when the thread is to end.

@@ -79,6 +79,9 @@ public:
 
 	// Blocks until every pending item is ready for GetCompletedItem.
 	virtual void WaitForPendingItems() = 0;
+
+	// Whether GetCompletedItem would return an item. The main loop is woken when this becomes true.
+	virtual bool BHasCompletedItem() = 0;
 };
 
 // The caller deletes the handler. Either folder may be NULL. There is at least one thread.

@@ -273,6 +273,11 @@ uint64 CChunkDataStore::ProcessCompletedWrites( bool bAll, bool *pbAllSucceeded 
 	return cubRetired;
 }
 
+bool CChunkDataStore::BHasCompletedWrites() const
+{
+	return m_cubPostedDuplicates > 0 || ( m_pFileIO && m_pFileIO->BHasCompletedItem() );
+}
+
 void CChunkDataStore::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CChunkDataStore", this, pchName );

@@ -97,6 +97,9 @@ public:
 	// removed from the index and *pbAllSucceeded becomes false; otherwise that flag is not touched. It may be NULL.
 	uint64 ProcessCompletedWrites( bool bAll, bool *pbAllSucceeded );
 
+	// Whether ProcessCompletedWrites has anything to retire. The main loop is woken when a write finishes.
+	bool BHasCompletedWrites() const;
+
 	// The data sizes of the chunks that are posted and not yet retired.
 	uint64 GetPostedWriteBytes() const { return m_unPostedWriteBytes; }
 

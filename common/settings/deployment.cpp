@@ -30,6 +30,9 @@ ConVar g_ManifestKeyUniverseBeta( "@ManifestKeyUniverseBeta", "", FCVAR_NONE, "M
 ConVar g_ManifestKeyUniverseInternal( "@ManifestKeyUniverseInternal", "", FCVAR_NONE, "Manifest key of the internal universe" );
 ConVar g_ManifestKeyUniverseDev( "@ManifestKeyUniverseDev", "", FCVAR_NONE, "Manifest key of the dev universe" );
 
+ConVar g_FallbackDepotID( "@FallbackDepotID", "", FCVAR_NONE, "The depot whose chunks may need a second key" );
+ConVar g_FallbackDepotKey( "@FallbackDepotKey", "", FCVAR_NONE, "The second key of that depot" );
+
 // These addresses are reserved for documentation, and lead nowhere.
 ConVar g_AddressCSER( "@AddressCSER", "192.0.2.13:27013", FCVAR_NONE, "Where games send their error reports" );
 ConVar g_DirectoryServersBeta( "@DirectoryServersBeta", "192.0.2.21;192.0.2.22", FCVAR_NONE, "Older directory servers of beta" );

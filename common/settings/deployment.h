@@ -46,6 +46,10 @@ extern ConVar g_ManifestKeyUniverseBeta;
 extern ConVar g_ManifestKeyUniverseInternal;
 extern ConVar g_ManifestKeyUniverseDev;
 
+// One depot may hold chunks that are encrypted with a second key: its id, and the key as 64 hexadecimal digits.
+extern ConVar g_FallbackDepotID;
+extern ConVar g_FallbackDepotKey;
+
 // Where games send their error reports: "a.b.c.d:port". Empty for nowhere.
 extern ConVar g_AddressCSER;
 
