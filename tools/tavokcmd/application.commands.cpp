@@ -1,0 +1,247 @@
+// The three commands: list, update and uninstall.
+
+#include "tools/tavokcmd/application.h"
+#include "tools/tavokcmd/clientinterfaces.h"
+#include "tools/tavokcmd/enum2string.h"
+#include "tools/tavokcmd/utils.h"
+
+#include <vector>
+
+using namespace std::string_literals;
+
+namespace
+{
+// An app with one of these bits has an update before it or under way.
+constexpr uint32 k_unStateUpdating = k_EAppStateUpdateRequired | k_EAppStateUpdateRunning | k_EAppStateValidating;
+
+constexpr const char *k_pchContentTypeServer = "3";
+
+// Returns "" if the app's info lacks the key.
+std::string GetAppData( AppId_t nAppID, const std::string &strKey )
+{
+	char szValue[256];
+	return g_pClientApps->GetAppData( nAppID, strKey.c_str(), szValue, sizeof( szValue ) ) > 0 ? szValue : "";
+}
+
+std::string GetAppName( AppId_t nAppID )
+{
+	const std::string strName = GetAppData( nAppID, "common/name" );
+	return strName.empty() ? "Unknown App" : strName;
+}
+
+std::vector< AppId_t > GetAppsInPackage( PackageId_t nPackageID )
+{
+	uint32 cApps = 0;
+	g_pClientBilling->GetPackageInfo( nPackageID, &cApps, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL );
+	std::vector< AppId_t > vecApps( cApps );
+	vecApps.resize( g_pClientBilling->GetAppsInPackage( nPackageID, vecApps.data(), cApps, true, false ) );
+	return vecApps;
+}
+
+// The binary KeyValues of: "internal" { "BetaKey" "<branch>" }
+std::string MakeBranchConfig( const char *pchBranch )
+{
+	constexpr char k_chSection = 0, k_chString = 1, k_chEnd = 8;
+	return k_chSection + "internal\0"s + k_chString + "BetaKey\0"s + pchBranch + '\0' + k_chEnd + k_chEnd;
+}
+}  // namespace
+
+void CApplication::OnLicensesUpdated( const LicensesUpdated_t * )
+{
+	if ( m_eWaitingFor != k_EWaitingForLicenses )
+		return;
+	m_eWaitingFor = k_EWaitingForNothing;
+
+	if ( BIsCommand( "list" ) )
+	{
+		ShowAvailableApps();
+		Exit( 0 );
+	}
+	else if ( BIsCommand( "update" ) )
+	{
+		RequestAppInfo( GetGame() );
+	}
+	else if ( BIsCommand( "uninstall" ) )
+	{
+		if ( !UninstallApp( GetGame() ) )
+			Exit( 1 );
+	}
+	else
+	{
+		Error( "Unknown command: %s\n", m_CommandLine.ParmValue( "-command", "" ) );
+		Exit( 1 );
+	}
+}
+
+void CApplication::ShowAvailableApps()
+{
+	const uint32 cLicenses = g_pClientBilling->GetNumLicenses();
+	for ( uint32 iLicense = 0; iLicense < cLicenses; iLicense++ )
+	{
+		for ( AppId_t nAppID : GetAppsInPackage( g_pClientBilling->GetLicensePackageID( iLicense ) ) )
+		{
+			if ( GetAppData( nAppID, "config/contenttype" ) != k_pchContentTypeServer )
+				continue;
+			const std::string strName = GetAppName( nAppID );
+			if ( strName.find( "Dedicated Server" ) != std::string::npos )
+				Msg( "%u: %s, %s\n", nAppID, strName.c_str(), AppState2String( g_pClientAppManager->GetAppInstallState( nAppID ) ) );
+		}
+	}
+}
+
+// The cached info may be older than the latest build, so an update always asks again.
+void CApplication::RequestAppInfo( AppId_t nAppID )
+{
+	Msg( "Requesting appinfo update.\n" );
+	if ( !g_pClientApps->RequestAppInfoUpdate( &nAppID, 1, true ) )
+	{
+		Error( "Failed to request appinfo update.\n" );
+		Exit( 1 );
+		return;
+	}
+	m_eWaitingFor = k_EWaitingForAppInfo;
+}
+
+void CApplication::OnAppInfoUpdateComplete( const AppInfoUpdateComplete_t * )
+{
+	if ( m_eWaitingFor != k_EWaitingForAppInfo )
+		return;
+	m_eWaitingFor = k_EWaitingForNothing;
+
+	const EInstallResult eResult = InstallOrUpdateApp( GetGame(), m_CommandLine.FindParm( "-verify_all" ),
+		m_CommandLine.ParmValue( "-beta" ), m_CommandLine.ParmValue( "-beta_password" ) );
+	if ( eResult != k_EInstallResultStarted )
+		Exit( eResult == k_EInstallResultUpToDate ? 0 : 1 );
+}
+
+// After a refusal the app stays on the branch that it has. For a new install that is the public one.
+void CApplication::SelectBranch( AppId_t nAppID, const char *pchBranch, const char *pchPassword )
+{
+	if ( GetAppData( nAppID, "depots/branches/"s + pchBranch + "/buildid" ).empty() )
+	{
+		Error( "There is no beta named '%s' for this app, using public branch instead.\n", pchBranch );
+		return;
+	}
+	if ( pchPassword && !g_pClientAppManager->BCacheBetaPassword( nAppID, pchBranch, pchPassword ) )
+	{
+		Error( "Invalid beta password, using public branch instead.\n" );
+		return;
+	}
+
+	const std::string strConfig = MakeBranchConfig( pchBranch );
+	g_pClientAppManager->SetAppConfig( nAppID, reinterpret_cast< const uint8 * >( strConfig.data() ), strConfig.size(), false );
+}
+
+CApplication::EInstallResult CApplication::InstallOrUpdateApp(
+	AppId_t nAppID, bool bValidate, const char *pchBeta, const char *pchBetaPassword )
+{
+	SelectBranch( nAppID, pchBeta ? pchBeta : "Public", pchBetaPassword );
+
+	const std::string strName = GetAppName( nAppID );
+	const EAppState eState = g_pClientAppManager->GetAppInstallState( nAppID );
+	if ( eState == k_EAppStateInvalid || ( eState & k_EAppStateUninstalled ) )
+	{
+		Msg( "Installing %u:%s ...\n", nAppID, strName.c_str() );
+		if ( const EAppUpdateError eError = g_pClientAppManager->InstallApp( nAppID, NULL, 0, false ) )
+		{
+			Error( "Installation failed: %s\n", EAppUpdateError2String( eError ) );
+			return k_EInstallResultFailed;
+		}
+	}
+	else if ( bValidate )
+	{
+		// Validation is refused while the first install is unfinished. That install is then resumed.
+		Msg( "Validating %u:%s ...\n", nAppID, strName.c_str() );
+		if ( !g_pClientAppManager->StartValidatingApp( nAppID ) )
+			Error( "StartValidatingApp returned false\n" );
+	}
+	else if ( g_pClientAppManager->BIsAppUpToDate( nAppID ) )
+	{
+		Msg( "%u:%s is already up to date.\n", nAppID, strName.c_str() );
+		return k_EInstallResultUpToDate;
+	}
+	else
+	{
+		Msg( "Updating %u:%s ...\n", nAppID, strName.c_str() );
+	}
+
+	// The first priority also ends a pause: one from a failed run, or the one that OnAppEventStateChange has just set.
+	g_pClientAppManager->SetDownloadingEnabled( true );
+	g_pClientAppManager->ChangeAppPriority( nAppID, k_EAppDownloadPriorityFirst );
+	m_nInstallAppID = nAppID;
+	return k_EInstallResultStarted;
+}
+
+bool CApplication::UninstallApp( AppId_t nAppID )
+{
+	const std::string strName = GetAppName( nAppID );
+	if ( g_pClientAppManager->GetAppInstallState( nAppID ) & k_EAppStateUninstalled )
+	{
+		Error( "This app (%u:%s) isn't installed\n", nAppID, strName.c_str() );
+		return false;
+	}
+	if ( const EAppUpdateError eError = g_pClientAppManager->UninstallApp( nAppID, true ) )
+	{
+		Error( "Uninstallation failed: %s\n", EAppUpdateError2String( eError ) );
+		return false;
+	}
+
+	Msg( "Uninstalling %u:%s ...\n", nAppID, strName.c_str() );
+	m_nUninstallAppID = nAppID;
+	return true;
+}
+
+void CApplication::OnAppEventStateChange( const AppEventStateChange_t *pChange )
+{
+	if ( pChange->m_nAppID == m_nInstallAppID )
+		OnInstallStateChange( *pChange );
+	else if ( pChange->m_nAppID == m_nUninstallAppID )
+		OnUninstallStateChange( *pChange );
+	else if ( pChange->m_eNewState & k_unStateUpdating )
+		g_pClientAppManager->ChangeAppPriority( pChange->m_nAppID, k_EAppDownloadPriorityPaused );  // nobody asked for it
+}
+
+void CApplication::OnInstallStateChange( const AppEventStateChange_t &change )
+{
+	if ( change.m_eAppError )
+		Msg( "Update failed: %s\n", EAppUpdateError2String( change.m_eAppError ) );
+	else if ( ( change.m_eNewState & ( k_EAppStateFullyInstalled | k_unStateUpdating ) ) == k_EAppStateFullyInstalled )
+		Msg( "Up to date.\n" );
+	else
+		return;
+
+	m_nInstallAppID = k_uAppIdInvalid;
+	g_pClientAppManager->SetDownloadingEnabled( false );
+	Exit( change.m_eAppError ? 1 : 0 );
+}
+
+void CApplication::OnUninstallStateChange( const AppEventStateChange_t &change )
+{
+	if ( change.m_eAppError )
+		Msg( "Uninstallation failed: %s\n", EAppUpdateError2String( change.m_eAppError ) );
+	else if ( change.m_eNewState & k_EAppStateUninstalled )
+		Msg( "App uninstalled successfully.\n" );
+	else
+		return;
+
+	m_nUninstallAppID = k_uAppIdInvalid;
+	Exit( change.m_eAppError ? 1 : 0 );
+}
+
+void CApplication::ShowProgress()
+{
+	AppUpdateProgress_s progress;
+	const EAppState eState = g_pClientAppManager->GetAppInstallState( m_nInstallAppID );
+	if ( !( eState & k_unStateUpdating ) || !g_pClientAppManager->GetUpdateInfo( m_nInstallAppID, &progress ) )
+		return;
+
+	const bool bDownloading = progress.m_cbDownloadDone != progress.m_cbDownloadTotal;
+	const uint64 cubDone = bDownloading ? progress.m_cbDownloadDone : progress.m_cbPhaseDone;
+	const uint64 cubTotal = bDownloading ? progress.m_cbDownloadTotal : progress.m_cbPhaseTotal;
+
+	char szDone[128], szTotal[128];
+	FormatSize( szDone, sizeof( szDone ), cubDone );
+	FormatSize( szTotal, sizeof( szTotal ), cubTotal );
+	ProgressMsg( "%s, progress: %.2f%% (%s / %s)", AppState2String( eState ), cubTotal ? 100.0 * cubDone / cubTotal : 0.0, szDone,
+		szTotal );
+}

@@ -1,0 +1,5 @@
+#!/bin/sh
+# Starts the installer that lies beside this script, so that it finds the libraries of that folder wherever the folder
+# has been copied to. The working directory stays the caller's.
+folder=$( dirname "$( readlink -f "$0" )" )
+LD_LIBRARY_PATH=$folder${LD_LIBRARY_PATH:+:$LD_LIBRARY_PATH} exec "$folder/tavokcmd" "$@"

@@ -1,0 +1,21 @@
+#pragma once
+
+// Small helpers. The installer links none of the library's parts, so it cannot use theirs.
+
+#include "core0/platform.h"
+
+#include <string>
+
+void mSleep( unsigned cMillisec );
+
+// Follows links.
+bool IsDir( const char *pchPath );
+
+// Returns the folder of the running program, or "." if the system does not tell.
+std::string GetExeDir();
+
+// Compares without regard to case.
+bool BSameWord( const std::string &strWord, const char *pchOther );
+
+// Writes "1.50 KiB", cut to the buffer. The unit of plain bytes is "iB".
+void FormatSize( char *pchBuffer, unsigned cchBuffer, uint64 cubSize );
