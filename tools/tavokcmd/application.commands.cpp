@@ -84,7 +84,8 @@ void CApplication::ShowAvailableApps()
 				continue;
 			const std::string strName = GetAppName( nAppID );
 			if ( strName.find( "Dedicated Server" ) != std::string::npos )
-				Msg( "%u: %s, %s\n", nAppID, strName.c_str(), AppState2String( g_pClientAppManager->GetAppInstallState( nAppID ) ) );
+				Msg( "%u: %s, %s\n", nAppID, strName.c_str(),
+					AppState2String( g_pClientAppManager->GetAppInstallState( nAppID ) ) );
 		}
 	}
 }

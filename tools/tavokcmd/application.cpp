@@ -74,7 +74,7 @@ bool CApplication::InitTavok()
 			Error( "Unable to get %s.\n", T::k_pchInterfaceName );
 		return pInterface != NULL;
 	};
-	auto BGetOfUser = [&]< class T >( T *&pKept, T *( IClientEngine::*pfnGet )( HTavokUser, HTavokPipe, const char * ) ) {
+	auto BGetOfUser = [&]< class T >( T *&pKept, T *( IClientEngine::*pfnGet )(HTavokUser, HTavokPipe, const char *)) {
 		return BKeep( pKept, ( g_pClientEngine->*pfnGet )( g_hUser, g_hPipe, T::k_pchInterfaceVersion ) );
 	};
 
@@ -82,7 +82,7 @@ bool CApplication::InitTavok()
 	if ( !pvFactory )
 		return BFail( "get Tavok3 factory" );
 
-	auto *pfnFactory = reinterpret_cast< void *( * )( const char *, int * ) >( pvFactory );
+	auto *pfnFactory = reinterpret_cast< void *(*)( const char *, int * ) >( pvFactory );
 	if ( !BKeep( g_pClientEngine, static_cast< IClientEngine * >( pfnFactory( "CLIENTENGINE_INTERFACE_VERSION002", NULL ) ) ) )
 		return false;
 
@@ -140,7 +140,8 @@ bool CApplication::BLogOnWithAccount( const char *pchAccount )
 	}
 
 	// At an account's first logon its number is not known yet, and 0 goes out.
-	const CTavokID tavokIDKept( g_pClientConfigStore->GetUint64( k_EConfigStoreInstall, GetAccountIDKey( pchAccount ).c_str(), 0 ) );
+	const CTavokID tavokIDKept(
+		g_pClientConfigStore->GetUint64( k_EConfigStoreInstall, GetAccountIDKey( pchAccount ).c_str(), 0 ) );
 	g_pClientUser->LogOn(
 		false, CTavokID( tavokIDKept.GetAccountID(), k_unConsoleInstance, k_EUniversePublic, k_EAccountTypeIndividual ) );
 	Msg( "Logging on Tavok with account %s ...\n", pchAccount );
@@ -205,7 +206,7 @@ bool CApplication::RunFrame()
 		return false;
 
 	TavokAPI_RunCallbacks( g_hPipe );
-	if ( m_nInstallAppID != k_uAppIdInvalid )
+	if ( m_nInstallAppID != k_uAppIdInvalid && !m_bExitRequested )
 		ShowProgress();
 	return true;
 }

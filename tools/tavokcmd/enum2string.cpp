@@ -20,12 +20,18 @@ const char *EResult2String( EResult eResult )
 {
 	switch ( eResult )
 	{
-	case k_EResultAlreadyRedeemed: return "Already Redeemed";
-	case k_EResultServiceReadOnly: return "Service Read only";
-	case k_EResultAccountNotFeatured: return "Account Not Featured";
-	case k_EResultAdministratorOK: return "Administrator OK";
-	case k_EResultContentVersionMismatch: return "Content version mismatch";
-	default: return FindLibraryText( eResult, "Invalid EResult" );
+	case k_EResultAlreadyRedeemed:
+		return "Already Redeemed";
+	case k_EResultServiceReadOnly:
+		return "Service Read only";
+	case k_EResultAccountNotFeatured:
+		return "Account Not Featured";
+	case k_EResultAdministratorOK:
+		return "Administrator OK";
+	case k_EResultContentVersionMismatch:
+		return "Content version mismatch";
+	default:
+		return FindLibraryText( eResult, "Invalid EResult" );
 	}
 }
 
@@ -34,10 +40,14 @@ const char *EAppUpdateError2String( EAppUpdateError eError )
 	constexpr const char *k_pchInvalid = "Invalid EAppUpdateError";
 	switch ( eError )
 	{
-	case k_EAppUpdateErrorDiskReadFailure: return "Missing content";
-	case k_EAppUpdateErrorDiskWriteFailure: return "Disk IO failure";
-	case k_EAppUpdateErrorNotReleased: return k_pchInvalid;
-	default: return FindLibraryText( eError, k_pchInvalid );
+	case k_EAppUpdateErrorDiskReadFailure:
+		return "Missing content";
+	case k_EAppUpdateErrorDiskWriteFailure:
+		return "Disk IO failure";
+	case k_EAppUpdateErrorNotReleased:
+		return k_pchInvalid;
+	default:
+		return FindLibraryText( eError, k_pchInvalid );
 	}
 }
 

@@ -28,10 +28,11 @@ std::vector< T > ReadRecords( std::ifstream &file, uint64 ulOffset, uint64 cReco
 
 bool BIsModuleOfThisMachine( const ElfW( Ehdr ) & header )
 {
-	return memcmp( header.e_ident, ELFMAG, SELFMAG ) == 0 && header.e_ident[EI_CLASS] == ( k_bIs32Bit ? ELFCLASS32 : ELFCLASS64 ) &&
-		header.e_ident[EI_DATA] == ELFDATA2LSB && header.e_ident[EI_VERSION] == EV_CURRENT &&
-		( header.e_type == ET_EXEC || header.e_type == ET_DYN ) && header.e_machine == ( k_bIs32Bit ? EM_386 : EM_X86_64 ) &&
-		header.e_version == EV_CURRENT && header.e_shstrndx != SHN_UNDEF;
+	return memcmp( header.e_ident, ELFMAG, SELFMAG ) == 0 &&
+		header.e_ident[EI_CLASS] == ( k_bIs32Bit ? ELFCLASS32 : ELFCLASS64 ) && header.e_ident[EI_DATA] == ELFDATA2LSB &&
+		header.e_ident[EI_VERSION] == EV_CURRENT && ( header.e_type == ET_EXEC || header.e_type == ET_DYN ) &&
+		header.e_machine == ( k_bIs32Bit ? EM_386 : EM_X86_64 ) && header.e_version == EV_CURRENT &&
+		header.e_shstrndx != SHN_UNDEF;
 }
 }  // namespace
 
