@@ -26,7 +26,6 @@
 // All of it belongs to the main loop. The sources are split by topic: cminterface.cpp (connect and disconnect), .logon,
 // .recv, .send, .servers, .reconnect, .stats and .web.
 
-#include "common/ids/tavokid.h"
 #include "common/jobs/scheduledfunction.h"
 #include "common/log/logfile.h"
 #include "common/messages/connectioncallback.h"
@@ -34,6 +33,7 @@
 #include "core1/netadr.h"
 #include "core1/utlstring.h"
 #include "core1/utlvector.h"
+#include "public/tavokid.h"
 #include "public/types/session.h"
 
 #include <memory>

@@ -5,9 +5,9 @@
 // handles the order is in dfsconnection.cpp; it posts DFSDownloadResult_t.
 
 #include "clientdll/content/filetransfermgr.h"
-#include "common/ids/tavokid.h"
 #include "common/messages/connectioncallback.h"
 #include "core1/netadr.h"
+#include "public/tavokid.h"
 
 class CUtlBuffer;
 

@@ -4,9 +4,9 @@
 // shared memory. For each request the engine starts the program "quillhudui", which draws the overlay, or in TV mode
 // tells the user interface to draw it. Main-loop thread only.
 
-#include "common/ids/tavokid.h"
 #include "core1/utlvector.h"
 #include "public/servertime.h"
+#include "public/tavokid.h"
 
 #include <memory>
 

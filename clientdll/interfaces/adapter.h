@@ -7,9 +7,9 @@
 // hands adapters out.
 
 #include "clientdll/interfaces/adapterregistry.h"
-#include "common/ids/tavokid.h"
 #include "core0/memalloc.h"
 #include "interfaces/remoted.h"
+#include "public/tavokid.h"
 
 #include <new>
 #include <span>

@@ -10,7 +10,7 @@
 //
 // The classes are in the generated headers "published/itavok<family>.h". Any thread but the engine's may call.
 
-#include "common/ids/tavokid.h"
+#include "public/tavokid.h"
 
 class CValidator;
 

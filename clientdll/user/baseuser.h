@@ -15,10 +15,10 @@
 //
 // The sources are split by topic: baseuser.cpp (life, session, pipes, jobs), .callbacks, .config and .auth.
 
-#include "common/ids/tavokid.h"
 #include "core1/utlmap.h"
 #include "core1/utlvector.h"
 #include "public/callbacks/callback.h"
+#include "public/tavokid.h"
 #include "public/types/session.h"
 
 #include <memory>

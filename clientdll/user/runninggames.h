@@ -7,10 +7,10 @@
 //
 // Posting a callback runs listeners at once, so an index or a reference is good only until the next call that changes the list.
 
-#include "common/ids/tavokid.h"
 #include "common/jobs/scheduledfunction.h"
 #include "core1/utlstring.h"
 #include "core1/utlvector.h"
+#include "public/tavokid.h"
 
 #include <span>
 

@@ -1,10 +1,10 @@
 #include "common/ids/namechecks.h"
 
-#include "common/ids/tavokid.h"
 #include "common/settings/deployment.h"
 #include "core0/strtools.h"
 #include "core0/unicode.h"
 #include "core1/utlstring.h"
+#include "public/tavokid.h"
 
 #include <algorithm>
 #include <array>

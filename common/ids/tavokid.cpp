@@ -1,4 +1,4 @@
-#include "common/ids/tavokid.h"
+#include "public/tavokid.h"
 
 #include "core0/dbg.h"
 #include "core0/strtools.h"

@@ -8,7 +8,7 @@
 // A line is built on the thread that serves the call: IPCSpewBeginCall, then its pieces, then IPCSpewEndCall. The log
 // may be started and stopped from any thread meanwhile. Callers mask secrets themselves, with IPCSpewSecret.
 
-#include "common/ids/tavokid.h"
+#include "public/tavokid.h"
 
 #include <string_view>
 #include <type_traits>

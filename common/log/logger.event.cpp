@@ -1,11 +1,11 @@
 #include "common/log/logger.event.h"
 
-#include "common/ids/tavokid.h"
 #include "core0/strtools.h"
 #include "core0/unicode.h"
 #include "core0/validator.h"
 #include "core1/utlstring.h"
 #include "public/rtime.h"
+#include "public/tavokid.h"
 
 #include <algorithm>
 #include <string>

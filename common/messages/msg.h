@@ -5,9 +5,9 @@
 // Headers are little-endian and packed, so their fields lie at any address: read and assign them, but never
 // bind a reference or a pointer to one.
 
-#include "common/ids/tavokid.h"
 #include "common/messages/emsg.h"
 #include "core1/utlhashmap.h"
+#include "public/tavokid.h"
 
 enum EMsgFormatType
 {

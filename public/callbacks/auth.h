@@ -2,7 +2,7 @@
 
 // Callback records about session tickets, with which players and game servers prove to each other who they are.
 
-#include "common/ids/tavokid.h"
+#include "public/tavokid.h"
 
 #pragma pack( push, 4 )
 

@@ -3,7 +3,7 @@
 // Callback records that a user's session with the service posts. They go to every pipe of the user, unless
 // the comment says "to the UI": then only to the pipes that belong to no app.
 
-#include "common/ids/tavokid.h"
+#include "public/tavokid.h"
 
 #pragma pack( push, 4 )
 

@@ -3,8 +3,8 @@
 // Callback records of the client user: credentials, running games, account requests, tokens and the service's notices.
 // "UI" means the user's pipes that belong to no app. Licenses and purchases are in billing.h.
 
-#include "common/ids/tavokid.h"
 #include "public/callbacks/callback.h"
+#include "public/tavokid.h"
 
 #pragma pack( push, 4 )
 

@@ -2,7 +2,7 @@
 
 // What the interface for friends and chat takes and returns.
 
-#include "common/ids/tavokid.h"
+#include "public/tavokid.h"
 
 // What an entry in the history of a conversation or a chat room is. The service may send other values too.
 enum EChatEntryType : int32

@@ -2,7 +2,7 @@
 
 // What the interface of a game server returns.
 
-#include "common/ids/tavokid.h"
+#include "public/tavokid.h"
 
 #pragma pack( push, 4 )
 

@@ -3,7 +3,7 @@
 // What a game and the server browser exchange. The browser runs in the game's process, so these cross no pipe. The game
 // implements the response classes; the browser calls them from RunFrame and never deletes them.
 
-#include "common/ids/tavokid.h"
+#include "public/tavokid.h"
 
 // A request for a list of servers, and a query to one server.
 using HServerListQuery = void *;

@@ -2,7 +2,7 @@
 
 // What the interfaces of stats and leaderboards return.
 
-#include "common/ids/tavokid.h"
+#include "public/tavokid.h"
 
 #pragma pack( push, 4 )
 

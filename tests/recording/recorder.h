@@ -9,7 +9,7 @@
 // The out-values of a call become 3, 4, 5 ... in the order of the parameters: a float gets a half more, a bool is true, a
 // string is "text", and a record has the number in every byte. A buffer begins with up to 16 letters, "abc...".
 
-#include "common/ids/tavokid.h"
+#include "public/tavokid.h"
 #include "public/types/stringlist.h"
 
 #include <atomic>

@@ -30,7 +30,7 @@ class TypeIndex:
 
     def __init__(self, root, wire_types):
         self.wire_types = wire_types
-        self.headers = {'CTavokID': 'common/ids/tavokid.h', 'CGameID': 'common/ids/tavokid.h',
+        self.headers = {'CTavokID': 'public/tavokid.h', 'CGameID': 'public/tavokid.h',
                         'MoneyAmount_t': 'public/moneyamount.h'}
         for path in sorted(root.glob('public/types/*.h')):
             for name in re.findall(r'^(?:struct|class|enum|using) (\w+)\b(?!;)', path.read_text(encoding='utf-8'), re.MULTILINE):

@@ -1,4 +1,4 @@
-#include "common/ids/tavokid.h"
+#include "public/tavokid.h"
 
 #include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"

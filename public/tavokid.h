@@ -2,6 +2,8 @@
 
 // The ids of accounts and of games. Each is a 64-bit number and nothing more: copied freely, a key of maps, and
 // sent as it lies in memory.
+//
+// Games include this header. The methods that read and write text are part of the library: common/ids/tavokid.cpp.
 
 #include "public/tavoktypes.h"
 
