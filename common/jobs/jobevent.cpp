@@ -10,7 +10,7 @@ void CJobEvent::YieldingWait( uint32 cMicroSecondsMax )
 	m_ScheduledTimeout.Schedule( cMicroSecondsMax );
 
 	// The job's own time limit ends the wait like a signal.
-	std::ignore = job.BYieldingWaitForGenericContext( this );
+	std::ignore = job.BYieldingWaitForWorkItemCompletion();
 	m_pJobMgr = NULL;
 	m_ScheduledTimeout.Cancel();
 }
@@ -20,5 +20,5 @@ void CJobEvent::Signal()
 	// The waiting job may have been deleted.
 	CJobMgr *pJobMgr = std::exchange( m_pJobMgr, nullptr );
 	if ( pJobMgr )
-		pJobMgr->BRouteGenericDataToJob( m_JobID, true );
+		pJobMgr->BRouteWorkItemCompleted( m_JobID, false, false, false );
 }
