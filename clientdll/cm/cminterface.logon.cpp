@@ -305,7 +305,7 @@ void CCMInterface::OnLogOnAccepted( const CMsgClientLogonResponse &body, CTavokI
 	SendConnectionStats();
 }
 
-// The service has the last word on who we are: it numbers anonymous accounts, and knows the id behind an account name.
+// The id in the response replaces ours: the service numbers anonymous accounts, and looks up the id of an account name.
 void CCMInterface::AdoptTavokID( CTavokID tavokID )
 {
 	if ( tavokID.GetEUniverse() != m_TavokID.GetEUniverse() )
@@ -326,6 +326,9 @@ void CCMInterface::HandleLogOnFailure( EResult eResult )
 {
 	if ( eResult == k_EResultServiceUnavailable )
 	{
+		// A closing connection keeps its state, which says why it closes. Without that, the session would reconnect.
+		if ( m_SessionState.m_bDisconnectRequested )
+			return;
 		ResetSessionState();
 		m_ScheduledRetryLogon.Schedule( k_cMicroSecServiceUnavailableRetry );
 		return;

@@ -1,4 +1,4 @@
-// The road of an incoming message: past the session's filter to a job, or else to one of the handlers here.
+// Incoming messages. One that passes the session's filter goes to a job, or else to one of the handlers here.
 
 #include "clientdll/cm/cminterface.h"
 

@@ -159,7 +159,7 @@ void CCMInterface::AddCMAddressIfAbsent( uint32 unIP, uint16 usPort )
 		m_VecNetAdrCMs.AddToTail( adr );
 }
 
-// The list is for the next user or the next process. This session keeps the one it has.
+// Only caches the service's list, for the next call of BuildCMList. This session's working list does not change.
 void CCMInterface::HandleCMList( const CMsgClientCMList &body )
 {
 	const bool bHasPorts = body.cm_ports_size() == body.cm_addresses_size();

@@ -269,3 +269,12 @@ TEST_F( Logon, TheResponseSetsCellPingTimeAndTicket )
 	EXPECT_EQ( m_ui.Utils().GetCellID(), 13u );
 	EXPECT_EQ( BestPing(), 80u );
 }
+
+TEST_F( Logon, TheResponseMayMoveSessionAndEngineToAnotherUniverse )
+{
+	const CTavokID tavokIDInternal( 7, k_EUniverseInternal, k_EAccountTypeIndividual );
+	Service( "once 5514 reply 751 1=1 3=9 account=" + std::to_string( tavokIDInternal.ToUint64() ) );
+	m_ui.LogOn( "alice" );
+	EXPECT_EQ( Session( &CCMInterface::GetTavokID ), tavokIDInternal );
+	EXPECT_EQ( m_ui.Utils().GetConnectedUniverse(), k_EUniverseInternal );
+}

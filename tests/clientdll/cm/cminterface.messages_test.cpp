@@ -82,6 +82,15 @@ TEST_F( Incoming, PingAndCertificateRequestAreAnswered )
 	EXPECT_EQ( Service( "field 712 0 session" ), Service( "session id" ) );
 }
 
+TEST_F( Incoming, TheOldAccountCreationResponseEndsTheConnection )
+{
+	CSpewCapture spew;
+	Service( "once 5514 send 761 struct u32:1" );
+	m_ui.BeginLogOn( "alice" );
+	EXPECT_EQ( WaitForConnectFailure( m_ui ), k_EResultFail );
+	EXPECT_THAT( spew.Take(), HasSubstr( "CreateAccount not implemented" ) );
+}
+
 TEST_F( Incoming, AGameServerStaysSecureThroughThirteenReconnectAttempts )
 {
 	m_ui.LogOn( "alice" );

@@ -193,6 +193,22 @@ TEST_F( Reconnect, ServiceUnavailableSendsTheLogonAgainOnTheSameConnection )
 	EXPECT_THAT( m_ui.TakeAll< TavokServerConnectFailure_t >(), IsEmpty() );
 }
 
+TEST_F( Reconnect, ServiceUnavailableDoesNotReviveASessionThatIsEnding )
+{
+	m_ui.LogOn( "alice" );
+	Service( "batch { 757 1=6 } { 5500 struct u64:0 u32:0 u32:3 }" );
+	EXPECT_EQ( WaitForDisconnect( m_ui ), k_EResultLoggedInElsewhere );
+	ExpectNoReconnect();
+
+	m_ui.LogOn( "alice" );
+	Session( []( CCMInterface &session ) {
+		session.LogOff( true );
+		session.HandleLogOnFailure( k_EResultServiceUnavailable );
+	} );
+	EXPECT_EQ( WaitForDisconnect( m_ui ), k_EResultOK );
+	ExpectNoReconnect();
+}
+
 TEST_F( Reconnect, ALogonWithoutResponseTimesOut )
 {
 	Service( "once 5514 silence" );
