@@ -103,14 +103,15 @@ CUtlString CConfigStore::BuildPath( EConfigStore eStore )
 
 bool CConfigStore::BEnsureInitialized( EConfigStore eStore )
 {
-	if ( m_bDisableDiskSave )
-		return true;
-	AssertAsOrReturn( eStore >= k_EConfigStoreInstall && eStore <= k_EConfigStoreUserLocal,
-		"attempting to initialize unhandled configstore", false );
-
+	// A user's install store is the engine's tree, which is loaded and saved even if this object's stores are not.
 	CConfigStore &holder = GetHolder( eStore );
 	if ( &holder != this && !holder.BEnsureInitialized( eStore ) )
 		return false;
+	if ( m_bDisableDiskSave )
+		return true;
+
+	AssertAsOrReturn( eStore >= k_EConfigStoreInstall && eStore <= k_EConfigStoreUserLocal,
+		"attempting to initialize unhandled configstore", false );
 	if ( eStore == k_EConfigStoreUserRoaming )
 		return m_bRoamingSynced || BLoadRoaming();
 	if ( GetStore( eStore ).m_bLoaded )
@@ -207,7 +208,7 @@ std::unique_ptr< CConfigTree > CConfigStore::ReadCloudFile( int32 cubFile )
 	return pTree->BReadText( bufText ) ? std::move( pTree ) : NULL;
 }
 
-// The file of these changes stays until the cloud has them.
+// The local file of the changes set aside is not deleted here, but by BSaveToCloud once the cloud has them.
 void CConfigStore::MergeChangesSetAside()
 {
 	std::unique_ptr< CConfigTree > pChanges = std::move( m_pChangesSetAside );
@@ -283,7 +284,7 @@ bool CConfigStore::BSaveRoaming( bool bShutdown )
 		return !store.m_bDirty;
 	}
 
-	// The changes wait in memory for the cloud, as long as they can.
+	// Until the store is synchronized, its changes stay in memory. Only the shutdown writes them, to a local file.
 	if ( !bShutdown || !m_pChangesSetAside )
 		return true;
 	store.m_bDirty = !BWriteTree( *m_pChangesSetAside, store.m_strPath );

@@ -260,6 +260,32 @@ TEST_F( ConfigStore, AccountsThatTakeTurnsOnOneUserKeepTheirOwnSettings )
 	EXPECT_STREQ( StoreOf( client ).GetString( k_eLocal, "who", "nobody" ), "bob" );
 }
 
+TEST_F( ConfigStore, WithSavingDisabledOnlyTheUsersOwnStoresStayOffTheDisk )
+{
+	CClient client = LoggedOn();
+	OnStore( client, []( CConfigStore &store ) {
+		CConfigStore &engineStore = GTavokEngine().GetConfigStore();
+		EXPECT_TRUE( store.SetInt( k_eInstall, "old", 1 ) );
+		EXPECT_TRUE( engineStore.FlushToDisk( true ) );
+		EXPECT_TRUE( store.FlushToDisk( true ) );
+
+		store.SetDiskSaveEnabled( false );
+		EXPECT_EQ( store.GetInt( k_eInstall, "old", 0 ), 1 );
+		EXPECT_TRUE( store.SetInt( k_eInstall, "new", 2 ) );
+		EXPECT_TRUE( engineStore.FlushToDisk( true ) );
+		EXPECT_EQ( engineStore.GetInt( k_eInstall, "new", 0 ), 2 );
+
+		CSpewCapture spew;
+		EXPECT_TRUE( store.SetInt( k_eLocal, "unsaved", 3 ) );
+		EXPECT_FALSE( store.FlushToDisk( false ) );
+		EXPECT_THAT( spew.Take(), HasSubstr( "m_bDisableDiskSave on beta or public" ) );
+		EXPECT_EQ( store.GetInt( k_eLocal, "unsaved", 0 ), 3 );
+
+		store.SetDiskSaveEnabled( true );
+		EXPECT_FALSE( store.IsSet( k_eLocal, "unsaved" ) );
+	} );
+}
+
 TEST_F( ConfigStore, ADamagedFileIsNeverOverwrittenAndIsReadOnceRepaired )
 {
 	const std::string strDamaged = "\"InstallConfigStore\" { \"a\" { \"x\" \"1\" ";
