@@ -5,7 +5,7 @@
 //
 //	int iImage = cache.FindAvatarImage( rgubHash, k_EAvatarSizeMedium );
 //	if ( !cache.BImageLoadedOrPending( iImage ) )
-//		cache.RequestAvatarImage( rgubHash, k_EAvatarSizeMedium, &OnAvatarLoaded, this, friendID.ConvertToUint64() );
+//		cache.RequestAvatarImage( rgubHash, k_EAvatarSizeMedium, &OnAvatarLoaded, this, friendID.ToUint64() );
 //
 //  - A handle is valid until the engine shuts down; 0 is no image. Nothing is evicted, and a failed download is not retried.
 //  - An owner calls RemoveCallbacksForObject before it is destroyed.

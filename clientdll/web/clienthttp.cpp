@@ -341,7 +341,13 @@ bool CClientHTTP::GetHTTPResponseBodySize( uint32 hRequest, uint32 *pcubBody )
 bool CClientHTTP::GetHTTPResponseBodyData( uint32 hRequest, void *pvBody, int32 cubBody )
 {
 	const CHTTPClientResponse *pResponse = FindCompletedResponse( hRequest );
-	if ( !pResponse || !pvBody || FindSent( hRequest )->m_pStreamingHandler || pResponse->GetBody().TellPut() != cubBody )
+	if ( !pResponse || FindSent( hRequest )->m_pStreamingHandler || pResponse->GetBody().TellPut() != cubBody )
+		return false;
+
+	// A game's buffer of size 0 arrives as NULL.
+	if ( cubBody == 0 )
+		return true;
+	if ( !pvBody )
 		return false;
 	memcpy( pvBody, pResponse->GetBody().Base(), cubBody );
 	return true;

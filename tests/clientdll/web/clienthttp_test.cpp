@@ -202,6 +202,28 @@ TEST_F( GameHTTP, EachMethodWorksOnlyInItsStateOfTheRequest )
 	EXPECT_EQ( uint32( CGameRequest( m_game, URL( "/" ) ) ), 2u );
 }
 
+TEST_F( GameHTTP, AnEmptyBodyCanBeSentAndRead )
+{
+	Route( "/ping", Response( "", "" ) );
+	CGameRequest request( m_game, URL( "/ping" ), k_EHTTPMethodPOST );
+	EXPECT_TRUE( m_http.SetHTTPRequestRawPostBody( request, "text/plain", "", 0 ) );
+	request.Send();
+	EXPECT_EQ( request.WaitForStatus(), 200 );
+	EXPECT_EQ( request.Body(), "" );
+}
+
+TEST_F( GameHTTP, AnUnknownMethodIsLeftForTheServerToJudge )
+{
+	CSpewCapture spew;
+	Route( "*", "HTTP/1.1 501 Not Implemented\r\nContent-Length: 0\r\n\r\n" );
+	for ( int nMethod : { -1, 0, 1000 } )
+	{
+		CGameRequest request( m_game, URL( "/" ), EHTTPMethod( nMethod ) );
+		request.Send();
+		EXPECT_EQ( request.WaitForStatus(), 501 ) << nMethod;
+	}
+}
+
 TEST_F( GameHTTP, ARequestWithoutAURLFails )
 {
 	CSpewCapture spew;
