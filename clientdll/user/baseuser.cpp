@@ -9,7 +9,6 @@
 #include "clientdll/web/clienthttp.h"
 #include "common/jobs/jobmgr.h"
 #include "common/messages/msgbase.h"
-#include "common/net/net_misc.h"
 #include "common/settings/clientdirectories.h"
 #include "core1/convar.h"
 #include "core1/fileio.h"
@@ -20,11 +19,6 @@ static ConVar s_bUsePICS( "bUsePICS", "0", FCVAR_NONE, "Use product-info request
 CBaseUser::CBaseUser( HTavokUser hTavokUser ) : m_hTavokUser( hTavokUser )
 {
 	BCreateDirectoryRecursive( GetUserBaseFolder() );
-	if ( GetIPThisBoxCount() == 0 )
-	{
-		RefreshIPThisBox();
-		InitPublicAndPrivateIPThisBox();
-	}
 
 	m_pCMInterface = std::make_unique< CCMInterface >();
 	m_pConfigStore = std::make_unique< CConfigStore >( this );
