@@ -53,6 +53,7 @@ public:
 	const char *FindValue( EAppInfoSection eSection, const char *pchPath ) const;
 	const char *GetString( EAppInfoSection eSection, const char *pchPath ) const;
 	AppId_t GetParentAppID() const;  // 0 for none
+	EAppReleaseState GetReleaseState() const;
 
 	// The rest is for the jobs that fetch info.
 
@@ -89,13 +90,14 @@ private:
 
 	struct Section_t
 	{
-		std::unique_ptr< KeyValues > m_pkv;
+		std::unique_ptr< KeyValues > m_pkv;  // as the service sent it
 		uint32 m_unCRC = 0;
+		std::unique_ptr< KeyValues > m_pkvOverridden;  // a copy, so that overrides never reach the cache file
 	};
 
 	static bool BIsSection( uint32 iSection ) { return iSection >= k_iFirstSection && iSection <= k_iLastSection; }
 	void SetFlag( EAppDataFlags eFlag, bool bSet );
-	void SetSection( int iSection, KeyValues *pkv );
+	void SetSection( int iSection, std::unique_ptr< KeyValues > pkv );
 	void OnInfoReplaced( uint32 unChangeNumber, const CSHA &sha );
 	void SetOverrides( const KeyValues *pkvOverrides );
 	void ApplyOverrides();
@@ -110,10 +112,7 @@ private:
 	uint64 m_ulAccessToken = 0;
 	CSHA m_SHA;
 	Section_t m_rgSections[k_iLastSection + 1];
-
-	// Overrides stay apart from the service's trees, so that they never reach the cache file.
-	std::unique_ptr< KeyValues > m_pkvOverrides;
-	std::unique_ptr< KeyValues > m_pkvOverriddenSections;
+	std::unique_ptr< KeyValues > m_pkvOverrides;  // this app's part of the override file
 
 	bool m_bRequested = false;  // a host wants the service asked, even if the record seems current
 	bool m_bTried = false;      // a job has asked since the record last went out of date
@@ -126,7 +125,8 @@ public:
 
 	// Never returns NULL. A new record is empty, and is asked for in one of the next frames.
 	CAppData *GetAppData( AppId_t nAppID );
-	CAppData *FindAppData( AppId_t nAppID ) const;
+	CAppData *FindAppData( AppId_t nAppID ) const;      // NULL without a record
+	CAppData *FindAppWithInfo( AppId_t nAppID ) const;  // also NULL for an empty one
 	const AppMap_t &GetApps() const { return m_mapApps; }
 
 	// NULL unless the app has info with this section.
@@ -151,6 +151,7 @@ public:
 	void MarkAllOutOfDate();
 
 	void MarkRequested( AppId_t nAppID );
+	void ClearRequested();
 	void ClearTried();
 	bool BHasRequestedApps() const;
 	bool BAllCurrent() const;
@@ -175,6 +176,7 @@ public:
 
 private:
 	void SetWantedChangeNumber( CAppData &app, uint32 unChangeNumber );
+	bool BAnyApp( bool ( *pfnMatches )( const CAppData & ) ) const;
 
 	AppMap_t m_mapApps;
 	EUniverse m_eUniverse = k_EUniverseInvalid;

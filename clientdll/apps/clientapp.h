@@ -103,6 +103,7 @@ public:
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
+	bool BWriteFile( uint32 unState ) const;
 	void StoreInstalledFlag( bool bInstalled ) const;
 
 	const AppId_t m_nAppID;

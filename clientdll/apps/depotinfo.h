@@ -36,5 +36,8 @@ bool BPasswordFitsBranch( KeyValues *pkvDepots, const char *pchBranch, const cha
 // The id that a child of the section "depots" is named by; k_uDepotIdInvalid for one like "branches".
 DepotId_t GetDepotIDOfKey( const KeyValues &kvDepot );
 
+// A depot's child of the section "depots", or NULL. The section may be NULL.
+KeyValues *FindDepotKey( const KeyValues *pkvDepots, DepotId_t unDepotID );
+
 // The setting "@LocalContentServer"; "" if there is none.
 const char *GetLocalContentServer();

@@ -14,7 +14,6 @@
 // AppInfoUpdateComplete_t, LicensesUpdated_t. A host typically requests its app on LicensesUpdated_t, and takes the next
 // AppInfoUpdateComplete_t as the answer. So a job that was already running when a request came does not post one.
 
-#include "core1/utlvector.h"
 #include "public/servertime.h"
 #include "public/tavoktypes.h"
 
@@ -22,6 +21,7 @@
 
 class CBaseUser;
 class CMsgClientAppInfoChanges;
+class CProductInfoJob;
 
 class CProductInfoSchedule
 {
@@ -34,20 +34,21 @@ public:
 	// the cache has reached. Returns false if the user cannot reach the service.
 	bool BSendClientAppInfoUpdate( CBaseUser &user, bool bRequestChangelist );
 
-	// True if no job is running and none is due.
-	bool BIsIdle();
+	// True if a job is running, or if the user's next frame would start one.
+	bool BIsBusyFor( CBaseUser &user );
 
 	// For the users and their sessions.
 	void OnLoggedOn( CBaseUser &user );
 	void RunFrame( CBaseUser &user );
-	void RecvClientAppInfoChanges( CBaseUser &user, const CMsgClientAppInfoChanges &changes );
+	void RecvClientAppInfoChanges( const CMsgClientAppInfoChanges &changes );
 
 private:
 	friend class CProductInfoJob;
 	friend class CInfoUpdateJob;
 	friend class CPICSJobRequestProductInfoChanges;
 
-	bool BChangeListDue() const { return m_stNextChangeList.GetMicroSecsPassed() >= 0; }
+	bool BMayStartFor( CBaseUser &user ) const;
+	bool BChangeListDue( CBaseUser &user ) const;
 	bool BInfoJobDue();
 	void RequestChangeList( CBaseUser &user );
 	bool BSendAppInfoUpdate( CBaseUser &user, bool bRequestChangelist );
@@ -60,7 +61,7 @@ private:
 	CSTime m_stNextChangeList{ 0 };
 	CSTime m_stNextOlderChangeList{ 0 };  // the older protocol allows one request in 30 seconds
 	CSTime m_stRetry{ 0 };                // nothing starts before this time
-	bool m_bJobRunning = false;
+	CProductInfoJob *m_pRunningJob = NULL;
 	bool m_bInfoJobRequested = false;
 	int m_cFailedInfoJobs = 0;  // in a row
 };

@@ -115,7 +115,7 @@ public:
 	void EvaluateApp( AppId_t nAppID );
 	void EvaluateAllApps();
 
-	// The first app in the schedule whose job could start now, or 0.
+	// The first app in the schedule whose job is running or could start now, or 0.
 	AppId_t GetNextAppToUpdate();
 
 	// For the update job. It calls OnUpdateJobFinished once, after it has cleared its bits of the app's state.

@@ -2,6 +2,7 @@
 
 #include "clientdll/cm/cminterface.h"
 
+#include "clientdll/apps/productinfojobs.h"
 #include "clientdll/cm/cmmessages.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
@@ -298,6 +299,7 @@ void CCMInterface::OnLogOnAccepted( const CMsgClientLogonResponse &body, CTavokI
 
 	if ( pUser )
 		pUser->OnLogonAccepted();
+	GTavokEngine().GetProductInfoSchedule().OnLoggedOn( *m_pBaseUser );
 	m_pBaseUser->PostCallbackToAll( TavokServersConnected_t{} );
 	if ( pUser )
 		pUser->OnLoggedOn();

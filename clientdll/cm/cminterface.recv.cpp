@@ -2,6 +2,8 @@
 
 #include "clientdll/cm/cminterface.h"
 
+#include "clientdll/apps/productinfojobs.h"
+#include "clientdll/apps/userappmanager.h"
 #include "clientdll/cm/cmmessages.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
@@ -117,6 +119,15 @@ void CCMInterface::HandleMsg( IMsgNetPacket *pPacket )
 		return Dispatch( pPacket, this, &CCMInterface::HandleUpdateUserGameInfo );
 	case k_EMsgGSStatusReply:
 		return Dispatch( pPacket, this, &CCMInterface::HandleGSStatusReply );
+
+	case k_EMsgClientAppInfoChanges:
+		return WithBody< CMsgClientAppInfoChanges >(
+			pPacket, []( const auto &body ) { GTavokEngine().GetProductInfoSchedule().RecvClientAppInfoChanges( body ); } );
+	case k_EMsgClientGetAppBetaPasswordsResponse:
+		return WithBody< CMsgClientGetAppBetaPasswordsResponse >( pPacket, [this]( const auto &body ) {
+			if ( CUser *pUser = m_pBaseUser->GetCUser() )
+				pUser->GetAppManager().RecvAppBetaPasswords( body );
+		} );
 
 	case k_EMsgClientCheckPasswordResponse:
 		return PostResultToUI< CheckPasswordResponse_t >( pPacket, m_pBaseUser );

@@ -1,5 +1,6 @@
 #include "clientdll/engine/legacylibrary.h"
 
+#include "core1/KeyValues.h"
 #include "core0/threadtools.h"
 
 #include <atomic>
@@ -13,8 +14,10 @@ enum ELegacyOperation
 {
 	k_ELegacyGetEncryptedUserIDTicket = 98,
 	k_ELegacyGetVersion = 129,
+	k_ELegacyGetAppDataSection = 135,
 	k_ELegacyFindServersNumServers = 136,
 	k_ELegacyFindServersIterateServer = 137,
+	k_ELegacyHasCatalogueChanged = 147,
 	k_ELegacyGetCachedCellID = 149,
 };
 
@@ -208,6 +211,29 @@ bool CLegacyLibrary::BGetVersion( uint64 *pulVersion )
 
 	*pulVersion = uint32( nVersion );
 	return true;
+}
+
+bool CLegacyLibrary::BGetAppDataSection( AppId_t nAppID, KeyValues *pkvSection )
+{
+	if ( !BLoadLegacyLibrary() )
+		return false;
+
+	// The library cannot call KeyValues itself, so it reports each value through this function.
+	void ( *pfnAddValue )( KeyValues *, const char *, const char * ) = []( KeyValues *pkv, const char *pchKey, const char *pchValue ) {
+		pkv->SetString( pchKey, pchValue );
+	};
+	LegacyError_t error;
+	CallOperation( m_pTavok006, k_ELegacyGetAppDataSection, nAppID, pfnAddValue, pkvSection, &error );
+	return error.m_nError == 0 && !pkvSection->IsEmpty();
+}
+
+bool CLegacyLibrary::BHasCatalogueChanged()
+{
+	int nChanged = 0;
+	LegacyError_t error;
+	if ( BLoadLegacyLibrary() )
+		CallOperation( m_pTavok006, k_ELegacyHasCatalogueChanged, &nChanged, &error );
+	return nChanged != 0;
 }
 
 bool CLegacyLibrary::BGetCachedCellID( CellID_t *punCellID, uint32 *punPingTime )

@@ -10,6 +10,7 @@
 #include <memory>
 
 class CTavokFindServerThread;
+class KeyValues;
 
 // Filled in by the library.
 struct LegacyError_t
@@ -44,6 +45,10 @@ public:
 
 	// Leaves the version alone on failure.
 	bool BGetVersion( uint64 *pulVersion );
+
+	// Fills the tree with what the older protocol's catalogue says about an app. Returns false if that is nothing.
+	bool BGetAppDataSection( AppId_t nAppID, KeyValues *pkvSection );
+	bool BHasCatalogueChanged();
 
 	// Leaves both alone, and returns false, unless the interface is loaded already.
 	bool BGetCachedCellID( CellID_t *punCellID, uint32 *punPingTime );

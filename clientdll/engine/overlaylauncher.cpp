@@ -156,7 +156,9 @@ void COverlayLauncher::StartOverlayProgram( CUser &user, uint32 unGameProcessID,
 	const char *pchInstallPath = g_pTavokEngine->GetInstallPath();
 	const CUtlStringBuilder strProgram( "%s/quillhudui", pchInstallPath );
 	const CUtlStringBuilder strProcessID( "-pid %d", int( unGameProcessID ) );
-	const char *const rgpchArguments[] = { strProgram, strProcessID, "-manuallyclearframes 0", NULL };
+	const CUtlStringBuilder strClearFrames(
+		"-manuallyclearframes %d", Q_atoi( user.GetAppInfoValue( gameID.AppID(), "extended/OverlayManuallyClearScreen" ) ) == 1 );
+	const char *const rgpchArguments[] = { strProgram, strProcessID, strClearFrames, NULL };
 
 	const int nChildProcessID = ForkAndExecute( rgpchArguments, BuildEnvironment( vecVariables ).Base(), pchInstallPath );
 	if ( nChildProcessID < 0 )

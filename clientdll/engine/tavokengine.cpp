@@ -2,6 +2,11 @@
 
 #include "clientdll/engine/tavokengine.h"
 
+#include "clientdll/apps/appinfocache.h"
+#include "clientdll/apps/applicationmanager.h"
+#include "clientdll/apps/packageinfocache.h"
+#include "clientdll/apps/productinfojobs.h"
+#include "core1/validateptr.h"
 #include "clientdll/engine/configstore.h"
 #include "clientdll/engine/legacylibrary.h"
 #include "clientdll/engine/overlaylauncher.h"
@@ -121,6 +126,10 @@ CTavokEngine::CTavokEngine()
 	m_pConfigStore = std::make_unique< CConfigStore >();
 	m_pCDNCache = std::make_unique< CCDNCache >();
 	m_pLegacyLibrary = std::make_unique< CLegacyLibrary >();
+	m_pAppInfoCache = std::make_unique< CAppInfoCache >();
+	m_pPackageInfoCache = std::make_unique< CPackageInfoCache >();
+	m_pProductInfoSchedule = std::make_unique< CProductInfoSchedule >();
+	m_pApplicationManager = std::make_unique< CApplicationManager >();
 	GetFrameFunctionMgr().Register( &m_FrameFuncWaitingCalls );
 	SetServerRealTime( CRTime::RefreshCurrentTime() );
 }
@@ -138,7 +147,7 @@ bool CTavokEngine::InitIPC(
 	return CIPCServer::InitIPC( pchName, bCrossProcess, bCrossSession, bStartThread );
 }
 
-void CTavokEngine::Init( EAccountType, AppId_t )
+void CTavokEngine::Init( EAccountType eAccountType, AppId_t unAppID )
 {
 	ZPROF_SCOPE( "CTavokEngine::Init", ClientDLL );
 	m_eEngineState = k_EEngineStateRunning;
@@ -150,6 +159,10 @@ void CTavokEngine::Init( EAccountType, AppId_t )
 	ExecConVarConfigFile( "tavok_dev.cfg" );
 	LoadClientConfig();
 	CLogFile::SetBaseFolderFunc( GetUserBaseFolder );
+
+	// A game server has no license that would bring it the info of its own app.
+	if ( eAccountType == k_EAccountTypeGameServer || eAccountType == k_EAccountTypeAnonGameServer )
+		m_pAppInfoCache->GetAppData( unAppID );
 
 	CSTime::SetServerTimeCur( uint64( Plat_FloatTime() * std::micro::den ) );
 	m_pLegacyLibrary->Init();
@@ -237,6 +250,9 @@ void CTavokEngine::ShutdownIPC()
 	if ( CJob *pJob = GetJobMgr().FindJob( m_JobIDFindBestCell ) )
 		CJob::DeleteJob( pJob );
 	GetJobMgr().ShutdownThreadPool();
+	m_pApplicationManager->Release();
+	m_pAppInfoCache->Release();
+	m_pPackageInfoCache->Release();
 
 	GetTavokService()->Shutdown();
 	m_pLegacyLibrary->Shutdown();
@@ -382,6 +398,10 @@ void CTavokEngine::Validate( CValidator &validator, const char *pchName )
 	ValidatePtr( m_pCDNCache );
 	validator.ClaimMemory( m_pLegacyLibrary.get() );
 	validator.ClaimMemory( m_pOverlayLauncher.get() );
+	ValidatePtr( m_pAppInfoCache );
+	ValidatePtr( m_pPackageInfoCache );
+	validator.ClaimMemory( m_pProductInfoSchedule.get() );
+	ValidatePtr( m_pApplicationManager );
 
 	ValidateObj( m_IPCServerMap );
 	ValidateObj( m_mapPipeToAppID );

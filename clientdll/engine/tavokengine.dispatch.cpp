@@ -1,12 +1,13 @@
 // From an interface call on a pipe to the object that implements the interface, and API debug text on its way back.
 
+#include "clientdll/apps/userappinfo.h"
+#include "clientdll/apps/userappmanager.h"
 #include "clientdll/engine/configstore.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/ipc/remoting.h"
 #include "clientdll/user/user.h"
 #include "clientdll/web/clienthttp.h"
 #include "common/ipc/pipes.h"
-#include "interfaces/iclientapps.h"
 
 #include <mutex>
 
@@ -53,6 +54,10 @@ void DispatchToUser( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlB
 		return DispatchIClientUser( user.GetCUser(), bufIn, bufOut );
 	case IClientBilling::k_nInterfaceID:
 		return DispatchIClientBilling( user.GetCUser(), bufIn, bufOut );
+	case IClientApps::k_nInterfaceID:
+		return DispatchIClientApps( &user.GetCUser()->GetAppInfo(), bufIn, bufOut );
+	case IClientAppManager::k_nInterfaceID:
+		return DispatchIClientAppManager( &user.GetCUser()->GetAppManager(), bufIn, bufOut );
 	case IClientConfigStore::k_nInterfaceID:
 		return DispatchIClientConfigStore( &user.GetConfigStore(), bufIn, bufOut );
 	case IClientHTTP::k_nInterfaceID:

@@ -26,12 +26,16 @@
 #include <functional>
 #include <memory>
 
+class CAppInfoCache;
+class CApplicationManager;
 class CBaseUser;
 class CCDNCache;
 class CConfigStore;
 class CHTTPClient;
 class CLegacyLibrary;
 class COverlayLauncher;
+class CPackageInfoCache;
+class CProductInfoSchedule;
 class CUser;
 
 // The ping time that goes with a cell id which nobody has measured.
@@ -84,6 +88,10 @@ public:
 	CHTTPClient *GetHTTPClient() const { return m_pHTTPClient.get(); }  // NULL while the engine is not running
 	CCDNCache &GetCDNCache() const { return *m_pCDNCache; }
 	CLegacyLibrary &GetLegacyLibrary() const { return *m_pLegacyLibrary; }
+	CAppInfoCache &GetAppInfoCache() const { return *m_pAppInfoCache; }
+	CPackageInfoCache &GetPackageInfoCache() const { return *m_pPackageInfoCache; }
+	CProductInfoSchedule &GetProductInfoSchedule() const { return *m_pProductInfoSchedule; }
+	CApplicationManager &GetApplicationManager() const { return *m_pApplicationManager; }
 
 	// Users and their pipes.
 
@@ -261,6 +269,10 @@ private:
 	std::unique_ptr< CCDNCache > m_pCDNCache;
 	std::unique_ptr< CLegacyLibrary > m_pLegacyLibrary;
 	std::unique_ptr< COverlayLauncher > m_pOverlayLauncher;
+	std::unique_ptr< CAppInfoCache > m_pAppInfoCache;
+	std::unique_ptr< CPackageInfoCache > m_pPackageInfoCache;
+	std::unique_ptr< CProductInfoSchedule > m_pProductInfoSchedule;
+	std::unique_ptr< CApplicationManager > m_pApplicationManager;
 
 	CUtlVector< CBaseUser * > m_vecPUsers;  // owned
 	HTavokUser m_hTavokUserNext = 1;

@@ -1,5 +1,8 @@
 // IClientUtils: what a pipe may ask without naming a user, and the setters behind it.
 
+#include "clientdll/apps/appinfocache.h"
+#include "clientdll/apps/applicationmanager.h"
+#include "clientdll/apps/packageinfocache.h"
 #include "clientdll/engine/configstore.h"
 #include "clientdll/engine/legacylibrary.h"
 #include "clientdll/engine/overlaylauncher.h"
@@ -110,6 +113,9 @@ void CTavokEngine::SetConnectedUniverse( EUniverse eUniverse )
 	Assert( eUniverse != k_EUniverseInvalid );
 	m_eUniverse = eUniverse;
 	SetBaseFolderUniverse( eUniverse );
+	m_pAppInfoCache->SetUniverse( eUniverse );
+	m_pPackageInfoCache->SetUniverse( eUniverse );
+	m_pApplicationManager->SetUniverse( eUniverse );
 }
 
 void CTavokEngine::SetServerRealTime( RTime32 rtServerTime )

@@ -1,5 +1,6 @@
 #include "clientdll/user/baseuser.h"
 
+#include "clientdll/apps/productinfojobs.h"
 #include "clientdll/cm/cminterface.h"
 #include "clientdll/engine/configstore.h"
 #include "clientdll/engine/tavokengine.h"
@@ -70,6 +71,11 @@ void CBaseUser::InitAPIJob( CBaseAPIJob *pJob )
 void CBaseUser::StartJob( CJob *pJob )
 {
 	pJob->StartJob();
+}
+
+void CBaseUser::RunFrame()
+{
+	GTavokEngine().GetProductInfoSchedule().RunFrame( *this );
 }
 
 void CBaseUser::KillDependentJobs()

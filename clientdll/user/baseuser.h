@@ -244,7 +244,7 @@ public:
 	bool BHasServerPipe( HTavokPipe hPipe ) const { return m_mapHServerPipes.HasElement( hPipe ); }
 	bool BHasServerPipes() const { return !m_mapHServerPipes.IsEmpty(); }
 
-	virtual void RunFrame() {}
+	virtual void RunFrame();
 	virtual void KillDependentJobs();  // newest first
 	virtual void Validate( CValidator &validator, const char *pchName );
 

@@ -1,5 +1,6 @@
 #include "clientdll/user/runninggames.h"
 
+#include "clientdll/apps/userappmanager.h"
 #include "clientdll/user/user.internal.h"
 #include "common/ipc/tavokservice.h"
 #include "common/log/enum_names.h"
@@ -121,13 +122,16 @@ bool CRunningGames::AddGameForPipe(
 	AssertAs( m_user.GetTavokID().BIndividualAccount(), "GetTavokID().BIndividualAccount()" );
 	int cGamesBefore = Count();
 	UpdateClientGame( { gameID, unProcessID, pchExtraInfo, pchCommandLine, hPipe } );
-	if ( Count() == cGamesBefore )
-		return false;
-
-	PostRunningChanged( gameID, unProcessID, false );
-	StartPlaySession( gameID.AppID() );
-	StartWatchingProcess( unProcessID );
-	return true;
+	const bool bAdded = Count() != cGamesBefore;
+	if ( bAdded )
+	{
+		PostRunningChanged( gameID, unProcessID, false );
+		StartPlaySession( gameID.AppID() );
+		StartWatchingProcess( unProcessID );
+	}
+	if ( pchExtraInfo )
+		m_user.GetAppManager().SetAppRunning( gameID.AppID(), true );
+	return bAdded;
 }
 
 // A mod runs on its app's program, which knows only the app id. That must not turn the record back into the plain app.
@@ -188,6 +192,7 @@ void CRunningGames::RemoveClientGame( int iGame )
 	EndPlaySession( game.m_gameID.AppID() );
 	Msg( "Game removed: AppID %u \"%s\", ProcID %u \n", game.m_gameID.AppID(), game.m_strExtraInfo.Get(), game.m_unProcessID );
 	StopWatchingProcess( game.m_unProcessID );
+	m_user.GetAppManager().SetAppRunning( game.m_gameID.AppID(), false );
 	ScheduleGamesPlayedUpdate();
 }
 

@@ -1,4 +1,7 @@
 #include "clientdll/content/download/csinterface.h"
+#include "clientdll/apps/userappinfo.h"
+#include "clientdll/apps/userappmanager.h"
+#include "core1/validateptr.h"
 #include "clientdll/user/user.internal.h"
 #include "core1/zprofscope.h"
 #include "corestd/commandline.h"
@@ -12,6 +15,9 @@ CUser::CUser( HTavokUser hTavokUser )
 	  m_CallbackServersDisconnected( hTavokUser, this, &CUser::OnTavokServersDisconnected ),
 	  m_pDownloadManager( std::make_unique< CDepotDownloadMgr >( this ) )
 {
+	m_pAppInfo = std::make_unique< CUserAppInfo >( *this );
+	m_pAppManager = std::make_unique< CUserAppManager >( *this );
+
 	CTavokID tavokID = GetProvisionalTavokID();
 	GetCMInterface().SetTavokID( tavokID );
 }
@@ -22,11 +28,13 @@ void CUser::RunFrame()
 {
 	ZPROF_SCOPE( "User().RunFrame()", ClientDLL );
 	CBaseUser::RunFrame();
+	m_pAppManager->RunFrame();
 	m_runningGames.CheckGamesAlive();
 }
 
 void CUser::KillDependentJobs()
 {
+	m_pAppManager->Shutdown();
 	GetConfigStore().FlushToDisk( true );
 	CBaseUser::KillDependentJobs();
 }
@@ -46,6 +54,8 @@ void CUser::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_masterServerQueries );
 	validator.ClaimMemory( m_pDownloadManager.get() );
 	ValidateObj( *m_pDownloadManager );
+	validator.ClaimMemory( m_pAppInfo.get() );
+	ValidatePtr( m_pAppManager );
 }
 
 uint32 CUser::RaiseConnectionPriority( EConnectionPriority ePriority )

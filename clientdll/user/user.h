@@ -35,6 +35,9 @@
 
 class CDepotDownloadMgr;
 
+class CUserAppInfo;
+class CUserAppManager;
+
 class CUser final : public CBaseUser, public IClientUser, public IClientBilling
 {
 public:
@@ -53,6 +56,8 @@ public:
 	const CLicenseList &GetLicenses() const { return m_licenses; }
 	CRunningGames &GetRunningGames() { return m_runningGames; }
 	CDepotDownloadMgr &GetDownloadManager() const { return *m_pDownloadManager; }
+	CUserAppInfo &GetAppInfo() const { return *m_pAppInfo; }
+	CUserAppManager &GetAppManager() const { return *m_pAppManager; }
 	CFavorites &GetFavorites() { return m_favorites; }
 	CMasterServerQueries &GetMasterServerQueries() { return m_masterServerQueries; }
 	IClientUnifiedServiceTransport *GetUnifiedServiceTransport() { return &m_serviceTransport; }
@@ -228,6 +233,13 @@ public:
 	bool BCheckLicensesUpdated( bool bRefreshMissingApps );
 	bool BOwnsAppOrDepot( uint32 unAppOrDepotID );
 
+	// Since the last LogOn. The licenses are complete once the info of their packages and apps has arrived too.
+	bool BHasReceivedLicenses() const { return m_bLicensesReceived; }
+	bool BLicensesComplete() const { return m_bLicensesReceived && !m_bLicensesChanged; }
+
+	// The packages that cost nothing: the one that every account holds, and the one of anonymous accounts.
+	static bool BIsBasePackage( PackageId_t unPackageID );
+
 	// Time and country of the oldest license that includes the app. Returns false, writing nothing, if none does.
 	bool GetAppOwnershipInfo( AppId_t nAppID, RTime32 *prtimeCreated, char *pchCountryCode ) override;
 	bool BIsCyberCafe() override { return m_bCyberCafe; }
@@ -247,9 +259,10 @@ public:
 		uint32 *pnMinutesUsed, EPaymentMethod *pePaymentMethod, uint32 *punFlags, uint32 *pnTerritoryCode,
 		char *pchCountryCode ) override;
 
-	// Info about apps and packages, and install scripts (user.unavailable.cpp).
+	// Info about apps and packages, and install scripts (user.packages.cpp).
 	// GetAppInfoValue returns the string at a path such as "common/type"; it is empty if the app has none.
 	CUtlString GetAppInfoValue( AppId_t nAppID, const char *pchPath );
+	bool BPackageIncludes( PackageId_t unPackageID, uint32 unAppOrDepotID );
 	bool BIsSubscribedApp( AppId_t nAppID ) override;
 	int32 GetPackageName( PackageId_t unPackageID, char *pchName, int32 cchName ) override;
 	bool GetPackageInfo( PackageId_t unPackageID, uint32 *pcApps, uint32 *pcDepots, uint32 *peBillingType, uint32 *peLicenseType,
@@ -400,7 +413,7 @@ private:
 	void LoadLicenses();
 	void GrantAnonymousLicense();
 	void UpdateCyberCafeAndAcademicFlags();
-	bool BPackageIncludes( PackageId_t unPackageID, uint32 unAppOrDepotID );
+	bool BLicensedProductsKnown();
 
 	std::span< const uint8 > PeekGameConnectToken() const;
 	void ConsumeGameConnectToken();
@@ -445,4 +458,6 @@ private:
 	CFavorites m_favorites{ *this };
 	CMasterServerQueries m_masterServerQueries{ *this };
 	CClientUnifiedServiceTransport m_serviceTransport{ *this };
+	std::unique_ptr< CUserAppInfo > m_pAppInfo;
+	std::unique_ptr< CUserAppManager > m_pAppManager;
 };

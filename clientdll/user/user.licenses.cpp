@@ -1,9 +1,15 @@
+#include "clientdll/apps/appinfocache.h"
+#include "clientdll/apps/packageinfocache.h"
+#include "clientdll/apps/userappmanager.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/user/usermessages.h"
 #include "common/settings/deployment.h"
 #include "corestd/commandline.h"
 
 static CCommandLineParam s_paramCyberCafe( "-cybercafe", "Forces cyber cafe mode for debugging" );
+
+static constexpr PackageId_t k_unPackageIDBase = 0;
+static constexpr PackageId_t k_unPackageIDPlaceholder = 0x7FFFFFFF;  // no info exists for it
 
 static void PrintLicensesCommand( uintptr_t, CConCommandArgs &, ConCommand * )
 {
@@ -33,15 +39,53 @@ bool CUser::SetLicenses( CUtlVector< CTavokLicense > &vecNew )
 	return bChanged;
 }
 
-bool CUser::BCheckLicensesUpdated( bool )
+bool CUser::BIsBasePackage( PackageId_t unPackageID )
+{
+	return unPackageID == k_unPackageIDBase || unPackageID == PackageId_t( g_PackageIDAnonymous.GetInt() );
+}
+
+// Creates the app's record, so an app that is not known is asked for.
+static bool BAppKnown( AppId_t nAppID )
+{
+	const CAppData *pApp = GTavokEngine().GetAppInfoCache().GetAppData( nAppID );
+	return pApp->BHasInfo() || pApp->BIsUnknownToService();
+}
+
+// It never stops early, so that all that is missing goes into one request. A list without a base package is incomplete.
+bool CUser::BLicensedProductsKnown()
+{
+	bool bAllKnown = true;
+	bool bClientAppKnown = false;
+	for ( const CTavokLicense &license : m_licenses )
+	{
+		if ( license.m_unPackageID == k_unPackageIDPlaceholder || license.m_unPackageID == k_uPackageIdInvalid )
+			continue;
+
+		const CPackageInfo *pPackage = GTavokEngine().GetPackageInfoCache().GetPackageInfo( license.m_unPackageID, true );
+		bAllKnown &= pPackage->BHasInfo();
+		for ( AppId_t nAppID : pPackage->GetAppIDs() )
+			bAllKnown &= BAppKnown( nAppID );
+		if ( BIsBasePackage( license.m_unPackageID ) )
+			bClientAppKnown = BAppKnown( g_AppIDClient.GetInt() );
+	}
+	return bAllKnown && bClientAppKnown;
+}
+
+bool CUser::BCheckLicensesUpdated( bool bRefreshMissingApps )
 {
 	if ( !m_bLicensesChanged )
 		return true;
-	if ( !m_bLicensesReceived || m_licenses.Count() == 0 )
+	if ( !m_bLicensesReceived )
+		return false;
+
+	if ( bRefreshMissingApps )
+		GTavokEngine().GetAppInfoCache().MarkUnknownAppsForUpdate();
+	if ( !BLicensedProductsKnown() )
 		return false;
 
 	m_bLicensesChanged = false;
 	UpdateCyberCafeAndAcademicFlags();
+	m_pAppManager->EvaluateAllApps();
 	PostCallbackToUI( LicensesUpdated_t() );
 	for ( PackageId_t unPackageID : m_licenses.TakeChangedPackages() )
 		PostCallbackToUI( LicenseChanged_t{ unPackageID } );

@@ -1,5 +1,6 @@
 // What the account owns and how long it has played. Each list comes whole, after a logon and after every change.
 
+#include "clientdll/apps/packageinfocache.h"
 #include "clientdll/user/messagejob.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/cm/cmmessages.h"
@@ -30,7 +31,10 @@ void OnLicenseList( CUser &user, CProtoBufMsg< CMsgClientLicenseList > &msg )
 
 	CUtlVector< CTavokLicense > vecLicenses( 0, msg.Body().licenses_size() );
 	for ( const CMsgClientLicenseList::License &entry : msg.Body().licenses() )
+	{
 		vecLicenses.AddToTail( ToLicense( entry ) );
+		GTavokEngine().GetPackageInfoCache().SetLatestChangeNumber( entry.package_id(), entry.change_number() );
+	}
 	user.SetLicenses( vecLicenses );
 }
 

@@ -138,6 +138,7 @@ TEST_P( Heartbeat, EveryThirdBeatIsReliableAndOtherTrafficReplacesAll )
 	};
 
 	Service( "set heartbeat=1000" );
+	Service( "mute 780" );  // without licenses the client asks for no change lists, which would replace beats
 	m_ui.LogOn( "alice" );
 	Settle();
 	EXPECT_EQ( BeatsOfIntervals( 4, 1000 ), BOverUDP() ? "RuuR" : "R--R" );

@@ -57,6 +57,20 @@ int GetServer( void *, int eServerType, int iServer, char *pchAddress, int cchAd
 	return 0;
 }
 
+// The older catalogue knows app 7 alone.
+int GetAppDataSection( void *, uint32_t unAppID, void ( *pfnAddValue )( void *, const char *, const char * ), void *pTree, void * )
+{
+	if ( unAppID == 7 )
+		pfnAddValue( pTree, "name", "Old Game" );
+	return 1;
+}
+
+int HasCatalogueChanged( void *, int *pnChanged, void * )
+{
+	*pnChanged = 1;
+	return 1;
+}
+
 int GetCachedCellID( void *, uint32_t *punCellID, uint32_t *punPingTime, void * )
 {
 	*punCellID = 17;
@@ -70,8 +84,10 @@ EXPORT void *_f( const char *pchVersion )
 	static void *s_rgpfnOperations[150];
 	s_rgpfnOperations[98] = reinterpret_cast< void * >( GetTicket );
 	s_rgpfnOperations[129] = reinterpret_cast< void * >( GetVersion );
+	s_rgpfnOperations[135] = reinterpret_cast< void * >( GetAppDataSection );
 	s_rgpfnOperations[136] = reinterpret_cast< void * >( CountServers );
 	s_rgpfnOperations[137] = reinterpret_cast< void * >( GetServer );
+	s_rgpfnOperations[147] = reinterpret_cast< void * >( HasCatalogueChanged );
 	s_rgpfnOperations[149] = reinterpret_cast< void * >( GetCachedCellID );
 
 	static void *s_pObject = s_rgpfnOperations;

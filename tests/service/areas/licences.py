@@ -31,7 +31,9 @@ class Licences(Area):
         return {depot for package in self._packages_of(session) for depot in package.depots}
 
     def grant(self, account, package_id, fields=()):
-        """Gives an account a licence, and tells its sessions."""
+        """Gives an account a licence, and tells its sessions. A package that does not exist is made, empty."""
+        if package_id not in self.service.products.packages:
+            self.service.products.edit_package(package_id)
         self.licences[account][package_id] = Block(fields)
         self._tell(account)
 

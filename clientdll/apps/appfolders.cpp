@@ -1,0 +1,135 @@
+#include "clientdll/apps/appfolders.h"
+
+#include "core0/validator.h"
+#include "core1/fileio.h"
+
+#include <filesystem>
+#include <unistd.h>
+
+static bool BIsPathComponent( std::string_view name )
+{
+	return !name.empty() && BIsRealDirEntry( name ) && name.find_first_of( "/\\" ) == name.npos;
+}
+
+// "state_10_11.patch" is a file of app 10; "state_100_11.patch" and "state_10_notes.patch" are not.
+static bool BIsPatchStateFileOf( std::string_view name, AppId_t nAppID )
+{
+	const CFormatBuffer< 32 > strPrefix( "state_%u_", nAppID );
+	if ( !name.starts_with( strPrefix.Get() ) )
+		return false;
+
+	name.remove_prefix( strPrefix.Length() );
+	const size_t cDigits = name.find_first_not_of( "0123456789" );
+	return cDigits != 0 && cDigits != name.npos && name.substr( cDigits ) == ".patch";
+}
+
+CAppLibrary CAppLibrary::OfBaseFolder( const char *pchBaseFolder )
+{
+	CAppLibrary library;
+	library.m_strPath.Format( "%s/tavokapps", pchBaseFolder );
+	return library;
+}
+
+CAppLibrary CAppLibrary::OfInstallFolder( const char *pchInstallFolder )
+{
+	CAppLibrary library;
+	library.m_strPath.Format( "%s/.tavokapp", pchInstallFolder );
+	library.m_strForcedFolder = pchInstallFolder;
+	return library;
+}
+
+CUtlString CAppLibrary::GetPathTo( const char *pchName ) const
+{
+	CUtlString strPath;
+	if ( !m_strPath.IsEmpty() )
+		strPath.Format( "%s/%s", m_strPath.Get(), pchName );
+	return strPath;
+}
+
+CUtlString CAppLibrary::GetInstallFolder( const char *pchName ) const
+{
+	if ( BIsForcedFolder() )
+		return m_strForcedFolder;
+	return pchName && BIsPathComponent( pchName ) ? GetPathTo( CUtlStringBuilder( "common/%s", pchName ) ) : CUtlString();
+}
+
+CUtlString CAppLibrary::GetRecordFile( AppId_t nAppID ) const
+{
+	return GetPathTo( CUtlStringBuilder( "appmanifest_%u.acf", nAppID ) );
+}
+
+CUtlString CAppLibrary::GetStagingFolder( AppId_t nAppID ) const
+{
+	return GetPathTo( CUtlStringBuilder( "staging/%u", nAppID ) );
+}
+
+CUtlString CAppLibrary::GetTempFolder( AppId_t nAppID ) const
+{
+	return GetPathTo( CUtlStringBuilder( "temp/%u", nAppID ) );
+}
+
+CUtlString CAppLibrary::GetPatchStateFile( AppId_t nAppID, DepotId_t unDepotID ) const
+{
+	return GetPathTo( CUtlStringBuilder( "staging/state_%u_%u.patch", nAppID, unDepotID ) );
+}
+
+void CAppLibrary::RemoveStagingFolders( AppId_t nAppID ) const
+{
+	if ( m_strPath.IsEmpty() )
+		return;
+
+	// The patch state goes first. If the process dies in between, no state file lists chunks that are no longer staged.
+	const CUtlString strStaging = GetPathTo( "staging" );
+	for ( CDirIterator it( strStaging, "*" ); it.BNextFile(); )
+	{
+		if ( BIsPatchStateFileOf( it.CurrentFileName(), nAppID ) )
+			BDeleteFileExact( CUtlStringBuilder( "%s/%s", strStaging.Get(), it.CurrentFileName() ) );
+	}
+	BRemoveDirectoryRecursive( GetTempFolder( nAppID ) );
+	BRemoveDirectoryRecursive( GetStagingFolder( nAppID ) );
+	RemoveIfEmpty();
+}
+
+void CAppLibrary::RemoveIfEmpty() const
+{
+	rmdir( GetPathTo( "staging" ) );
+	rmdir( GetPathTo( "temp" ) );
+	if ( BIsForcedFolder() )
+		rmdir( m_strPath );
+}
+
+void CAppLibrary::Validate( CValidator &validator, const char * )
+{
+	ValidateObj( m_strPath );
+	ValidateObj( m_strForcedFolder );
+}
+
+CUtlString NormalizeFolder( const char *pchPath )
+{
+	const CPathString path( pchPath && *pchPath ? pchPath : NULL );
+	std::string_view folder = path.BValid() ? path.GetFullPath() : "";
+	if ( folder.size() > 1 && folder.ends_with( '/' ) )
+		folder.remove_suffix( 1 );
+	return CUtlString( folder );
+}
+
+// With a last slash. The part that does not exist is taken as it is.
+static std::string ResolveLinks( const char *pchPath )
+{
+	std::error_code error;
+	const std::filesystem::path resolved = std::filesystem::weakly_canonical( pchPath, error );
+	return ( ( error ? pchPath : resolved ) / "" ).string();
+}
+
+bool BIsInsideFolder( const char *pchPath, const char *pchFolder )
+{
+	return *pchPath && *pchFolder && ResolveLinks( pchPath ).starts_with( ResolveLinks( pchFolder ) );
+}
+
+CUtlString FindInsideFolder( const char *pchFolder, const char *pchName )
+{
+	const CPathString path( pchName, pchFolder );
+	if ( !path.BValid() || access( path.GetFullPath(), F_OK ) != 0 || !BIsInsideFolder( path.GetFullPath(), pchFolder ) )
+		return {};
+	return path.GetFullPath();
+}

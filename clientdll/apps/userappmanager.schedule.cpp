@@ -1,0 +1,212 @@
+// Which apps need work, and in which order they get it.
+
+#include "clientdll/apps/userappmanager.internal.h"
+
+#include <algorithm>
+
+static constexpr int64 k_cMicroSecBetweenRefreshes = 1'000'000;
+
+static void CancelUpdateCommand( uintptr_t, CConCommandArgs &args, ConCommand * )
+{
+	const int32 nError = args.ArgAsInt( 1 );
+	if ( nError < k_EAppUpdateErrorUnspecified || nError > k_EAppUpdateErrorInvalidPlatform )
+		return Msg( "Usage: app_update_cancel <error from 1 to 29>\n" );
+
+	GTavokEngine().RunOnMainLoop( [nError] {
+		if ( CUser *pUser = GTavokEngine().FindFirstClientUser() )
+			pUser->GetAppManager().CancelUpdateJob( EAppUpdateError( nError ), "Canceled by UI" );
+	} );
+}
+static ConCommand s_commandCancelUpdate( "app_update_cancel", CancelUpdateCommand, "<error> Cancels the running app update" );
+
+static bool BNeedsWork( const CTavokClientApp &app )
+{
+	return !app.BHasAnyState( k_EAppStateUninstalled | k_EAppStateLocked | k_EAppStateUpdatePaused ) &&
+		( app.BHasAnyState( k_EAppStateUpdateRequired | k_unAppStatesOfDamage ) || app.BFullValidateOnNextUpdate() );
+}
+
+static bool BUpdatesAutomatically( AppId_t nAppID )
+{
+	return GTavokEngine().GetConfigStore().GetInt( k_EConfigStoreInstall, GetAppConfigStoreKey( nAppID, "DisableAutoUpdate" ), 0 ) == 0;
+}
+
+void CUserAppManager::EvaluateApp( AppId_t nAppID )
+{
+	CTavokClientApp *pApp = FindInstalledApp( nAppID );
+	if ( !pApp || !m_user.BLicensesComplete() || !pApp->BHasAnyState( k_EAppStateFullyInstalled ) || BHasUpdateJob( nAppID ) ||
+		pApp->BHasAnyState( k_unAppStatesOfJobs & ~k_EAppStateBackupRunning ) )
+		return;
+
+	// The info of an installed app is wanted even if no license names the app.
+	GTavokEngine().GetAppInfoCache().GetAppData( nAppID );
+	CUtlVector< DepotInfo_s > vecTarget;
+	if ( !BuildDepotDependency( nAppID, pApp->GetUserConfig(), &vecTarget ) )
+		return;
+
+	const CUtlVector< DepotInfo_s > &vecMounted = pApp->GetMountedDepots();
+	if ( !std::ranges::is_permutation( vecTarget, vecMounted, &DepotInfo_s::BIsSameContent ) )
+		pApp->ModifyStateFlags( k_EAppStateUpdateRequired, 0 );
+	else if ( !pApp->BHasAnyState( k_unAppStatesOfDamage | k_EAppStateUpdateStarted ) )
+		pApp->ModifyStateFlags( 0, k_EAppStateUpdateRequired, k_EAppUpdateErrorNoError, true );
+}
+
+void CUserAppManager::EvaluateAllApps()
+{
+	for ( const auto &[nAppID, pApp] : Applications().GetApplications() )
+		EvaluateApp( nAppID );
+}
+
+bool CUserAppManager::BMayStartUpdate( const CTavokClientApp &app )
+{
+	return BNeedsWork( app ) && app.BNextUpdateAttemptHasCome() && !app.BHasAnyState( k_unAppStatesOfJobs ) &&
+		( !app.BHasAnyState( k_EAppStateAppRunning ) || app.BCanUpdateWhileRunning( &m_user ) );
+}
+
+int CUserAppManager::FindEntry( AppId_t nAppID ) const
+{
+	const ScheduleEntry_t *pEntry = std::ranges::find( m_vecSchedule, nAppID, &ScheduleEntry_t::m_nAppID );
+	return pEntry != m_vecSchedule.end() ? pEntry - m_vecSchedule.begin() : -1;
+}
+
+void CUserAppManager::RemoveEntry( AppId_t nAppID )
+{
+	if ( const int iEntry = FindEntry( nAppID ); iEntry >= 0 )
+		m_vecSchedule.Remove( iEntry );
+}
+
+// Creates the entry if need be. A place beyond either end of the schedule means that end.
+void CUserAppManager::MoveEntry( AppId_t nAppID, int iTo )
+{
+	const int iFrom = FindEntry( nAppID );
+	ScheduleEntry_t entry = iFrom >= 0 ? m_vecSchedule[iFrom] : ScheduleEntry_t{ nAppID };
+	RemoveEntry( nAppID );
+	m_vecSchedule.InsertBefore( std::clamp( iTo, 0, m_vecSchedule.Count() ), std::move( entry ) );
+}
+
+void CUserAppManager::PutFirst( CTavokClientApp &app )
+{
+	// An interrupted uninstall can leave Update Paused as the only bit.
+	const bool bInstalledOrDue = app.BHasAnyState( k_EAppStateFullyInstalled | k_EAppStateUpdateRequired );
+	app.ModifyStateFlags( bInstalledOrDue ? 0 : k_EAppStateUpdateRequired, k_EAppStateUpdatePaused, k_EAppUpdateErrorNoError, true );
+	app.SetNextUpdateAttempt( 0 );
+	MoveEntry( app.GetAppID(), 0 );
+}
+
+bool CUserAppManager::ChangeAppPriority( AppId_t nAppID, EAppDownloadPriority ePriority )
+{
+	CTavokClientApp *pApp = FindInstalledApp( nAppID );
+	if ( !pApp )
+		return false;
+
+	const int iEntry = FindEntry( nAppID );
+	switch ( ePriority )
+	{
+	case k_EAppDownloadPriorityFirst:
+		PutFirst( *pApp );
+		return true;
+
+	case k_EAppDownloadPriorityUp:
+	case k_EAppDownloadPriorityDown:
+		if ( iEntry >= 0 )
+			MoveEntry( nAppID, ePriority == k_EAppDownloadPriorityUp ? iEntry - 1 : iEntry + 1 );
+		return iEntry >= 0;
+
+	case k_EAppDownloadPriorityLast:
+		if ( iEntry >= 0 )
+			MoveEntry( nAppID, m_vecSchedule.Count() );
+		return iEntry >= 0;
+
+	case k_EAppDownloadPriorityPaused:
+		pApp->ModifyStateFlags( k_EAppStateUpdatePaused, 0 );
+		RemoveEntry( nAppID );
+		if ( BHasUpdateJob( nAppID ) )
+			CancelUpdateJob( k_EAppUpdateErrorPaused, "No details" );
+		return true;
+
+	default:
+		return false;
+	}
+}
+
+bool CUserAppManager::SetDownloadingEnabled( bool bEnabled )
+{
+	m_bDownloadingEnabled = bEnabled;
+	return true;
+}
+
+AppId_t CUserAppManager::GetNextAppToUpdate()
+{
+	for ( const ScheduleEntry_t &entry : m_vecSchedule )
+	{
+		if ( BHasUpdateJob( entry.m_nAppID ) )
+			return entry.m_nAppID;
+		if ( const CTavokClientApp *pApp = FindInstalledApp( entry.m_nAppID ); pApp && BMayStartUpdate( *pApp ) )
+			return entry.m_nAppID;
+	}
+	return k_uAppIdInvalid;
+}
+
+void CUserAppManager::RunFrame()
+{
+	if ( m_stNextRefresh.GetMicroSecsPassed() >= 0 )
+	{
+		m_stNextRefresh.SetToServerTimePlus( k_cMicroSecBetweenRefreshes );
+		Applications().SaveChangedApps();
+		RefreshSchedule();
+	}
+
+	if ( m_pUpdateJob )
+		return CancelUpdateJobIfOutdated();
+	if ( !m_bDownloadingEnabled || !m_user.BLicensesComplete() )
+		return;
+	if ( const AppId_t nAppID = GetNextAppToUpdate() )
+		StartUpdateJob( *FindInstalledApp( nAppID ), ScheduleEntry_t( m_vecSchedule[FindEntry( nAppID )] ) );
+}
+
+void CUserAppManager::RefreshSchedule()
+{
+	for ( int i = m_vecSchedule.Count() - 1; i >= 0; i-- )
+	{
+		const CTavokClientApp *pApp = FindInstalledApp( m_vecSchedule[i].m_nAppID );
+		if ( !BHasUpdateJob( m_vecSchedule[i].m_nAppID ) && ( !pApp || !BNeedsWork( *pApp ) ) )
+			m_vecSchedule.Remove( i );
+	}
+
+	for ( const auto &[nAppID, pApp] : Applications().GetApplications() )
+	{
+		if ( BMayStartUpdate( *pApp ) && FindEntry( nAppID ) < 0 && BUpdatesAutomatically( nAppID ) )
+			m_vecSchedule.AddToTail( { nAppID } );
+	}
+}
+
+void CUserAppManager::CancelUpdateJobIfOutdated()
+{
+	const int iEntry = FindEntry( m_entryOfJob.m_nAppID );
+	if ( !m_bDownloadingEnabled )
+		CancelUpdateJob( k_EAppUpdateErrorSuspended, "Disabled" );
+	else if ( iEntry >= 0 && GetNextAppToUpdate() != m_entryOfJob.m_nAppID )
+		CancelUpdateJob( k_EAppUpdateErrorSuspended, "Priority" );
+	else if ( iEntry >= 0 && m_vecSchedule[iEntry] != m_entryOfJob )
+		CancelUpdateJob( k_EAppUpdateErrorSuspended, "Restart" );
+}
+
+void CUserAppManager::OnUpdateJobFinished( AppId_t nAppID )
+{
+	m_pUpdateJob = NULL;
+	m_entryOfJob = {};
+	EvaluateApp( nAppID );
+
+	const uint32 unState = GetAppInstallState( nAppID );
+	const bool bStays = ( unState & k_EAppStateUpdateRequired ) && !( unState & k_EAppStateUpdatePaused );
+	if ( !bStays )
+		RemoveEntry( nAppID );
+	ContentLog( "Scheduler finished appID %u: %s", nAppID, bStays ? "leaving in schedule" : "removed from schedule" );
+	Applications().SaveChangedApps();
+}
+
+bool CUserAppManager::BShouldReportUpdateResult( AppId_t nAppID, EAppUpdateError eResult, uint64 cubDownloaded )
+{
+	if ( eResult == k_EAppUpdateErrorNoError )
+		return true;
+	return std::exchange( m_mapLastDownloadError.FindOrInsert( nAppID ), eResult ) != eResult || cubDownloaded != 0;
+}
