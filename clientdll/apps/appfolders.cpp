@@ -3,6 +3,7 @@
 #include "core0/validator.h"
 #include "core1/fileio.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <unistd.h>
 
@@ -79,15 +80,27 @@ void CAppLibrary::RemoveStagingFolders( AppId_t nAppID ) const
 		return;
 
 	// The patch state goes first. If the process dies in between, no state file lists chunks that are no longer staged.
-	const CUtlString strStaging = GetPathTo( "staging" );
-	for ( CDirIterator it( strStaging, "*" ); it.BNextFile(); )
-	{
-		if ( BIsPatchStateFileOf( it.CurrentFileName(), nAppID ) )
-			BDeleteFileExact( CUtlStringBuilder( "%s/%s", strStaging.Get(), it.CurrentFileName() ) );
-	}
+	RemovePatchStateFiles( nAppID );
 	BRemoveDirectoryRecursive( GetTempFolder( nAppID ) );
 	BRemoveDirectoryRecursive( GetStagingFolder( nAppID ) );
 	RemoveIfEmpty();
+}
+
+void CAppLibrary::RemovePatchStateFiles( AppId_t nAppID, std::span< const DepotInfo_s > depotsToKeep ) const
+{
+	if ( m_strPath.IsEmpty() )
+		return;
+
+	const CUtlString strStaging = GetPathTo( "staging" );
+	for ( CDirIterator it( strStaging, "*" ); it.BNextFile(); )
+	{
+		const CUtlStringBuilder strPath( "%s/%s", strStaging.Get(), it.CurrentFileName() );
+		auto BIsItsFile = [&]( const DepotInfo_s &depot ) {
+			return GetPatchStateFile( nAppID, depot.m_unDepotID ) == strPath.Get();
+		};
+		if ( BIsPatchStateFileOf( it.CurrentFileName(), nAppID ) && std::ranges::none_of( depotsToKeep, BIsItsFile ) )
+			BDeleteFileExact( strPath );
+	}
 }
 
 void CAppLibrary::RemoveIfEmpty() const

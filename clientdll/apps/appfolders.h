@@ -12,8 +12,10 @@
 //
 // So staging and temp lie on the file system of the install folder, and committing an update only renames.
 
+#include "clientdll/apps/depotinfo.h"
 #include "core1/utlstring.h"
-#include "public/tavoktypes.h"
+
+#include <span>
 
 class CAppLibrary
 {
@@ -39,6 +41,9 @@ public:
 	// are empty. Any thread may call this on its own copy of the object.
 	void RemoveStagingFolders( AppId_t nAppID ) const;
 	void RemoveIfEmpty() const;
+
+	// Deletes the app's patch state files, except those of the listed depots.
+	void RemovePatchStateFiles( AppId_t nAppID, std::span< const DepotInfo_s > depotsToKeep = {} ) const;
 
 	void Validate( CValidator &validator, const char *pchName );
 

@@ -8,8 +8,8 @@
 
 bool CAppData::BIsCurrent() const
 {
-	const bool bCanGetMore = BHasFlag( k_EAppDataFlagPublicOnly ) && BHasFlag( k_EAppDataFlagMissingToken ) &&
-		!BHasFlag( k_EAppDataFlagTokenDenied );
+	const bool bCanGetMore =
+		BHasFlag( k_EAppDataFlagPublicOnly ) && BHasFlag( k_EAppDataFlagMissingToken ) && !BHasFlag( k_EAppDataFlagTokenDenied );
 	return m_unChangeNumber >= m_unWantedChangeNumber && ( m_unChangeNumber != 0 || BIsUnknownToService() ) && !bCanGetMore;
 }
 

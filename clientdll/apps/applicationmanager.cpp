@@ -130,8 +130,8 @@ void CApplicationManager::LoadBaseFolders()
 	while ( !strFolder.IsEmpty() )
 	{
 		m_vecBaseFolders.AddToTail( strFolder );
-		strFolder = NormalizeFolder(
-			GTavokEngine().GetConfigStore().GetString( k_EConfigStoreInstall, GetBaseFolderKey( m_vecBaseFolders.Count() ), "" ) );
+		strFolder = NormalizeFolder( GTavokEngine().GetConfigStore().GetString(
+			k_EConfigStoreInstall, GetBaseFolderKey( m_vecBaseFolders.Count() ), "" ) );
 	}
 }
 
@@ -247,7 +247,8 @@ CContentManifest *CApplicationManager::GetCachedManifest( DepotId_t unDepotID, G
 	if ( !m_mapManifests.HasElement( gidManifest ) )
 	{
 		auto pManifest = std::make_unique< CContentManifest >();
-		if ( !pManifest->BLoadFromFile( GetManifestFile( unDepotID, gidManifest ), NULL ) || !pManifest->BIs( unDepotID, gidManifest ) )
+		if ( !pManifest->BLoadFromFile( GetManifestFile( unDepotID, gidManifest ), NULL ) ||
+			!pManifest->BIs( unDepotID, gidManifest ) )
 			return NULL;
 		m_mapManifests.Insert( gidManifest, { .m_pManifest = std::move( pManifest ), .m_bHasFile = true } );
 	}

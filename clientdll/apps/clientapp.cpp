@@ -237,7 +237,8 @@ void CTavokClientApp::SetNextUpdateAttempt( uint32 cSeconds )
 bool CTavokClientApp::BCanUpdateWhileRunning( CUser *pUser ) const
 {
 	CUtlVector< DepotInfo_s > vecTarget;
-	if ( !BHasAnyState( k_EAppStateUpdateRequired ) || !pUser->GetAppManager().BuildDepotDependency( m_nAppID, m_pkv, &vecTarget ) )
+	if ( !BHasAnyState( k_EAppStateUpdateRequired ) ||
+		!pUser->GetAppManager().BuildDepotDependency( m_nAppID, m_pkv, &vecTarget ) )
 		return false;
 
 	const KeyValues *pkvDepots = GTavokEngine().GetAppInfoCache().FindSection( m_nAppID, k_EAppInfoSectionDepots );
@@ -282,7 +283,8 @@ bool CTavokClientApp::BWriteFile( uint32 unState ) const
 	kv.SetUsesEscapeSequences( true, true );
 	CUtlBuffer buf( 0, 0, CUtlBuffer::TEXT_BUFFER );
 	const CUtlString strFile = m_library.GetRecordFile( m_nAppID );
-	if ( kv.WriteAsText( buf, false, k_EKeyValuesTextUnsigned64 ) && BCreateParentDirectories( strFile ) && BReplaceFile( buf, strFile ) )
+	if ( kv.WriteAsText( buf, false, k_EKeyValuesTextUnsigned64 ) && BCreateParentDirectories( strFile ) &&
+		BReplaceFile( buf, strFile ) )
 		return true;
 
 	ContentLog( "Failed to write %s", strFile.Get() );
@@ -299,8 +301,8 @@ bool CTavokClientApp::BReadAppState( CUtlBuffer &bufText, const CAppLibrary &lib
 	// Only the folder's name is taken from the file. So no file can point outside its library, and a library can be moved.
 	const CUtlString strInstallDir = library.GetInstallFolder( Q_UnqualifiedFileName( kv.GetString( "installdir" ) ) );
 	const uint32 unState = kv.GetInt( "state" ) & k_unAllAppStates;
-	if ( kv.GetUint64( "appid" ) != m_nAppID || kv.GetInt( "universe" ) != eUniverse || strInstallDir.IsEmpty() ||
-		unState == 0 || ( unState & k_EAppStateUninstalled ) )
+	if ( kv.GetUint64( "appid" ) != m_nAppID || kv.GetInt( "universe" ) != eUniverse || strInstallDir.IsEmpty() || unState == 0 ||
+		( unState & k_EAppStateUninstalled ) )
 		return false;
 
 	m_eUniverse = eUniverse;
@@ -315,7 +317,8 @@ bool CTavokClientApp::BReadAppState( CUtlBuffer &bufText, const CAppLibrary &lib
 
 	const KeyValues *pkvDepots = kv.FindKey( "depots" );
 	for ( const KeyValues *pkv = pkvDepots ? pkvDepots->GetFirstSectionKey() : NULL; pkv; pkv = pkv->GetNextSectionKey() )
-		m_vecMountedDepots.AddToTail( { GetDepotIDOfKey( *pkv ), pkv->GetUint64( "manifest", k_GIDNil ), pkv->GetUint64( "size" ) } );
+		m_vecMountedDepots.AddToTail(
+			{ GetDepotIDOfKey( *pkv ), pkv->GetUint64( "manifest", k_GIDNil ), pkv->GetUint64( "size" ) } );
 
 	const KeyValues *pkvExecutables = kv.FindKey( "executables" );
 	for ( KeyValues *pkv = pkvExecutables ? pkvExecutables->GetFirstValueKey() : NULL; pkv; pkv = pkv->GetNextValueKey() )

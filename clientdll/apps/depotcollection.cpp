@@ -26,7 +26,8 @@ CDepotCollection::~CDepotCollection()
 	Shutdown();
 }
 
-bool CDepotCollection::BInit( CUser *pUser, const CUtlVector< DepotInfo_s > &vecDepots, bool bDecryptFilenames, CUtlString *pstrError )
+bool CDepotCollection::BInit(
+	CUser *pUser, const CUtlVector< DepotInfo_s > &vecDepots, bool bDecryptFilenames, CUtlString *pstrError )
 {
 	Shutdown();
 	for ( const DepotInfo_s &depot : vecDepots )
@@ -47,7 +48,8 @@ bool CDepotCollection::BInit( CUser *pUser, const CUtlVector< DepotInfo_s > &vec
 // Returns NULL, or the beginning of an error message.
 const char *CDepotCollection::AddDepot( CUser *pUser, const DepotInfo_s &depot, bool bDecryptFilenames )
 {
-	CContentManifest *pManifest = GTavokEngine().GetApplicationManager().GetCachedManifest( depot.m_unDepotID, depot.m_gidManifest );
+	CContentManifest *pManifest =
+		GTavokEngine().GetApplicationManager().GetCachedManifest( depot.m_unDepotID, depot.m_gidManifest );
 	if ( !pManifest )
 		return "No cached manifest";
 

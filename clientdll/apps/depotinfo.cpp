@@ -8,7 +8,8 @@
 #include <algorithm>
 #include <charconv>
 
-static ConVar s_LocalContentServer( "@LocalContentServer", "", FCVAR_NONE, "Address of the content server for the branch \"local\"" );
+static ConVar s_LocalContentServer(
+	"@LocalContentServer", "", FCVAR_NONE, "Address of the content server for the branch \"local\"" );
 
 static constexpr const char *k_pchPublicBranch = "public";
 static constexpr const char *k_pchLocalBranch = "local";

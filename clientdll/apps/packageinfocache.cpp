@@ -26,7 +26,8 @@ uint32 CPackageInfo::GetValue( int iValue ) const
 
 bool CPackageInfo::BIncludes( uint32 unAppOrDepotID ) const
 {
-	return std::ranges::binary_search( m_vecAppIDs, unAppOrDepotID ) || std::ranges::binary_search( m_vecDepotIDs, unAppOrDepotID );
+	return std::ranges::binary_search( m_vecAppIDs, unAppOrDepotID ) ||
+		std::ranges::binary_search( m_vecDepotIDs, unAppOrDepotID );
 }
 
 bool CPackageInfo::BConfirm( uint32 unChangeNumber, const CSHA &sha )

@@ -102,7 +102,8 @@ bool CProductInfoSchedule::BMayStartFor( CBaseUser &user ) const
 
 bool CProductInfoSchedule::BChangeListDue( CBaseUser &user ) const
 {
-	return m_stNextChangeList.GetMicroSecsPassed() >= 0 && ( user.BUsePICS() || m_stNextOlderChangeList.GetMicroSecsPassed() >= 0 );
+	return m_stNextChangeList.GetMicroSecsPassed() >= 0 &&
+		( user.BUsePICS() || m_stNextOlderChangeList.GetMicroSecsPassed() >= 0 );
 }
 
 void CProductInfoSchedule::RunFrame( CBaseUser &user )
@@ -133,7 +134,8 @@ void CProductInfoSchedule::RequestChangeList( CBaseUser &user )
 
 bool CProductInfoSchedule::BSendAppInfoUpdate( CBaseUser &user, bool bRequestChangelist )
 {
-	AppInfoLog( "BSendClientAppInfoUpdate: m_nLastChangeNumber %u, bRequestChangelist %u", m_unAppChangeNumber, bRequestChangelist );
+	AppInfoLog(
+		"BSendClientAppInfoUpdate: m_nLastChangeNumber %u, bRequestChangelist %u", m_unAppChangeNumber, bRequestChangelist );
 	CProtoBufMsg< CMsgClientAppInfoUpdate > msg( k_EMsgClientAppInfoUpdate );
 	msg.Body().set_last_changenumber( m_unAppChangeNumber );
 	msg.Body().set_send_changelist( bRequestChangelist );
@@ -295,7 +297,8 @@ void CInfoUpdateJob::OnReported()
 		return;
 
 	const bool bLegacyChanged = GTavokEngine().GetLegacyLibrary().BHasCatalogueChanged();
-	GTavokEngine().PostCallbackToAllUsers( AppInfoUpdateComplete_t{ m_eResult, uint32( m_vecChangedApps.Count() ), bLegacyChanged } );
+	GTavokEngine().PostCallbackToAllUsers(
+		AppInfoUpdateComplete_t{ m_eResult, uint32( m_vecChangedApps.Count() ), bLegacyChanged } );
 }
 
 CAppData *CInfoUpdateJob::EditAskedApp( AppId_t nAppID )
@@ -316,7 +319,8 @@ void CInfoUpdateJob::OnPackageMetadata(
 		vecDiffering.AddToTail( unPackageID );
 }
 
-void CInfoUpdateJob::OnPackageInfo( PackageId_t unPackageID, uint32 unChangeNumber, const CSHA &sha, const std::string &strBuffer )
+void CInfoUpdateJob::OnPackageInfo(
+	PackageId_t unPackageID, uint32 unChangeNumber, const CSHA &sha, const std::string &strBuffer )
 {
 	CPackageInfo *pPackage = EditAskedPackage( unPackageID );
 	if ( pPackage && pPackage->BReplaceFromBuffer( strBuffer, unChangeNumber, sha ) )

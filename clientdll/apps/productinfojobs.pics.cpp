@@ -126,7 +126,8 @@ private:
 		return true;
 	}
 
-	bool BSendInfoRequest( const CUtlVector< AppId_t > &vecApps, const CUtlVector< PackageId_t > &vecPackages, bool bMetadataOnly )
+	bool BSendInfoRequest(
+		const CUtlVector< AppId_t > &vecApps, const CUtlVector< PackageId_t > &vecPackages, bool bMetadataOnly )
 	{
 		CProtoBufMsg< CMsgPICSProductInfoRequest > msg( k_EMsgPICSProductInfoRequest );
 		msg.Body().set_meta_data_only( bMetadataOnly );

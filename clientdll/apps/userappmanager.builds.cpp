@@ -27,7 +27,8 @@ public:
 	{
 		const CUtlString strKey = GetKey( nAppID, pchBranch );
 		return !strKey.IsEmpty() && !password.empty() && password.size() <= k_cchMaxPassword &&
-			GTavokEngine().GetConfigStore().SetBinaryWatermarked( k_EConfigStoreInstall, strKey, password.data(), password.size() );
+			GTavokEngine().GetConfigStore().SetBinaryWatermarked(
+				k_EConfigStoreInstall, strKey, password.data(), password.size() );
 	}
 
 private:

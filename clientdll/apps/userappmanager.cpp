@@ -98,7 +98,8 @@ uint32 CUserAppManager::LaunchApp( AppId_t nAppID, uint32 iLaunchEntry, const ch
 	const CUtlString strProgram = FindInsideFolder( strFolder, GetLaunchValue( "executable" ) );
 	if ( strProgram.IsEmpty() || GetFileSizeExact( strProgram ) < 0 )
 		return k_EAppUpdateErrorMissingExecutable;
-	if ( CUtlString strWorkingFolder = FindInsideFolder( strFolder, GetLaunchValue( "workingdir" ) ); !strWorkingFolder.IsEmpty() )
+	if ( CUtlString strWorkingFolder = FindInsideFolder( strFolder, GetLaunchValue( "workingdir" ) );
+		 !strWorkingFolder.IsEmpty() )
 		strFolder = strWorkingFolder;
 
 	const CUtlStringBuilder strCommandLine(

@@ -27,7 +27,8 @@ static bool BNeedsWork( const CTavokClientApp &app )
 
 static bool BUpdatesAutomatically( AppId_t nAppID )
 {
-	return GTavokEngine().GetConfigStore().GetInt( k_EConfigStoreInstall, GetAppConfigStoreKey( nAppID, "DisableAutoUpdate" ), 0 ) == 0;
+	return GTavokEngine().GetConfigStore().GetInt(
+			   k_EConfigStoreInstall, GetAppConfigStoreKey( nAppID, "DisableAutoUpdate" ), 0 ) == 0;
 }
 
 void CUserAppManager::EvaluateApp( AppId_t nAppID )
@@ -87,7 +88,8 @@ void CUserAppManager::PutFirst( CTavokClientApp &app )
 {
 	// An interrupted uninstall can leave Update Paused as the only bit.
 	const bool bInstalledOrDue = app.BHasAnyState( k_EAppStateFullyInstalled | k_EAppStateUpdateRequired );
-	app.ModifyStateFlags( bInstalledOrDue ? 0 : k_EAppStateUpdateRequired, k_EAppStateUpdatePaused, k_EAppUpdateErrorNoError, true );
+	app.ModifyStateFlags(
+		bInstalledOrDue ? 0 : k_EAppStateUpdateRequired, k_EAppStateUpdatePaused, k_EAppUpdateErrorNoError, true );
 	app.SetNextUpdateAttempt( 0 );
 	MoveEntry( app.GetAppID(), 0 );
 }

@@ -219,9 +219,8 @@ bool CLegacyLibrary::BGetAppDataSection( AppId_t nAppID, KeyValues *pkvSection )
 		return false;
 
 	// The library cannot call KeyValues itself, so it reports each value through this function.
-	void ( *pfnAddValue )( KeyValues *, const char *, const char * ) = []( KeyValues *pkv, const char *pchKey, const char *pchValue ) {
-		pkv->SetString( pchKey, pchValue );
-	};
+	void ( *pfnAddValue )( KeyValues *, const char *,
+		const char * ) = []( KeyValues *pkv, const char *pchKey, const char *pchValue ) { pkv->SetString( pchKey, pchValue ); };
 	LegacyError_t error;
 	CallOperation( m_pTavok006, k_ELegacyGetAppDataSection, nAppID, pfnAddValue, pkvSection, &error );
 	return error.m_nError == 0 && !pkvSection->IsEmpty();

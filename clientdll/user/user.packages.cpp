@@ -45,8 +45,8 @@ int32 CUser::GetPackageName( PackageId_t unPackageID, char *pchName, int32 cchNa
 }
 
 bool CUser::GetPackageInfo( PackageId_t unPackageID, uint32 *pcApps, uint32 *pcDepots, uint32 *peBillingType,
-	uint32 *peLicenseType, uint32 *peStatus, uint32 *punNumber6, uint32 *punNumber7, uint32 *punNumber8,
-	bool *pbRequiresShipping, bool *pbFlag )
+	uint32 *peLicenseType, uint32 *peStatus, uint32 *punNumber6, uint32 *punNumber7, uint32 *punNumber8, bool *pbRequiresShipping,
+	bool *pbFlag )
 {
 	const CPackageInfo *pPackage = FindPackageWithInfo( unPackageID, true );
 	if ( !pPackage )
@@ -118,7 +118,8 @@ void CUser::PrintLicenses()
 		Msg( "License %s (%u):\n", pPackage->GetName(), license.m_unPackageID );
 		Msg( " - State   : %s%s", license.BIsActive( GTavokEngine().GetServerRealTime() ) ? "Active" : "Expired",
 			license.m_unFlags & k_ELicenseFlagsLowViolence ? " - Low Violence " : "" );
-		Msg( " - Created : %s in %s\n", CRTime::FormatLocalDateTime( license.m_rtimeCreated ), license.m_rgchPurchaseCountryCode );
+		Msg(
+			" - Created : %s in %s\n", CRTime::FormatLocalDateTime( license.m_rtimeCreated ), license.m_rgchPurchaseCountryCode );
 		PrintIDs( " - Apps    : ", pPackage->GetAppIDs() );
 		PrintIDs( " - Depots   : ", pPackage->GetDepotIDs() );
 	}

@@ -36,6 +36,24 @@ struct AppEventStateChange_t
 };
 static_assert( sizeof( AppEventStateChange_t ) == 16 );
 
+// A full validation of an app's files has ended.
+struct CAppValidationComplete
+{
+	static constexpr int k_iCallback = 1007;
+	AppId_t m_nAppID = 0;
+	bool m_bFinished = false;  // false if it was cancelled
+	uint8 m_rgubPadding[3] = {};
+	uint64 m_TotalBytesValidated = 0;
+	uint64 m_TotalBytesFailed = 0;
+	uint32 m_TotalFilesValidated = 0;
+	uint32 m_TotalFilesFailed = 0;
+};
+static_assert( sizeof( CAppValidationComplete ) == 32 );
+DESCRIBE_CALLBACK( CAppValidationComplete, "AppValidationComplete", CALLBACK_FIELD( AppId_t, m_nAppID ),
+	CALLBACK_FIELD( bool, m_bFinished ), CALLBACK_FIELD( uint64, m_TotalBytesValidated ),
+	CALLBACK_FIELD( uint64, m_TotalBytesFailed ), CALLBACK_FIELD( uint32, m_TotalFilesValidated ),
+	CALLBACK_FIELD( uint32, m_TotalFilesFailed ) );
+
 // The service has answered IClientAppManager::BRequestBetaPasswords.
 struct AppBetaPasswordsReceived_t
 {

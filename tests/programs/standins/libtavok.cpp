@@ -58,7 +58,8 @@ int GetServer( void *, int eServerType, int iServer, char *pchAddress, int cchAd
 }
 
 // The older catalogue knows app 7 alone.
-int GetAppDataSection( void *, uint32_t unAppID, void ( *pfnAddValue )( void *, const char *, const char * ), void *pTree, void * )
+int GetAppDataSection(
+	void *, uint32_t unAppID, void ( *pfnAddValue )( void *, const char *, const char * ), void *pTree, void * )
 {
 	if ( unAppID == 7 )
 		pfnAddValue( pTree, "name", "Old Game" );

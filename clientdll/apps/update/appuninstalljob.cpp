@@ -1,0 +1,97 @@
+#include "clientdll/apps/update/appuninstalljob.h"
+
+#include "clientdll/apps/applicationmanager.h"
+#include "clientdll/apps/update/installfolder.h"
+#include "clientdll/content/contentmanifest.h"
+#include "clientdll/engine/tavokengine.h"
+#include "clientdll/user/user.h"
+#include "core1/fileio.h"
+
+#include <set>
+#include <unistd.h>
+
+CAppUninstallJob::CAppUninstallJob( CUser &user, CTavokClientApp &app, bool bRemoveInstallFolder )
+	: CClientJob( &user ), m_app( app ), m_nAppID( app.GetAppID() ), m_bRemoveInstallFolder( bRemoveInstallFolder )
+{}
+
+CAppUninstallJob::~CAppUninstallJob()
+{
+	m_InstalledDepots.Shutdown();
+	if ( m_bUninstalling )
+		m_app.SettleState();
+}
+
+bool CAppUninstallJob::BYieldingRunClientJob()
+{
+	while ( m_app.BHasAnyState( k_unAppStatesOfJobs ) )
+		BYieldingSleepOneFrame();
+	if ( !m_app.BIsInstalled() )
+		return true;
+
+	// If the uninstall is interrupted, these bits keep the rest of the files from counting as an install.
+	const bool bFullyInstalled = m_app.BHasAnyState( k_EAppStateFullyInstalled );
+	m_bUninstalling = true;
+	m_app.ModifyStateFlags(
+		k_EAppStateUninstalling | ( bFullyInstalled ? k_EAppStateFilesMissing | k_EAppStateUpdateRequired : 0 ),
+		k_EAppStateUpdatePaused | k_EAppStateUpdateStarted );
+
+	m_library = m_app.GetLibrary();
+	if ( bFullyInstalled )
+		ChooseFilesToDelete();
+	if ( !BYieldingCallThreadFunc( &CAppUninstallJob::DeleteFiles ) )
+		return false;
+
+	m_bUninstalling = false;
+	m_app.SetUninstalled( k_EAppUpdateErrorNoError );
+	return true;
+}
+
+void CAppUninstallJob::ChooseFilesToDelete()
+{
+	m_app.GetInstallDir( &m_strInstallFolder );
+	m_bFolderIsShared = !GTavokEngine().GetApplicationManager().BMayDeleteWholeInstallFolder( m_app );
+	if ( m_bRemoveInstallFolder && !m_bFolderIsShared )
+		return;
+
+	const bool bHasManifests = m_InstalledDepots.BInit( m_pUser, m_app.GetMountedDepots(), true, NULL );
+	m_bRemoveInstallFolder = !bHasManifests && !m_bFolderIsShared;
+}
+
+void CAppUninstallJob::DeleteFiles()
+{
+	if ( !m_strInstallFolder.IsEmpty() && m_bRemoveInstallFolder )
+		BRemoveDirectoryRecursive( m_strInstallFolder );
+	else if ( !m_strInstallFolder.IsEmpty() )
+		DeleteManifestFiles();
+	m_library.RemoveStagingFolders( m_nAppID );
+}
+
+void CAppUninstallJob::DeleteManifestFiles() const
+{
+	CUtlVector< const CManifestFileMapping * > vecFiles;
+	m_InstalledDepots.GetAllFileMappings( &vecFiles );
+
+	CInstallFolder folder( m_strInstallFolder );
+	std::set< std::string, std::greater<> > setAppFolders;  // a folder comes after those inside it
+	for ( const CManifestFileMapping *pFile : vecFiles )
+	{
+		const std::string_view name = pFile->GetName();
+		for ( size_t iSlash = name.find( '\\' ); iSlash != name.npos; iSlash = name.find( '\\', iSlash + 1 ) )
+			setAppFolders.emplace( name.substr( 0, iSlash ) );
+
+		if ( pFile->BIsDirectory() )
+			setAppFolders.emplace( name );
+		else if ( !( pFile->GetFlags() & ( k_EDepotFileFlagUserConfig | k_EDepotFileFlagVersionedUserConfig ) ) )
+			BDeleteFileExact( folder.FindPath( pFile->GetName() ) );
+	}
+
+	// In a shared folder, an empty folder that the app does not name belongs to somebody else.
+	if ( m_bFolderIsShared )
+	{
+		for ( const std::string &strName : setAppFolders )
+			rmdir( folder.FindPath( strName.c_str() ) );
+		return;
+	}
+	PruneFolder( m_strInstallFolder, []( const char *, bool bIsFolder ) { return bIsFolder; } );
+	rmdir( m_strInstallFolder );
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+// Removes an app from the disk, once no other job works on it. It cannot be cancelled, and ends with the state Uninstalled
+// even if some file could not be deleted.
+
+#include "clientdll/apps/appfolders.h"
+#include "clientdll/apps/depotcollection.h"
+#include "clientdll/user/clientjob.h"
+
+class CTavokClientApp;
+
+class CAppUninstallJob final : public CClientJob
+{
+public:
+	// Without bRemoveInstallFolder, the user's own files and the app's configuration files stay. The flag is ignored for
+	// a folder that holds more than the app, such as the home folder.
+	CAppUninstallJob( CUser &user, CTavokClientApp &app, bool bRemoveInstallFolder );
+
+private:
+	~CAppUninstallJob() override;
+	bool BYieldingRunClientJob() override;
+	void ChooseFilesToDelete();
+
+	// These run on a work thread.
+	void DeleteFiles();
+	void DeleteManifestFiles() const;
+
+	CTavokClientApp &m_app;
+	const AppId_t m_nAppID;
+	bool m_bRemoveInstallFolder;
+	bool m_bUninstalling = false;  // this job has set that bit of the app's state
+
+	CAppLibrary m_library;
+	CUtlString m_strInstallFolder;  // empty if no build is installed
+	bool m_bFolderIsShared = false;
+	CDepotCollection m_InstalledDepots;
+};

@@ -1,0 +1,111 @@
+#include "clientdll/apps/update/installfolder.h"
+
+#include "core1/fileio.h"
+#include "core1/pathmatch.h"
+
+#include <algorithm>
+#include <memory>
+#include <unistd.h>
+#include <vector>
+
+static std::vector< std::string > ListFolder( const char *pchFolder )
+{
+	std::vector< std::string > vecNames;
+	const std::unique_ptr< DIR, int ( * )( DIR * ) > pDir( opendir( pchFolder ), closedir );
+	while ( const dirent *pEntry = pDir ? readdir( pDir.get() ) : NULL )
+	{
+		if ( BIsRealDirEntry( pEntry->d_name ) )
+			vecNames.push_back( pEntry->d_name );
+	}
+	return vecNames;
+}
+
+static std::string ToLower( std::string strName )
+{
+	_strlwr( strName.data() );
+	return strName;
+}
+
+CInstallFolder::CInstallFolder( const char *pchFolder ) : m_strFolder( CMatchedPath( pchFolder ).Get() ) {}
+
+CUtlString CInstallFolder::FindPath( const char *pchManifestName )
+{
+	std::string strName = pchManifestName;
+	std::ranges::replace( strName, '\\', '/' );
+	if ( const std::string strExact = m_strFolder + '/' + strName; BEntryExists( strExact.c_str() ) )
+		return strExact.c_str();
+
+	std::string strPath = m_strFolder;
+	for ( size_t iBegin = 0; iBegin < strName.size(); )
+	{
+		const size_t iEnd = std::min( strName.find( '/', iBegin ), strName.size() );
+		const std::string strComponent = strName.substr( iBegin, iEnd - iBegin );
+		strPath += '/' + FindName( strPath, strComponent );
+		iBegin = iEnd + 1;
+	}
+	return strPath.c_str();
+}
+
+const std::string &CInstallFolder::FindName( const std::string &strFolder, const std::string &strName )
+{
+	if ( BEntryExists( ( strFolder + '/' + strName ).c_str() ) )
+		return strName;
+
+	const auto [itFolder, bNewFolder] = m_mapListings.try_emplace( strFolder );
+	Listing_t &listing = itFolder->second;
+	if ( bNewFolder )
+	{
+		for ( const std::string &strEntry : ListFolder( strFolder.c_str() ) )
+			listing.emplace( ToLower( strEntry ), strEntry );
+	}
+
+	const auto itName = listing.find( ToLower( strName ) );
+	return itName != listing.end() ? itName->second : strName;
+}
+
+bool BEntryExists( const char *pchPath )
+{
+	struct stat status;
+	return lstat( pchPath, &status ) == 0;
+}
+
+bool BMoveFileExact( const char *pchFrom, const char *pchTo )
+{
+	if ( BRenameFileExact( pchFrom, pchTo ) )
+		return true;
+	if ( !BEntryExists( pchFrom ) || !BCopyFile( pchFrom, pchTo, false ) )
+		return false;
+
+	unlink( pchFrom );
+	return true;
+}
+
+void PruneFolder( const char *pchFolder, const ShouldDeleteFunc_t &fnShouldDelete )
+{
+	for ( const std::string &strName : ListFolder( pchFolder ) )
+	{
+		const std::string strPath = pchFolder + ( '/' + strName );
+		struct stat status;
+		if ( lstat( strPath.c_str(), &status ) != 0 )
+			continue;
+
+		const bool bIsFolder = S_ISDIR( status.st_mode );
+		if ( bIsFolder )
+			PruneFolder( strPath.c_str(), fnShouldDelete );
+		if ( fnShouldDelete( strPath.c_str(), bIsFolder ) )
+			remove( strPath.c_str() );
+	}
+}
+
+bool BGetFreeSpaceForFolder( const char *pchFolder, uint64 *pcubFree )
+{
+	std::string strPath = pchFolder;
+	while ( access( strPath.c_str(), F_OK ) != 0 )
+	{
+		const size_t iSlash = strPath.rfind( '/' );
+		if ( iSlash == strPath.npos || strPath == "/" )
+			return false;
+		strPath.resize( std::max< size_t >( iSlash, 1 ) );
+	}
+	return BGetFreeDiskSpace( strPath.c_str(), pcubFree );
+}

@@ -1,0 +1,291 @@
+#include "clientdll/apps/update/updatecommitter.h"
+
+#include "clientdll/apps/appfolders.h"
+#include "clientdll/apps/update/filevalidator.h"
+#include "clientdll/apps/update/installfolder.h"
+#include "clientdll/content/contentmanifest.h"
+#include "core0/pathtools.h"
+#include "core1/fileio.h"
+
+#include <algorithm>
+#include <unistd.h>
+#include <unordered_set>
+
+static constexpr EAppUpdateError k_eReadFailure = k_EAppUpdateErrorDiskReadFailure;
+static constexpr EAppUpdateError k_eWriteFailure = k_EAppUpdateErrorDiskWriteFailure;
+
+// The file lists manifest names, each with a NUL after it.
+static CUtlString GetListOfAddedFiles( const char *pchTempFolder )
+{
+	return CUtlStringBuilder( "%s/.added_by_commit", pchTempFolder ).Get();
+}
+
+// With its last slash.
+static CUtlString GetFolderOf( const char *pchPath )
+{
+	return CUtlString( pchPath, Q_UnqualifiedFileName( pchPath ) - pchPath );
+}
+
+CUpdateCommitter::CUpdateCommitter( const UpdateContext_t &context, const CFileValidator &validator )
+	: m_context( context ), m_validator( validator )
+{}
+
+void CUpdateCommitter::AddFile( const CManifestFileMapping *pFile )
+{
+	m_vecCommitFiles.AddToTail( { pFile } );
+	m_unComittingBytesTotal += pFile->GetSize();
+}
+
+void CUpdateCommitter::Commit()
+{
+	if ( !BFoldersAreSet() )
+		m_failure = { k_eReadFailure, "Input directories to commit files not configured" };
+	else
+		m_bSuccess = BDirectoryExists( m_context.m_strInstallFolder ) ? BUpdateInstallFolder() : BMoveStagingFolder();
+}
+
+bool CUpdateCommitter::BFoldersAreSet() const
+{
+	return !m_context.m_strInstallFolder.IsEmpty() && !m_context.m_strStagingFolder.IsEmpty() &&
+		!m_context.m_strTempFolder.IsEmpty();
+}
+
+// A first install takes one rename.
+bool CUpdateCommitter::BMoveStagingFolder()
+{
+	const char *pchStaging = m_context.m_strStagingFolder;
+	const char *pchInstall = m_context.m_strInstallFolder;
+
+	// An interrupted install of another build may have staged files that this build does not have.
+	std::unordered_set< std::string > setWanted;
+	for ( const FileMove_t &move : m_vecCommitFiles )
+	{
+		if ( !BCheckStagedFile( *move.m_pFile ) )
+			return false;
+		setWanted.insert( NormalizeFolder( move.m_pFile->GetPathIn( pchStaging ) ).Get() );
+	}
+	PruneFolder(
+		pchStaging, [&]( const char *pchPath, bool ) { return !setWanted.contains( NormalizeFolder( pchPath ).Get() ); } );
+
+	const CUtlString strParent = GetFolderOf( pchInstall );
+	if ( !BCreateDirectoryRecursiveExact( strParent ) )
+		return BFail( UpdateFailure( k_eWriteFailure, "Failed to create install base folder %s", strParent.Get() ) );
+
+	if ( !BMoveDirectory( pchStaging, pchInstall ) )
+	{
+		BRemoveDirectoryRecursive( pchInstall );  // half a copy, if the move was between file systems
+		return BFail( UpdateFailure( k_eWriteFailure, "Failed to move staging folder %s", pchStaging ) );
+	}
+	m_unComittingBytesProcessed = m_unComittingBytesTotal;
+	return true;
+}
+
+bool CUpdateCommitter::BUpdateInstallFolder()
+{
+	CInstallFolder folder( m_context.m_strInstallFolder );
+	if ( !BCreateDirectoryRecursiveExact( m_context.m_strTempFolder ) || !BWriteListOfAddedFiles( folder ) )
+		return BFail( UpdateFailure( k_eWriteFailure, "Failed to create temp folder %s", m_context.m_strTempFolder.Get() ) );
+
+	for ( FileMove_t &move : m_vecCommitFiles )
+	{
+		if ( !BMayContinue() || !BCommitFile( move, folder ) )
+			return false;
+		m_unComittingBytesProcessed += move.m_pFile->GetSize();
+	}
+	return BRemoveObsoleteFiles( folder );
+}
+
+bool CUpdateCommitter::BWriteListOfAddedFiles( CInstallFolder &folder ) const
+{
+	CUtlBuffer bufNames;
+	for ( const FileMove_t &move : m_vecCommitFiles )
+	{
+		const char *pchName = move.m_pFile->GetName();
+		if ( !m_context.m_ActiveDepots.FindFileMapping( move.m_pFile ) && !BEntryExists( folder.FindPath( pchName ) ) )
+			bufNames.Put( pchName, strlen( pchName ) + 1 );
+	}
+	return BReplaceFile( bufNames, GetListOfAddedFiles( m_context.m_strTempFolder ) );
+}
+
+void CUpdateCommitter::RemoveFilesOfInterruptedCommit() const
+{
+	CUtlBuffer bufNames;
+	if ( !BFoldersAreSet() || !BLoadFileIntoBuffer( GetListOfAddedFiles( m_context.m_strTempFolder ), bufNames, false ) )
+		return;
+
+	// The commit may have been completed after all. And a first install can use the files, because it validates them.
+	const CDepotCollection &buildToKeep = m_context.BHasInstalledBuild() ? m_context.m_ActiveDepots : m_context.m_TargetDepots;
+
+	CUtlVector< const char * > vecNames;
+	const char *pchNames = static_cast< const char * >( bufNames.Base() );
+	for ( int ich = 0; ich < bufNames.TellPut(); ich += strlen( pchNames + ich ) + 1 )
+		vecNames.AddToTail( pchNames + ich );
+	std::ranges::sort( vecNames, std::greater(), strlen );  // a folder after its contents
+
+	CInstallFolder folder( m_context.m_strInstallFolder );
+	for ( const char *pchName : vecNames )
+	{
+		CManifestFileMapping file;
+		file.m_SHAName = CContentManifest::GetNameDigest( pchName );
+		if ( CContentManifest::BIsValidFileName( pchName ) && !buildToKeep.FindFileMapping( &file ) )
+			remove( folder.FindPath( pchName ) );
+	}
+}
+
+bool CUpdateCommitter::BCommitFile( FileMove_t &move, CInstallFolder &folder )
+{
+	const CManifestFileMapping &file = *move.m_pFile;
+	const CUtlString strInstalled = folder.FindPath( file.GetName() );
+	if ( file.BIsDirectory() )
+	{
+		return BCreateDirectoryRecursiveExact( strInstalled ) ||
+			BFail( UpdateFailure( k_eWriteFailure, "Failed to create install folder %s", strInstalled.Get() ) );
+	}
+	if ( ( file.GetFlags() & k_EDepotFileFlagUserConfig ) && BEntryExists( strInstalled ) )
+		return true;
+	return BCheckStagedFile( file ) && BReplaceByStagedFile( move, strInstalled );
+}
+
+bool CUpdateCommitter::BCheckStagedFile( const CManifestFileMapping &file )
+{
+	const CUtlString strStaged = file.GetPathIn( m_context.m_strStagingFolder );
+	if ( file.BIsDirectory() || GetFileSizeExact( strStaged ) == int64( file.GetSize() ) )
+		return true;
+
+	m_bStagedFileLost = true;
+	return BFail( UpdateFailure( k_eReadFailure, "File commit failed: staging file was missing \"%s\"", strStaged.Get() ) );
+}
+
+bool CUpdateCommitter::BReplaceByStagedFile( FileMove_t &move, const CUtlString &strInstalled )
+{
+	const CManifestFileMapping &file = *move.m_pFile;
+	const CUtlString strStaged = file.GetPathIn( m_context.m_strStagingFolder );
+	const CManifestFileMapping *pOldFile = m_context.m_ActiveDepots.FindFileMapping( &file );
+
+	// Whatever else lies at the path is not worth a backup: the validation has taken damaged files away.
+	if ( !pOldFile || !m_validator.BIsIntact( pOldFile ) )
+	{
+		if ( !BMoveFileExact( strStaged, strInstalled ) &&
+			!( BDeleteFileExact( strInstalled ) && BMoveFileExact( strStaged, strInstalled ) ) )
+			return BFail( UpdateFailure(
+				k_eWriteFailure, "File commit failed: unexpected install file locked \"%s\"", strInstalled.Get() ) );
+		move.m_strNewPath = strInstalled;
+		return true;
+	}
+
+	if ( !BMoveFileExact( strInstalled, file.GetPathIn( m_context.m_strTempFolder ) ) && BEntryExists( strInstalled ) )
+		return BFail( UpdateFailure( k_eReadFailure, "Failed to backup file %s", strInstalled.Get() ) );
+	move.m_strOldPath = strInstalled;
+
+	// The new build may spell the file's name in another case.
+	CUtlString strNewPath = GetFolderOf( strInstalled );
+	strNewPath += Q_UnqualifiedFileName( strStaged );
+	if ( !BMoveFileExact( strStaged, strNewPath ) )
+		return BFail(
+			UpdateFailure( k_eReadFailure, "File commit failed: previous install file locked \"%s\"", strNewPath.Get() ) );
+	move.m_strNewPath = std::move( strNewPath );
+	return true;
+}
+
+bool CUpdateCommitter::BRemoveObsoleteFiles( CInstallFolder &folder )
+{
+	CUtlVector< const CManifestFileMapping * > vecOldFiles;
+	m_context.m_ActiveDepots.GetAllFileMappings( &vecOldFiles );
+
+	CUtlVector< CUtlString > vecFolders;
+	for ( const CManifestFileMapping *pFile : vecOldFiles )
+	{
+		if ( !BMayContinue() )
+			return false;
+		if ( m_context.m_TargetDepots.FindFileMapping( pFile ) ||
+			( pFile->GetFlags() & ( k_EDepotFileFlagUserConfig | k_EDepotFileFlagVersionedUserConfig ) ) )
+			continue;
+
+		const CUtlString strInstalled = folder.FindPath( pFile->GetName() );
+		if ( pFile->BIsDirectory() )
+			vecFolders.AddToTail( strInstalled );
+		else if ( BMoveFileExact( strInstalled, pFile->GetPathIn( m_context.m_strTempFolder ) ) )
+			m_vecRemovedFiles.AddToTail( { pFile, strInstalled } );
+		else if ( BEntryExists( strInstalled ) )
+			return BFail( UpdateFailure( k_eReadFailure, "Failed to delete file %s", strInstalled.Get() ) );
+	}
+
+	// Nothing fails from here on, so Recover never has to create a folder again. Folders that are not empty stay.
+	std::ranges::sort( vecFolders, std::greater() );
+	for ( const CUtlString &strFolder : vecFolders )
+		rmdir( strFolder );
+	return true;
+}
+
+void CUpdateCommitter::Recover()
+{
+	for ( const FileMove_t &move : m_vecRemovedFiles )
+		RestoreInstalledFile( move );
+	for ( const FileMove_t &move : m_vecCommitFiles )
+	{
+		TakeBackStagedFile( move );
+		RestoreInstalledFile( move );
+	}
+	m_vecRemovedFiles.Purge();
+	m_vecCommitFiles.Purge();
+
+	if ( BFoldersAreSet() )
+		BRemoveDirectoryRecursive( m_context.m_strTempFolder );
+}
+
+void CUpdateCommitter::TakeBackStagedFile( const FileMove_t &move )
+{
+	if ( move.m_strNewPath.IsEmpty() )
+		return;
+
+	const CUtlString strStaged = move.m_pFile->GetPathIn( m_context.m_strStagingFolder );
+	if ( m_bStagedFileLost || !BMoveFileExact( move.m_strNewPath, strStaged ) )
+	{
+		// If the new file stayed, a quick validation could take it for the old one.
+		BDeleteFileExact( move.m_strNewPath );
+		m_bStagedFileLost = true;
+		BFail( UpdateFailure( k_eReadFailure, "Failed to recover staged file %s", strStaged.Get() ) );
+	}
+}
+
+void CUpdateCommitter::RestoreInstalledFile( const FileMove_t &move )
+{
+	if ( move.m_strOldPath.IsEmpty() ||
+		BMoveFileExact( move.m_pFile->GetPathIn( m_context.m_strTempFolder ), move.m_strOldPath ) )
+		return;
+
+	m_bFilesMissing = true;
+	BFail( UpdateFailure( k_eReadFailure, "Failed to recover installed file %s", move.m_strOldPath.Get() ) );
+}
+
+bool CUpdateCommitter::BMayContinue()
+{
+	return !m_context.m_job.BIsCancelled() || m_context.m_job.BIsPausing() || BFail( { k_eReadFailure, "Canceled" } );
+}
+
+bool CUpdateCommitter::BFail( UpdateFailure_t failure )
+{
+	if ( !m_failure )
+		m_failure = std::move( failure );
+	return false;
+}
+
+UpdateFailure_t CUpdateCommitter::GetFailure() const
+{
+	if ( m_bStagedFileLost )
+		return { k_EAppUpdateErrorCanceled, m_failure.m_strDetails };
+	return m_failure ? m_failure : UpdateFailure_t{ k_eReadFailure, "No details" };  // no thread has run the commit
+}
+
+void CUpdateCommitter::FileMove_t::Validate( CValidator &validator, const char * )
+{
+	ValidateObj( m_strOldPath );
+	ValidateObj( m_strNewPath );
+}
+
+void CUpdateCommitter::Validate( CValidator &validator, const char * )
+{
+	ValidateObj( m_vecCommitFiles );
+	ValidateObj( m_vecRemovedFiles );
+	ValidateObj( m_failure.m_strDetails );
+}

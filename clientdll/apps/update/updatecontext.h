@@ -1,0 +1,53 @@
+#pragma once
+
+// What the stages of one update work on: two builds and three folders. The job fills it while it reconfigures. After
+// that nothing changes it, so the stages may read it from any thread.
+
+#include "clientdll/apps/depotcollection.h"
+#include "clientdll/content/iappupdatedepotsjob.h"
+#include "core0/validator.h"
+#include "core1/utlstring.h"
+
+struct UpdateContext_t
+{
+	explicit UpdateContext_t( IAppUpdateDepotsJob &job ) : m_job( job ) {}
+
+	bool BHasInstalledBuild() const { return !m_ActiveDepots.GetDepots().IsEmpty(); }
+
+	void Validate( CValidator &validator, const char * )
+	{
+		ValidateObj( m_ActiveDepots );
+		ValidateObj( m_TargetDepots );
+		ValidateObj( m_strInstallFolder );
+		ValidateObj( m_strStagingFolder );
+		ValidateObj( m_strTempFolder );
+	}
+
+	IAppUpdateDepotsJob &m_job;
+
+	CDepotCollection m_ActiveDepots;  // the build that is installed; empty in a first install
+	CDepotCollection m_TargetDepots;  // the build to install
+
+	CUtlString m_strInstallFolder;
+	CUtlString m_strStagingFolder;  // new files are written here, and stay until the commit
+	CUtlString m_strTempFolder;     // receives the files that leave the install folder: damaged, replaced or obsolete
+};
+
+// Why a stage has failed. The job is cancelled with this.
+struct UpdateFailure_t
+{
+	explicit operator bool() const { return m_eError != k_EAppUpdateErrorNoError; }
+
+	EAppUpdateError m_eError = k_EAppUpdateErrorNoError;
+	CUtlString m_strDetails = {};
+};
+
+PRINTF_FORMAT( 2, 3 ) inline UpdateFailure_t UpdateFailure( EAppUpdateError eError, const char *pchFormat, ... )
+{
+	UpdateFailure_t failure = { eError };
+	va_list args;
+	va_start( args, pchFormat );
+	failure.m_strDetails.FormatV( pchFormat, args );
+	va_end( args );
+	return failure;
+}

@@ -1,0 +1,224 @@
+#include "tests/clientdll/update/updateworld.h"
+
+#include "core1/checksum_sha1.h"
+#include "core1/utlstring.h"
+#include "interfaces/iclientapps.h"
+#include "public/callbacks/billing.h"
+
+#include <fcntl.h>
+#include <mutex>
+#include <sstream>
+
+namespace fs = std::filesystem;
+
+Tree_t ReadTree( const std::string &strFolder )
+{
+	Tree_t tree;
+	std::error_code error;
+	for ( const fs::directory_entry &entry : fs::recursive_directory_iterator( strFolder, error ) )
+	{
+		const std::string strName = entry.path().lexically_relative( strFolder );
+		if ( strName.starts_with( ".tavokapp" ) || entry.is_symlink() )
+			continue;
+		if ( !entry.is_directory() )
+			tree[strName] = ReadWholeFile( entry.path() );
+		else if ( fs::is_empty( entry ) )
+			tree[strName + '/'] = "";
+	}
+	return tree;
+}
+
+void WriteTree( const std::string &strFolder, const Tree_t &tree )
+{
+	for ( const auto &[strName, strContents] : tree )
+	{
+		if ( strName.ends_with( '/' ) )
+			fs::create_directories( strFolder + '/' + strName );
+		else
+			WriteWholeFile( strFolder + '/' + strName, strContents );
+	}
+}
+
+testing::AssertionResult HasTree( const std::string &strFolder, const Tree_t &expected )
+{
+	const Tree_t actual = ReadTree( strFolder );
+	if ( actual == expected )
+		return testing::AssertionSuccess();
+
+	testing::AssertionResult result = testing::AssertionFailure() << "in " << strFolder << ":";
+	for ( const auto &[strName, strContents] : expected )
+	{
+		if ( !actual.contains( strName ) || actual.at( strName ) != strContents )
+			result << " " << strName << ( actual.contains( strName ) ? " differs;" : " is missing;" );
+	}
+	for ( const auto &[strName, strContents] : actual )
+	{
+		if ( !expected.contains( strName ) )
+			result << " " << strName << " is unexpected;";
+	}
+	return result;
+}
+
+std::string Chunks( std::initializer_list< unsigned > numbers )
+{
+	std::string strContents;
+	for ( unsigned nNumber : numbers )
+		strContents += RandomBytes( k_cubChunk, nNumber );
+	return strContents;
+}
+
+std::string InstallPath( const std::string &strName )
+{
+	return BasePath( "tavokapps/common/app10" + ( strName.empty() ? "" : '/' + strName ) );
+}
+
+std::string ContentLogText()
+{
+	return ReadWholeFile( BasePath( "logs/content_log.txt" ) );
+}
+
+static std::mutex s_mutexRenameHook;
+static std::function< void( const std::string &, const std::string & ) > s_fnRenameHook;
+
+void OnRename( std::function< void( const std::string &, const std::string & ) > fnHook )
+{
+	const std::lock_guard lock( s_mutexRenameHook );
+	s_fnRenameHook = std::move( fnHook );
+}
+
+// Takes the place of the C library's function in this program.
+extern "C" int rename( const char *pchFrom, const char *pchTo ) noexcept
+{
+	std::unique_lock lock( s_mutexRenameHook );
+	const auto fnHook = s_fnRenameHook;
+	lock.unlock();
+	if ( fnHook )
+		fnHook( pchFrom, pchTo );
+	return renameat( AT_FDCWD, pchFrom, AT_FDCWD, pchTo );
+}
+
+CAppClient::CAppClient() : CClient( Local( k_EAccountTypeAnonUser ) )
+{
+	Apps().SetDownloadingEnabled( false );
+	LogOnAnonymously();
+	WaitFor< LicensesUpdated_t >();
+}
+
+void CAppClient::BeginInstall( bool bRetail )
+{
+	TakeAll< AppEventStateChange_t >();
+	EXPECT_EQ( Apps().InstallApp( k_nApp, NULL, 0, bRetail ), k_EAppUpdateErrorNoError );
+	Apps().SetDownloadingEnabled( true );
+}
+
+void CAppClient::BeginUpdate()
+{
+	Apps().SetDownloadingEnabled( false );
+	TakeAll< AppInfoUpdateComplete_t >();
+	EXPECT_TRUE( Get( &IClientEngine::GetIClientApps ).RequestAppInfoUpdate( &k_nApp, 1, true ) );
+	WaitFor< AppInfoUpdateComplete_t >();
+	BeginInstall();
+}
+
+EAppUpdateError CAppClient::Install()
+{
+	BeginInstall();
+	return WaitForJob();
+}
+
+EAppUpdateError CAppClient::Update()
+{
+	BeginUpdate();
+	return WaitForJob();
+}
+
+EAppUpdateError CAppClient::ValidateFiles()
+{
+	TakeAll< AppEventStateChange_t >();
+	EXPECT_TRUE( Apps().StartValidatingApp( k_nApp ) );
+	Apps().SetDownloadingEnabled( true );
+	return WaitForJob();
+}
+
+void CAppClient::Uninstall( bool bRemoveInstallFolder )
+{
+	EXPECT_EQ( Apps().UninstallApp( k_nApp, bRemoveInstallFolder ), k_EAppUpdateErrorNoError );
+	WaitForState( k_EAppStateUninstalled );
+}
+
+void CAppClient::ChooseBranch( const std::string &strBranch )
+{
+	using namespace std::string_literals;
+	const std::string strBlob = "\0config\0\1BetaKey\0"s + strBranch + "\0\10\10"s;
+	Apps().SetDownloadingEnabled( false );
+	EXPECT_TRUE( Apps().SetAppConfig( k_nApp, reinterpret_cast< const uint8 * >( strBlob.data() ), strBlob.size(), false ) );
+}
+
+EAppUpdateError CAppClient::WaitForJob()
+{
+	m_vecStates.clear();
+	for ( ;; )
+	{
+		const AppEventStateChange_t change = WaitFor< AppEventStateChange_t >();
+		m_vecStates.push_back( change.m_eNewState );
+		if ( change.m_eOldState & ~change.m_eNewState & k_EAppStateUpdateRunning )
+			return change.m_eAppError;
+	}
+}
+
+void CAppClient::WaitForState( uint32 unAnyOf )
+{
+	WaitUntil( [&] { return State() & unAnyOf; }, "the state " + std::to_string( unAnyOf ) );
+}
+
+void CAppClient::WaitForStagedBytes( uint64 cubStaged )
+{
+	AppUpdateProgress_s progress;
+	WaitUntil(
+		[&] { return ( Apps().GetUpdateInfo( k_nApp, &progress ) & k_EAppStateStaging ) && progress.m_cbPhaseDone >= cubStaged; },
+		"staged bytes" );
+}
+
+std::string CUpdateWorld::Publish( const Tree_t &tree, const std::string &strOptions )
+{
+	const CTempDir source;
+	WriteTree( source.Path(), tree );
+	return Service( "publish 10 \"" + source.Path() + "\" chunk-size=" + std::to_string( k_cubChunk ) + " " + strOptions );
+}
+
+// The last path component of each word.
+static std::multiset< std::string > SplitDigests( const std::string &strWords )
+{
+	std::multiset< std::string > setDigests;
+	std::istringstream words( strWords == "-" ? "" : strWords );
+	for ( std::string strWord; words >> strWord; )
+		setDigests.insert( strWord.substr( strWord.rfind( '/' ) + 1 ) );
+	return setDigests;
+}
+
+CUpdateWorld::Digests_t CUpdateWorld::ChunksOf( const std::string &strManifest )
+{
+	return SplitDigests( Service( "chunks " + strManifest ) );
+}
+
+CUpdateWorld::Digests_t CUpdateWorld::TakeFetchedChunks()
+{
+	const Digests_t digests = SplitDigests( Service( "http-paths /depot/*/chunk/*" ) );
+	Service( "forget" );
+	return digests;
+}
+
+CUpdateWorld::Digests_t CUpdateWorld::DigestsOf( std::initializer_list< unsigned > numbers )
+{
+	Digests_t digests;
+	for ( unsigned nNumber : numbers )
+	{
+		const std::string strChunk = Chunks( { nNumber } );
+		CSHA sha;
+		SHA1( reinterpret_cast< const uint8 * >( strChunk.data() ), strChunk.size(), sha.m_rgubDigest );
+		CUtlString strHex;
+		strHex.BinaryToHex( false, sha.m_rgubDigest, k_cubSHA1Hash );
+		digests.insert( strHex.Get() );
+	}
+	return digests;
+}
