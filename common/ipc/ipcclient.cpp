@@ -111,11 +111,15 @@ bool CIPCClient::BConnectInProcess( CClientPipe &clientPipe, const char *pchFull
 bool CIPCClient::ReleasePipe( HTavokPipe hPipe )
 {
 	const std::shared_ptr< CClientPipe > pClientPipe = GetClientPipe( hPipe );
-	if ( !pClientPipe || !BRemovePipe( hPipe, pClientPipe.get() ) )
+	if ( !pClientPipe )
 		return false;
 
-	pClientPipe->Release();
-	return true;
+	m_cPipesBeingReleased++;
+	const bool bRemoved = BRemovePipe( hPipe, pClientPipe.get() );
+	if ( bRemoved )
+		pClientPipe->Release();
+	m_cPipesBeingReleased--;
+	return bRemoved;
 }
 
 bool CIPCClient::BPingPipe( HTavokPipe hPipe )
@@ -154,7 +158,7 @@ std::shared_ptr< CClientPipe > CIPCClient::GetClientPipe( HTavokPipe hPipe ) con
 int CIPCClient::CountOpenPipes() const
 {
 	std::lock_guard lock( m_mutexLists );
-	return m_ListPClientPipes.Count() - 1;
+	return m_ListPClientPipes.Count() - 1 + m_cPipesBeingReleased;
 }
 
 CUtlBuffer &CIPCClient::CallInterfaceFunction(

@@ -61,6 +61,8 @@ public:
 	void FreeLastCallback( HTavokPipe hPipe );
 
 	bool IsValidHTavokPipe( HTavokPipe hPipe ) const { return GetClientPipe( hPipe ) != NULL; }
+
+	// A pipe counts until its ReleasePipe returns. At 0, no pipe uses the local server any more.
 	int CountOpenPipes() const;
 
 	// Returns the number of interface calls since the last time it was asked.
@@ -86,6 +88,7 @@ private:
 	// Held for the whole of an interface call.
 	CThreadMutex m_mutex;
 	std::atomic< uint32 > m_cIPCCalls = 0;
+	std::atomic< int > m_cPipesBeingReleased = 0;
 
 	// Guards the two containers below. It is never held while a thread waits for a server.
 	mutable CThreadMutex m_mutexLists;

@@ -71,6 +71,8 @@ bool CClientPipe::BWriteAndReadResult( CUtlBuffer &bufIn, CUtlBuffer &bufOut, bo
 	bufOut.Clear();
 
 	std::lock_guard lock( m_mutex );
+	if ( m_bReleased )
+		return false;
 	if ( BIsServedDirectly() )
 	{
 		const bool bReplied = m_pLocalIPCServer->HandleMessageOnPipe( m_hServerPipe, bufIn, bufOut );
@@ -208,6 +210,8 @@ bool CClientPipe::BGetBackInStep()
 bool CClientPipe::BGetCallback( CallbackMsg_t *pCallbackMsg )
 {
 	std::lock_guard lock( m_mutex );
+	if ( m_bReleased )
+		return false;
 	if ( m_QueueCallbackMsg.IsEmpty() && !BFetchCallbacks() )
 		QueuePipeFailure();
 	if ( m_QueueCallbackMsg.IsEmpty() )
@@ -280,6 +284,7 @@ void CClientPipe::QueuePipeFailure()
 void CClientPipe::Release()
 {
 	std::lock_guard lock( m_mutex );
+	m_bReleased = true;
 	if ( m_pLocalIPCServer && !m_pLocalIPCServer->BThreadEnabled() )
 	{
 		m_pLocalIPCServer->ReleaseInProcessPipe( m_hServerPipe );

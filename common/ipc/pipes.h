@@ -69,7 +69,8 @@ public:
 	[[nodiscard]] bool BGetCallback( CallbackMsg_t *pCallbackMsg );
 	void FreeLastCallback();
 
-	// Has the server release its end, and waits up to 5 s for that. Nothing more can be sent afterwards.
+	// Has the server release its end, and waits up to 5 s for that. A thread that still holds this end fails its
+	// calls and polls afterwards, without touching the local server, which may be gone.
 	void Release();
 
 	void Validate( CValidator &validator, const char *pchName );
@@ -98,6 +99,7 @@ private:
 
 	CThreadMutex m_mutex;
 	CCallbackQueue m_QueueCallbackMsg;
+	bool m_bReleased = false;
 
 	// Notifications that have come and have not been acted on.
 	bool m_bCallbacksPending = false;
@@ -147,7 +149,7 @@ public:
 	[[nodiscard]] bool WriteResult( CUtlBuffer &bufRet );
 	void SerializeCallbacks();  // the reply to a fetch
 
-	// One of them ends every request: the text can follow a reply only.
+	// Debug text can only follow a reply. The server sends it after a request that has one, and otherwise discards it.
 	void SendDebugText();
 	void DiscardDebugText();
 

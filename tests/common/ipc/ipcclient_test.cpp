@@ -316,6 +316,38 @@ TEST_F( ScriptedServer, ABrokenPipeFailsEveryCallAndTellsTheHost )
 	EXPECT_EQ( strSpew.find( "errno=EPIPE" ), strSpew.rfind( "errno=EPIPE" ) );
 }
 
+// The owner of a local server destroys it when no pipe is open, whatever other threads are doing with theirs.
+TEST( IPCClient, APipeCountsAsOpenUntilItNoLongerUsesTheLocalServer )
+{
+	auto pServer = std::make_unique< CTestServer >();
+	std::promise< void > mayReply;
+	pServer->m_fnBeforeCall = [future = mayReply.get_future().share()] { future.wait(); };
+	pServer->InitIPC( k_pchTestPipe, false, false, true );
+
+	CTestClient client( pServer.get() );
+	const HTavokPipe hPipe = client.ConnectToServer( k_pchTestPipe, false );
+	const std::shared_ptr< CClientPipe > pHeldByAnotherThread = client.GetClientPipe( hPipe );
+
+	// The release has to wait for the call.
+	std::thread caller( [&] { EXPECT_EQ( client.Call( hPipe, Echo( "x" ) ), "\1x" ); } );
+	EXPECT_TRUE( BEventually( [&] { return pServer->m_cCalls == 1; } ) );
+	std::thread releaser( [&] { EXPECT_TRUE( client.ReleasePipe( hPipe ) ); } );
+	EXPECT_TRUE( BEventually( [&] { return !client.IsValidHTavokPipe( hPipe ); } ) );
+	EXPECT_EQ( client.CountOpenPipes(), 1 );
+
+	mayReply.set_value();
+	caller.join();
+	releaser.join();
+	EXPECT_EQ( client.CountOpenPipes(), 0 );
+	pServer.reset();
+
+	CBufferOf bufRequest( Echo( "late" ) );
+	CUtlBuffer bufReply;
+	CallbackMsg_t callback;
+	EXPECT_FALSE( pHeldByAnotherThread->BWriteAndReadResult( bufRequest, bufReply ) );
+	EXPECT_FALSE( pHeldByAnotherThread->BGetCallback( &callback ) );
+}
+
 TEST( IPCClient, CallsAreRightAgainAfterARequestThatGetsNoReply )
 {
 	CTestServer server;
