@@ -5,11 +5,14 @@
 #include "tests/support/rawpipe.h"
 #include "tests/support/spewcapture.h"
 
+#include <algorithm>
+#include <chrono>
 #include <list>
 #include <sys/fsuid.h>
 #include <sys/resource.h>
 
 using namespace testing;
+using namespace std::chrono_literals;
 
 namespace
 {
@@ -28,13 +31,30 @@ protected:
 		m_ui.LogOn( "alice" );
 		m_bystander.Ask( "hello" );
 		m_strUniverse = m_bystander.Ask( k_pchCall );
+		m_usualLatency = MeasureLatency();
+	}
+
+	// The time that the quickest quarter of a run of calls stays within. A busy machine delays some calls; an engine that
+	// lets one client hold up another delays them all.
+	std::chrono::microseconds MeasureLatency()
+	{
+		std::chrono::microseconds rgLatencies[40];
+		for ( std::chrono::microseconds &latency : rgLatencies )
+		{
+			const auto start = std::chrono::steady_clock::now();
+			EXPECT_EQ( m_bystander.Ask( k_pchCall ), m_strUniverse );
+			latency = std::chrono::duration_cast< std::chrono::microseconds >( std::chrono::steady_clock::now() - start );
+		}
+		std::ranges::sort( rgLatencies );
+		return rgLatencies[std::size( rgLatencies ) / 4];
 	}
 
 	CStandIn &NewClient() { return m_listClients.emplace_back( "raw_pipe_client" ); }
 
 	void ExpectOthersAreServed()
 	{
-		EXPECT_EQ( m_bystander.Ask( k_pchCall ), m_strUniverse );
+		// A call that had to wait for the next step of the main loop would take 50 ms. The factor is for slow machines.
+		EXPECT_LT( MeasureLatency().count(), ( 25ms + 20 * m_usualLatency ).count() );
 		EXPECT_TRUE( m_ui.User().BLoggedOn() );
 
 		const int cHeartbeats = std::stoi( Service( "count " + std::to_string( k_nMsgHeartbeat ) ) );
@@ -45,6 +65,7 @@ protected:
 	CClient m_ui = CClient::Global();
 	CStandIn m_bystander{ "raw_pipe_client" };
 	std::string m_strUniverse;
+	std::chrono::microseconds m_usualLatency;
 	std::list< CStandIn > m_listClients;
 };
 

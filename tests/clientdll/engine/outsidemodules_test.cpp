@@ -4,6 +4,7 @@
 #include "clientdll/engine/legacylibrary.h"
 #include "clientdll/engine/vindlecontroller.h"
 #include "common/ipc/sharedmemstream.h"
+#include "common/ipc/sharedobjects.h"
 #include "interfaces/iclientconfigstore.h"
 #include "public/callbacks/utils.h"
 #include "tests/clientdll/engine/enginefixture.h"
@@ -205,6 +206,33 @@ TEST( CrashDump, CarriesWhatTheHostHasSaidAboutItself )
 	EXPECT_THAT( spew.Take(),
 		HasSubstr( "Crash of app 480, version \"1.2.3_client\" of \"today\", full memory: build 77, exception 0xc5, "
 				   "running app 480, account 4294967298, comment \"out of luck\"\n" ) );
+}
+
+TEST_F( OutsideModules, TheOverlayStreamIsLeftAloneForASecondAfterAGameKeptItLocked )
+{
+	Service( "account alice" );
+	CClient ui = CClient::Global();
+	ui.LogOn( "alice" );
+	WaitForFrame();
+	Plat_MoveClocks( 0.001, 0 );  // only Advance can end the pause
+
+	// On the main loop, so that the engine cannot read the request before the stream is locked.
+	CSpewCapture spew;
+	CSharedMemStream stream( "Quillhud_PIDStream", 1024, 60000 );
+	const std::unique_ptr< IPC::IMutex > pMutex( IPC::CreateMutex( "Quillhud_PIDStream_mutex", false, NULL ) );
+	OnEngine( [&] {
+		const uint32 rgunTVModeRequest[] = { 111, 480, 0, 3, 0 };
+		EXPECT_EQ( stream.Put( rgunTVModeRequest, sizeof( rgunTVModeRequest ) ), sizeof( rgunTVModeRequest ) );
+		EXPECT_TRUE( pMutex->Wait( 0 ) );
+	} );
+	WaitUntil( [&] { return spew.Take().find( "Failed to take mutex in GetInternal()" ) != std::string::npos; } );
+
+	OnEngine( [&] { pMutex->Release(); } );
+	WaitForFrame();
+	EXPECT_FALSE( ui.BHasCallback( AppLaunchVistrelOverlay_t::k_iCallback ) );
+
+	Advance( 1.1 );
+	EXPECT_EQ( ui.WaitFor< AppLaunchVistrelOverlay_t >().m_nPid, 111u );
 }
 
 TEST_F( Overlay, TwoRequestsThatWaitTogetherStartTwoPrograms )
