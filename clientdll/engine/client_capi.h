@@ -44,7 +44,7 @@ extern "C"
 		int32 nAppID, uint32 unIPServer, uint16 usPortServer, bool bSecure );
 	void Tavok_TerminateGameConnection( HTavokUser hUser, HTavokPipe hPipe, uint32 unIPServer, uint16 usPortServer );
 
-	// The first returns the handle that the others take. With a NULL handle they do nothing and return 0.
+	// Tavok_GetGSHandle returns the handle that the Tavok_GS functions take. With NULL they do nothing and return 0.
 	IClientGameServer *Tavok_GetGSHandle( HTavokUser hUser, HTavokPipe hPipe );
 	void Tavok_GSLogOn( IClientGameServer *pServer );
 	void Tavok_GSLogOff( IClientGameServer *pServer );

@@ -71,7 +71,7 @@ void DispatchToUser( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlB
 bool BDispatchUserCall( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlBuffer &bufOut )
 {
 	const EOwner eOwner = GetOwnerOfInterface( nInterface );
-	AssertAsOrReturn( eOwner != EOwner::unknown, "!\"Interface type not found\"", true );
+	AssertAsOrReturn( eOwner != EOwner::unknown, "Interface type not found", true );
 	if ( !BIsUserOfKind( user, eOwner ) )
 	{
 		AssertMsg( nInterface == IClientApps::k_nInterfaceID, "Narrowing inPtr to toClass returned NULL." );

@@ -146,10 +146,6 @@ int CIPCServer::CThreadClient::Run()
 
 void CIPCServer::Thread_MainLoop()
 {
-	// Whoever starts the thread holds this lock until the server is ready.
-	m_mutexPipeList.Lock();
-	m_mutexPipeList.Unlock();
-
 	BecomeMainThread();
 	g_pWorkThreadPoolSignal = &CWorkThreadPoolSignal::Get();
 

@@ -57,9 +57,7 @@ public:
 
 	// Names the server and enters it in the server map. With bCrossProcess it also listens on the address that belongs
 	// to the name (processpipe.h); if that fails, only clients in this process can reach it. A second call changes
-	// nothing. Always returns true.
-	//
-	// The new thread does nothing while the caller holds m_mutexPipeList.
+	// nothing. Always returns true. Requests may be handled before this returns.
 	virtual bool InitIPC( const char *pchName, bool bCrossProcess, bool bCrossSession, bool bStartThread );
 
 	// Stops the thread and deletes all pipes, without calling ReleaseServerPipe. InitIPC may be called again.

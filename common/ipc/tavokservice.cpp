@@ -183,8 +183,8 @@ bool CTavokServiceBaseImpl::BConnectToService( int nTimeoutSeconds )
 	return true;
 }
 
-// The main loop asks at every start and end of a game. It must not stand still each time where there is no service, so
-// it waits only for a library that the bridge has started.
+// The main loop calls this at every start and end of a game. On a machine without the service, waiting would stop the
+// loop for a second each time.
 IClientProcessMonitor *CTavokServiceBaseImpl::GetProcessMonitor()
 {
 	if ( m_hTavokPipe == k_hTavokPipeInvalid && !BConnectToService( m_hServiceLib ? k_cSecondsToConnectOnDemand : 0 ) )
