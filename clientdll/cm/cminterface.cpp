@@ -129,6 +129,14 @@ void CCMInterface::SetTavokID( CTavokID &tavokID )
 
 void CCMInterface::SetAccountName( const char *pchAccountName )
 {
+	// The service issued these to the former account. Keeping its ticket would also stop the next logon from asking for one.
+	const int cchKept = sizeof( m_rgchAccountName ) - 1;
+	if ( m_rgchAccountName[0] && Q_strnicmp( m_rgchAccountName, pchAccountName ? pchAccountName : "", cchKept ) != 0 )
+	{
+		SetTavok2FullASTicket( NULL, 0 );
+		SetWebAPIAuthenticateUserNonce( NULL );
+	}
+
 	SetPaddedString( m_rgchAccountName, pchAccountName );
 	setenv( "TavokUser", m_rgchAccountName, true );
 }

@@ -95,6 +95,7 @@ void CUser::ClaimAccountValues()
 		AccountValues_t former = std::exchange( m_account, {} );
 		if ( bKeepEmail )
 			m_account.m_sEmail = former.m_sEmail;
+		SetCurrentSessionToken( 0 );
 	}
 	m_account.m_tavokID = GetTavokID();
 }

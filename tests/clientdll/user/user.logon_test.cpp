@@ -159,6 +159,7 @@ TEST_F( UserLogon, NothingOfOneAccountReachesTheNext )
 	CClient game = m_ui.NewPipe( 480 );
 	ASSERT_EQ( game.WaitForResult< OAuthTokenResult_t >( game.User().RequestOAuthTokenForApp( "read" ) ).m_eResult, k_EResultOK );
 	ASSERT_TRUE( m_ui.WaitForResult< WebAuthTokenResult_t >( User().RequestWebAuthToken() ).m_bSuccess );
+	User().SetTavok2FullASTicket( "alice", 6 );
 
 	auto DescribeValues = [&] {
 		char rgchToken[100];
@@ -170,14 +171,16 @@ TEST_F( UserLogon, NothingOfOneAccountReachesTheNext )
 		return Email( m_ui ) + ( amt.m_nAmount ? " wallet" : "" ) + ( User().BIsAccountLimited() ? " limited" : "" ) +
 			( User().BGetAppMinutesPlayed( 480, &cMinutes, &cMinutes ) ? " minutes" : "" ) +
 			( User().GetCurrentWebAuthToken( rgchToken, sizeof( rgchToken ) ) ? " web" : "" ) +
-			( game.User().GetOAuthTokenForApp( rgchToken, sizeof( rgchToken ), &cubToken ) ? " oauth" : "" );
+			( game.User().GetOAuthTokenForApp( rgchToken, sizeof( rgchToken ), &cubToken ) ? " oauth" : "" ) +
+			( User().GetCurrentSessionToken() ? " session" : "" ) +
+			( game.User().GetTavok2FullASTicket( rgchToken, sizeof( rgchToken ) ) ? " ticket" : "" );
 	};
 
 	// The service no longer repeats the values, so what is there has been kept.
-	Service( "mute 768 5456 5430 5528 5507" );
+	Service( "mute 768 5456 5430 5528 5507 850" );
 	m_ui.LogOff();
 	LogOn( "alice" );
-	EXPECT_EQ( DescribeValues(), "alice@example.org wallet limited minutes web oauth" );
+	EXPECT_EQ( DescribeValues(), "alice@example.org wallet limited minutes web oauth session ticket" );
 
 	// A request that Alice's game made is answered when Bob is logged on.
 	Service( "on 5590 silence" );
