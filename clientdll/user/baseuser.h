@@ -216,6 +216,7 @@ public:
 
 	// The record of another party's ticket, or NULL. It is valid until the records change.
 	const CClientAuthInstance *FindClientAuthInstance( CGameID gameID, CTavokID tavokID ) const;
+	bool BHasClientAuthInstances() const { return !m_VecClientAuthInstance.IsEmpty(); }
 
 	// Returns the party that was using the ticket; an empty id if there was none, or if it still uses another one.
 	CTavokID CancelAuthTicket( HAuthTicket hTicket, CGameID gameID );

@@ -187,7 +187,8 @@ void CRunningGames::RemoveClientGame( int iGame )
 	CClientGame game = std::move( m_VecClientGame[iGame] );
 	m_VecClientGame.Remove( iGame );
 
-	m_user.EndAuthSessionsForPipe( game.m_gameID, game.m_hPipe );
+	// The tickets of a mod are recorded under its app, because a pipe has only an app id.
+	m_user.EndAuthSessionsForPipe( CGameID::FromAppID( game.m_gameID.AppID() ), game.m_hPipe );
 	PostRunningChanged( game.m_gameID, game.m_unProcessID, true );
 	EndPlaySession( game.m_gameID.AppID() );
 	Msg( "Game removed: AppID %u \"%s\", ProcID %u \n", game.m_gameID.AppID(), game.m_strExtraInfo.Get(), game.m_unProcessID );

@@ -137,7 +137,9 @@ void CUser::OnLoggedOn()
 
 	if ( BIsAnyGameRunning() )
 		m_runningGames.ScheduleGamesPlayedUpdate();
-	if ( !m_bAuthListSent && GetCMInterface().BHasAvailableServices() )
+
+	// A new session knows none of the user's tickets, and a list that fell due while the user was logged off was dropped.
+	if ( !m_bAuthListSent && ( BHasClientAuthInstances() || GetCMInterface().BHasAvailableServices() ) )
 	{
 		ScheduleClientAuthListUpdate( false );
 		m_bAuthListSent = true;

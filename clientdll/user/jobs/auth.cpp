@@ -69,7 +69,7 @@ void OnTicketAuthComplete( CBaseUser &user, CProtoBufMsg< CMsgClientTicketAuthCo
 
 void OnRequestAuthList( CUser &user, CClientMsg< MsgClientRequestAuthList_t > &msg )
 {
-	user.OnAuthListRequested( msg.Body().m_unRequestSequence );
+	user.OnAuthListRequested( msg.BIsTooShort() ? 0 : msg.Body().m_unRequestSequence );
 }
 
 const CMessageJobType s_newLoginKey( "ReceiveNewLoginKey", k_EMsgClientNewLoginKey, OnNewLoginKey );

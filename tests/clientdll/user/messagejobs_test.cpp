@@ -153,6 +153,10 @@ TEST_F( UserMessages, AVerdictIsPostedOnceAndFindsItsTicketByCRCOrByItsBytes )
 	Send( "5431 struct u32:6" );
 	WaitForService( "field 5432 -1 2", "6" );
 	EXPECT_EQ( Service( "field 5432 -1 3" ), "9" );
+
+	CSpewCapture spew;
+	Send( "5431 struct u8:7" );
+	WaitForService( "field 5432 -1 2", "0" );
 }
 
 TEST_F( UserMessages, ANewAuthenticationServerGetsTheAuthList )

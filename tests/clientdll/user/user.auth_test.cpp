@@ -207,21 +207,38 @@ TEST_F( UserAuth, TheServiceLearnsWhichServerAGamePlaysOn )
 	EXPECT_EQ( NextReported( "1" ), "0" );
 }
 
-TEST_F( UserAuth, TheTicketsOfAGameEndWithItsProcess )
+TEST_F( UserAuth, TheTicketsOfAGameOrAModEndWithItsProcess )
 {
 	LogOn( "alice" );
-	CHostProcess game( [] {
-		CClient client = CClient::Attach();
-		client.Utils().SetAppIDForCurrentPipe( 481, true );
-		char rgchTicket[100];
-		uint32 cubTicket = 0;
-		client.User().GetAuthSessionTicket( rgchTicket, sizeof( rgchTicket ), &cubTicket );
-		HearParent();
-	} );
-	WaitForMessages( 5432 );
-	EXPECT_EQ( Service( "field 5432 0 4#" ), "1" );
-	game.Kill();
-	WaitForService( "field 5432 -1 4#", "0" );
+	for ( CGameID gameID : { CGameID::FromAppID( 481 ), CGameID( 481, k_EGameIDTypeMod, 0x80000001 ) } )
+	{
+		User().AdvertiseGame( gameID, CTavokID(), 0, 0 );
+		CHostProcess game( [] {
+			CClient client = CClient::Attach();
+			client.Utils().SetAppIDForCurrentPipe( 481, true );
+			char rgchTicket[100];
+			uint32 cubTicket = 0;
+			client.User().GetAuthSessionTicket( rgchTicket, sizeof( rgchTicket ), &cubTicket );
+			HearParent();
+		} );
+		WaitForMessages( 5432 );
+		WaitForService( "field 5432 -1 4#", "1" );
+		EXPECT_EQ( User().GetRunningGameID( 0 ), gameID );
+		game.Kill();
+		WaitForService( "field 5432 -1 4#", "0" );
+	}
+}
+
+TEST_F( UserAuth, ATicketIssuedWhileLoggedOffIsReportedAfterTheLogon )
+{
+	LogOn( "alice" );
+	m_ui.LogOff();
+	HAuthTicket hTicket = k_hAuthTicketInvalid;
+	Ticket( 100, &hTicket );
+	WaitForFrame();
+
+	m_ui.LogOn( "alice" );
+	EXPECT_EQ( m_game.WaitFor< GetAuthSessionTicketResponse_t >().m_hAuthTicket, hTicket );
 }
 
 TEST_F( UserAuth, WarnsAGameOfWrongArgumentsOnlyWhileItIsDebugged )
