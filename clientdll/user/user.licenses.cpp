@@ -103,6 +103,7 @@ void CUser::GrantAnonymousLicense()
 
 	CUtlVector< CTavokLicense > vecLicenses;
 	vecLicenses.AddToTail( license );
+	m_bLicensesReceived = false;  // it is the first list of this logon, even if an earlier logon made an equal one
 	SetLicenses( vecLicenses );
 }
 

@@ -130,6 +130,17 @@ TEST_F( UserLicenses, AnAnonymousUserGrantsItselfTheAnonymousPackage )
 	EXPECT_EQ( Service( "count 5597" ), "0" );
 }
 
+TEST_F( UserLicenses, EveryAnonymousLogonIsAnnouncedEvenWithinOneSecond )
+{
+	Service( "amend 751 5=u32:1700000000" );  // the service's clock, which dates the license
+	for ( int iLogon = 0; iLogon < 2; iLogon++ )
+	{
+		m_ui.LogOnAnonymously();
+		m_ui.WaitFor< LicensesUpdated_t >();
+		m_ui.LogOff();
+	}
+}
+
 TEST_F( UserLicenses, CancellingNeedsALogon )
 {
 	EXPECT_FALSE( Billing().CancelLicense( 10, 3 ) );
