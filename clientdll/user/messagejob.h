@@ -17,8 +17,8 @@
 //
 // A message that only becomes a callback for the user interface needs no handler:
 //
-//	static const CUICallbackJobType s_items( "Items", k_EMsgClientItems, []( const CMsgItems &body ) { return Items_t{
-//body.count() }; } );
+//	static const CUICallbackJobType s_items( "Items", k_EMsgClientItems,
+//		[]( const CMsgItems &body ) { return Items_t{ body.count() }; } );
 
 #include "clientdll/user/baseuser.h"
 #include "clientdll/user/clientmsg.h"

@@ -108,7 +108,8 @@ public:
 	// The service has found out the id of the server at this address, to which the game showed this token.
 	void UpdateGameServerTavokID( CGameID gameID, const GameServerInfo_t &server, std::span< const uint8 > token );
 
-	// Returns false if no game plays on that server and every game has an app id.
+	// Clears the server of the game that plays at this address, or else of the last game without an app id. Returns
+	// false if there is neither.
 	bool BLeaveGameServer( uint32 unIPServer, uint16 usPortServer );
 
 	// What friends see beside the game's name.

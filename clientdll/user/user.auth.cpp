@@ -89,7 +89,7 @@ void CUser::AddGameConnectToken( const void *pvToken, uint32 cubToken, uint32 cM
 	m_VecConnectToken.Tail().m_vecToken.SetFromArray( static_cast< const uint8 * >( pvToken ), cubToken );
 }
 
-// The oldest token. Good until the list changes.
+// Returns the oldest token. The bytes are valid until the list changes.
 std::span< const uint8 > CUser::PeekGameConnectToken() const
 {
 	static constexpr uint8 k_rgubNoToken[4] = {};

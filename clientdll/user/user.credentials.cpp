@@ -15,7 +15,7 @@ static constexpr int k_cubMaxTavok2Ticket = 4096;
 
 namespace
 {
-// A login key in its cached form, padded with zeros. It is wiped when it goes.
+// A login key in its cached form, padded with zeros. The destructor wipes it.
 struct CachedLoginKey_t
 {
 	~CachedLoginKey_t() { explicit_bzero( m_rgch, sizeof( m_rgch ) ); }

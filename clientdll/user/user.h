@@ -79,8 +79,8 @@ public:
 	void TrackTavokGUIUsage( const char *pchElement ) override { CBaseUser::TrackTavokGUIUsage( pchElement ); }
 	void PostUIResultToClientJob( JobID_t jobID, EResult eResult ) override;
 
-	// Logging on and off (user.logon.cpp). The outcome comes as a callback of the session. A logon while one is
-	// under way or complete changes nothing.
+	// Logging on and off (user.logon.cpp). The outcome comes as a callback of the session. LogOn changes nothing while
+	// a logon is under way or complete; the two methods after it still replace the credentials.
 	void LogOn( bool bInteractive, CTavokID tavokID ) override;
 	void LogOnWithPassword( bool bInteractive, const char *pchAccountName, const char *pchPassword ) override;
 	void LogOnAndCreateNewTavokAccountIfNeeded( bool bInteractive ) override;

@@ -55,7 +55,7 @@ public:
 		m_vecEntries.push_back( strName + '=' + strValue );
 	}
 
-	// For execve. Good until the next Set.
+	// Returns the array for execve. It is valid until the next call of Set.
 	std::vector< char * > GetPointers()
 	{
 		std::vector< char * > vecPointers;

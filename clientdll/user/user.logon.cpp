@@ -10,7 +10,7 @@ static void TellCrashReporter( CTavokID tavokID )
 		pfnSetTavokID( tavokID.ToUint64() );
 }
 
-// The id of a person whose account number the service has yet to tell.
+// The id that a person's account has until the logon response brings its account id.
 CTavokID CUser::GetProvisionalTavokID() const
 {
 	return CTavokID( 0, GTavokEngine().GetConnectedUniverse(), k_EAccountTypeIndividual );
@@ -63,7 +63,7 @@ void CUser::LogOnAsAnonymousUser( const char *pchAccountName )
 	GetCMInterface().LogOn();
 }
 
-// Reads what is stored for the session's account. Nothing is stored for an account without a number.
+// Reads what is stored for the session's account. Nothing is stored for the provisional id.
 void CUser::LoadUserConfig()
 {
 	if ( !GetTavokID().BIndividualAccount() || GetAccountID() == 0 )

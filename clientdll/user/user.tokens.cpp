@@ -154,7 +154,7 @@ bool CUser::GetOAuthTokenForApp( void *pvToken, int32 cubToken, uint32 *pcubToke
 		return BRefuseOAuthToken( "Token has been invalidated" );
 
 	*pcubToken = pToken->m_strToken.Length() + 1;
-	if ( *pcubToken > uint32( cubToken ) )
+	if ( int64( *pcubToken ) > cubToken )
 		return BRefuseOAuthToken( "Insufficient buffer for token" );
 	memcpy( pvToken, pToken->m_strToken.Get(), *pcubToken );
 	return true;

@@ -19,7 +19,7 @@ constexpr uint32 k_cMicroSecLogOffPoll = 100'000;
 constexpr uint32 k_cSecLogOffTimeout = 15;
 
 #pragma pack( push, 1 )
-// The request is the strings that follow.
+// An empty body. The request consists of the strings that follow it.
 struct MsgClientJustStrings_t
 {};
 
@@ -49,7 +49,7 @@ enum EAnonymousLogOn
 struct AccountRequest_t
 {
 	RequestType_t m_type;
-	bool m_bAssertsOnOtherReply = true;
+	bool m_bAssertsOnOtherReply = true;  // when the reply has an unexpected id
 	EAnonymousLogOn m_eAnonymous = k_EAnonymousNever;
 	uint32 m_cSecFinalLogOffTimeout = k_cSecLogOffTimeout;
 };

@@ -1,4 +1,4 @@
-// The service manages this client from afar: it asks about the machine and its apps, and has apps installed or removed.
+// The service manages this client remotely: it asks about the machine and its apps, and has apps installed or removed.
 // The library decides nothing about apps. It asks the user interface, waits a number of frames, and replies with what it has.
 
 #include "clientappinfo.pb.h"
@@ -22,7 +22,7 @@ std::string TextOfIP( uint32 unIP )
 	return rgchIP;
 }
 
-// The folder for apps is created by the first installation. Until then, the base folder around it tells the same.
+// The folder for apps is created by the first installation. Until then the base folder, which will hold it, is measured.
 uint64 GetFreeSpaceForApps()
 {
 	CPathString contentRoot( GTavokEngine().GetManagedContentRoot() );
