@@ -56,12 +56,59 @@ protected:
 	CClient m_game = m_ui.NewPipe( 480 );
 };
 
-double MainLoopProcessorSeconds()
+double ThreadProcessorSeconds()
 {
 	timespec time;
-	OnEngine( [&] { clock_gettime( CLOCK_THREAD_CPUTIME_ID, &time ); } );
+	clock_gettime( CLOCK_THREAD_CPUTIME_ID, &time );
 	return time.tv_sec + time.tv_nsec * 1e-9;
 }
+
+// Measures how long the main loop is held up. A frame repeats passes until its budget is used up, so it overruns only if
+// one pass is long. The probe runs in every pass and notes the thread's processor time since its last run: that covers
+// all the loop has done in between, and does not depend on how busy the machine is.
+class CFrameProbe
+{
+public:
+	CFrameProbe()
+	{
+		OnEngine( [this] {
+			m_flLastRun = ThreadProcessorSeconds();
+			GTavokEngine().GetFrameFunctionMgr().Register( &m_FrameFunction );
+		} );
+	}
+	~CFrameProbe()
+	{
+		OnEngine( [this] { GTavokEngine().GetFrameFunctionMgr().Deregister( &m_FrameFunction ); } );
+	}
+
+	// Returns the longest time, in seconds, since the last call.
+	double TakeLongest()
+	{
+		double flLongest = 0;
+		OnEngine( [&] {
+			Sample();
+			flLongest = std::exchange( m_flLongest, 0 );
+		} );
+		return flLongest;
+	}
+
+private:
+	void Sample()
+	{
+		double flBefore = std::exchange( m_flLastRun, ThreadProcessorSeconds() );
+		m_flLongest = std::max( m_flLongest, m_flLastRun - flBefore );
+	}
+
+	bool BRun( const CCycleTimer & )
+	{
+		Sample();
+		return false;
+	}
+
+	double m_flLastRun = 0;
+	double m_flLongest = 0;
+	CFrameFunction< CFrameProbe > m_FrameFunction{ "CFrameProbe", k_EFrameTypeRunUntilCompleted, this, &CFrameProbe::BRun };
+};
 }  // namespace
 
 TEST_F( UserMessages, AccountInfoChangesOnlyWhatItCarries )
@@ -284,9 +331,9 @@ TEST_F( UserMessages, EveryRegisteredMessageSurvivesHostileBodies )
 	const std::vector< std::string > vecIDs = RegisteredMessages();
 	ASSERT_GE( vecIDs.size(), 26u );
 	CSpewCapture spew;
+	CFrameProbe probe;
 	for ( const std::string &strID : vecIDs )
 	{
-		double flBefore = MainLoopProcessorSeconds();
 		for ( const std::string &strBody : vecBodies )
 		{
 			Service( "send " + strID + ' ' + strBody );
@@ -295,10 +342,17 @@ TEST_F( UserMessages, EveryRegisteredMessageSurvivesHostileBodies )
 		Settle();
 
 		// A loop that trusted a count would take far longer.
-		EXPECT_LT( MainLoopProcessorSeconds() - flBefore, BEmulated() ? 5.0 : 0.5 ) << strID;
+		EXPECT_LT( probe.TakeLongest(), BEmulated() ? 0.5 : 0.05 ) << strID;
 		ASSERT_TRUE( User().BLoggedOn() ) << strID;
 		m_ui.TakeCallbackIDs();
 	}
+
+	// The probe does notice a frame that is too long.
+	OnEngine( [] {
+		for ( double flEnd = ThreadProcessorSeconds() + 0.06; ThreadProcessorSeconds() < flEnd; )
+			continue;
+	} );
+	EXPECT_GT( probe.TakeLongest(), 0.05 );
 
 	// The user's memory is still in order.
 	spew.Take();
