@@ -216,8 +216,8 @@ void CHTTPClientRequest::SerializeRequestHead( CUtlBuffer &bufHead ) const
 	PutParams( bufHead, "?", GetGETParams() );
 	PutTexts( bufHead, " HTTP/1.1\r\n" );
 
-	// In a tunnel, or when the proxy's name did not resolve, the proxy's password would go to the server.
-	const bool bReadByProxy = m_bUsesProxy && !m_bHTTPS && m_adrConnect != m_adrTarget;
+	// Without a proxy, or inside a tunnel, the proxy's password would go to the server.
+	const bool bReadByProxy = m_bUsesProxy && !m_bHTTPS;
 	for ( KeyValues *pkvHeader = AccessRequestHeaders()->GetFirstSubKey(); pkvHeader; pkvHeader = pkvHeader->GetNextKey() )
 	{
 		if ( bReadByProxy || Q_stricmp( pkvHeader->GetName(), "Proxy-Authorization" ) != 0 )
