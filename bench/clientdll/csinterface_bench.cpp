@@ -43,8 +43,8 @@ void ClaimAll( const std::vector< CScriptedTransport * > &vecTransports, ClaimTi
 		}
 
 		CSTime::UpdateServerTime( 1 );
-		const bool bOthersBusy = std::any_of(
-			vecTransports.begin() + 1, vecTransports.end(), []( CScriptedTransport *pTransport ) { return !pTransport->m_vecInFlight.empty(); } );
+		const bool bOthersBusy = std::any_of( vecTransports.begin() + 1, vecTransports.end(),
+			[]( CScriptedTransport *pTransport ) { return !pTransport->m_vecInFlight.empty(); } );
 		for ( size_t iTransport = bOthersBusy ? 1 : 0; iTransport < vecTransports.size(); iTransport++ )
 			vecTransports[iTransport]->Answer();
 		while ( GScheduledFunctionMgr().BFrameFuncRun( noBudget ) )
@@ -91,7 +91,8 @@ void FrameFunctionBudget( benchmark::State &state )
 }  // namespace
 
 // An iteration takes far longer than the time that it reports, so each repetition is a single one.
-static CComparison s_longestPass( { 5, 1e-6 }, "claim test, 100,000 chunks and 16 jobs, longest pass", ClaimChunks< 100'000, &ClaimTimes_t::m_flSecondsLongestPass >,
-	"a frame function's budget", FrameFunctionBudget, 1.0, k_EBenchClockManual );
-BENCH_AGAINST( "claim test, 100,000 chunks and 16 jobs, all passes", ClaimChunks< 100'000, &ClaimTimes_t::m_flSecondsTotal >, "10 times 10,000",
-	ClaimChunks< 10'000, &ClaimTimes_t::m_flSecondsTotal >, 2.0, k_EBenchClockManual );
+static CComparison s_longestPass( { 5, 1e-6 }, "claim test, 100,000 chunks and 16 jobs, longest pass",
+	ClaimChunks< 100'000, &ClaimTimes_t::m_flSecondsLongestPass >, "a frame function's budget", FrameFunctionBudget, 1.0,
+	k_EBenchClockManual );
+BENCH_AGAINST( "claim test, 100,000 chunks and 16 jobs, all passes", ClaimChunks< 100'000, &ClaimTimes_t::m_flSecondsTotal >,
+	"10 times 10,000", ClaimChunks< 10'000, &ClaimTimes_t::m_flSecondsTotal >, 2.0, k_EBenchClockManual );

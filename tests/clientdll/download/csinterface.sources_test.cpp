@@ -25,7 +25,8 @@ TEST_F( Sources, WithoutAServerListRequestsAreRefusedAndItIsAskedForEvery30Secon
 	const std::string strFailed = "Failed to get \"/serverlist/0/20/\" from " + Service( "address main" ) + " (HTTP Error ";
 	const std::pair< const char *, std::string > rgCases[] = {
 		{ "status=503", strFailed + "503)" },
-		{ "status=407 header=\"Proxy-Authenticate: Basic realm=x\"", strFailed + "407, Proxy-Authenticate header: Basic realm=x)" },
+		{ "status=407 header=\"Proxy-Authenticate: Basic realm=x\"",
+			strFailed + "407, Proxy-Authenticate header: Basic realm=x)" },
 		{ "close=0", strFailed + "0)" },
 		{ "body=\"serverlist { 0 {\"", strFailed + "200)" },
 		{ "body=kvtext:{ serverlist={ deferred=1 0={ type=CDN host=x } } }", "from any known CS!" },
@@ -53,8 +54,10 @@ TEST_F( Sources, AreKnownByTypeAndID )
 	LogOn( "cs" );
 	SetSetting( "@cMaxInitialDownloadSources", "2" );
 	SetSetting( "@sCSDSVirtualHostHeader", "list.example" );
-	Service( "http /serverlist/* body=kvtext:{ serverlist={ 0={ type=cdn sourceid=7 host=a vhost=va cell=3 } 1={ type=CDN sourceid=7 host=twice } "
-			 "2={ type=Proxy host=p } 3={ type=LCS sourceid=7 csid=8 host=b } 4={ type=CDN csid=9 host=c } 5={ type=FTP host=d } } }" );
+	Service( "http /serverlist/* body=kvtext:{ serverlist={ 0={ type=cdn sourceid=7 host=a vhost=va cell=3 } 1={ type=CDN "
+			 "sourceid=7 host=twice } "
+			 "2={ type=Proxy host=p } 3={ type=LCS sourceid=7 csid=8 host=b } 4={ type=CDN csid=9 host=c } 5={ type=FTP host=d } "
+			 "} }" );
 	{
 		CSpewCapture spew;
 		EXPECT_TRUE( BConnect() );
@@ -106,45 +109,42 @@ TEST_F( Sources, AServerThatRefusesTheSessionIsRemoved )
 	EXPECT_THAT( ReadLog(), HasSubstr( "Removing download source from list: (CS,3) - " + Service( "address source3" ) ) );
 }
 
-TEST_F( Sources, TheLoadSpreadsTheBadOneIsDroppedAndTheTargetGrows )
+TEST_F( Sources, TheTargetGrowsTheLoadSpreadsAndTheBadOneIsReplaced )
 {
-	WriteWholeFile( m_files.Path( "more.bin" ), RandomBytes( 200'000, 2 ) );
-	m_gid = Publish();
 	LogOn( "cs cdn cs" );
 	SetSetting( "@cMaxInitialDownloadSources", "1" );
 	SetSetting( "@fMinDataRateToAttemptTwoConnectionsMbps", "0" );
-	Service( "http /depot/*/chunk/* site=source1 delay=20" );
-	Service( "http /depot/*/chunk/* site=source2 after=20 status=503" );
+	Service( "http /depot/* site=source1 hold=1" );
+	Service( "http /depot/* site=source2 after=20 status=503" );
 
+	// The first source takes 11 seconds for a chunk, and so gets one request at a time.
+	auto AnswerSlowly = [&]( int cRequests ) {
+		WaitForService( "http-count /depot/* site=source1", std::to_string( cRequests ) );
+		Advance( 11 );
+		Service( "http-release" );
+	};
 	CDownloadClient client;
-	ASSERT_TRUE( client.BRequestManifest( k_unDepot, m_gid ) );
-	client.WaitForManifests();
-	std::vector< CSHA > vecChunks;
-	for ( const CManifestFileMapping *pFile : client.m_vecManifests[0]->GetFileMappings() )
-	{
-		for ( const CManifestChunkData &chunk : pFile->m_vecChunks )
-			vecChunks.push_back( chunk.m_SHA );
-	}
-
-	// The slow source has worked alone for more than ten seconds when its first chunk arrives.
-	Service( "http /depot/*/chunk/* site=source1 times=1 hold=1" );
-	ASSERT_TRUE( client.BRequestChunks( k_unDepot, vecChunks ) );
-	WaitForRequest( "/depot/*/chunk/*" );
-	Advance( 11 );
+	ASSERT_TRUE( client.BRequestChunks( k_unDepot, m_vecChunks ) );
+	AnswerSlowly( 1 );
+	client.WaitForChunks( 1 );
 	EXPECT_EQ( CountConnections(), 1 );
+	AnswerSlowly( 2 );
+	WaitForLog( "Increasing target number of download connections to 2 (rate was 0.000, now 0.000)" );
+
+	// The second source fails half-way. It stays until the chunk that it might still take over has arrived.
+	WaitForLog( "(source2.example): Received 503" );
+	WaitForService( "http-count /depot/* site=source1", "3" );
+	WaitUntil(
+		[] { return DumpSources().find( "CDN, chunks: download = 0, outstanding = 0, deferred = 1," ) != std::string::npos; } );
 	Service( "http-release" );
-	client.WaitForChunks( 240 );
+	client.WaitForChunks( k_cChunks - 1 );
+	Service( "http-clear" );
+	ExpectAllChunks( client );
 
-	EXPECT_THAT( ReadLog(), HasSubstr( "Increasing target number of download connections to 2 (rate was 0.000, now " ) );
-	EXPECT_EQ( client.m_mapChunks.size(), 240u );
-	EXPECT_GT( client.m_mapChunksByHost[Service( "address source1" )], 0 );
-	EXPECT_NEAR( client.m_mapChunksByHost[Service( "address source2" )], 19, 1 );  // two good replies may be cut off
-
-	// With the next request at the latest, the third source takes the place of the second.
-	ASSERT_TRUE( client.BRequestManifest( k_unDepot, m_gid ) );
-	ASSERT_TRUE( client.BRequestManifest( k_unDepot, 404 ) );
-	WaitForRequest( "/initsession/ site=source3" );
 	EXPECT_THAT( DumpSources(), Not( HasSubstr( "source2.example" ) ) );
+	EXPECT_LE( client.m_mapChunksByHost[Service( "address source1" )], 4 );
+	EXPECT_GE( client.m_mapChunksByHost[Service( "address source2" )], 18 );  // a failure cuts off two other replies at most
+	EXPECT_GE( client.m_mapChunksByHost[Service( "address source3" )], 16 );
 	EXPECT_EQ( Service( "get violations" ), "0" );
 }
 
@@ -226,7 +226,8 @@ TEST( DownloadTimer, CountsOverlappingTransfersOnce )
 			for ( DownloadTimer_t *pTimer : { &source, &aggregate } )
 			{
 				const void *pRequest = &rgchRequests[chName - 'a'];
-				chEvent == '+' ? pTimer->TransferStart( pRequest ) : pTimer->TransferComplete( pRequest, 1000, chEvent == '!', pTimer == &aggregate );
+				chEvent == '+' ? pTimer->TransferStart( pRequest )
+							   : pTimer->TransferComplete( pRequest, 1000, chEvent == '!', pTimer == &aggregate );
 			}
 		}
 		EXPECT_EQ( source.m_usTotal, test.m_cSecSource * 1'000'000ull );

@@ -71,10 +71,10 @@ INSTANTIATE_TEST_SUITE_P( Of, ChunkFault,
 		{ "cs", "/depot/* after=10 status=503 body=sorry", "Received 503 (Service Unavailable) HTTP response" },
 		{ "cs", "/depot/* status=302 header=\"Location: /elsewhere\"", "Received 302 (" },
 		{ "cs", "/depot/* after=10 body=\"\"", "Closing connection" },
-		{ "cs", "/depot/* after=10 close=0", "Received 0 (" },
+		{ "cs", "/depot/* after=10 close=9", "Received 0 (" },
 		{ "cs", "/depot/* after=10 close=500", "Closing connection" },
 		{ "cs", "/authdepot/ status=403", "AuthenticateDepotID (11) - ERROR: HTTP response 403 (Forbidden)" },
-		{ "cs", "/authdepot/ close=0", "AuthenticateDepotID (11) - ERROR: failed to send HTTP request" },
+		{ "cs", "/authdepot/ close=9", "AuthenticateDepotID (11) - ERROR: failed to send HTTP request" },
 		{ "cdn", "/depot/* after=10 status=503", "Received 503 (Service Unavailable) HTTP response" },
 		{ "cdn", "/depot/* after=10 times=1 status=404", "Received 404 (Not Found) HTTP response" },
 	} ) );
@@ -137,11 +137,13 @@ TEST_F( ProxyCredentials, ReachTheProxy )
 {
 	CStandIn proxy( "proxy" );
 	LogOn( "cdn" );
+	CDownloadClient client;
+	ASSERT_TRUE( client.BRequestChunks( k_unDepot, {} ) );
 	OnEngine( [&] { Downloads().GetHTTPClient()->SetManualProxy( true, proxy.GetAddress().c_str() ); } );
-	FetchChunks();
-	EXPECT_THAT( proxy.AskBytes( "request 1" ), HasSubstr( "/depot/11/chunk/" ) );
-	for ( std::string strRequest : { "request 0", "request 1" } )
-		EXPECT_THAT( proxy.AskBytes( strRequest ), HasSubstr( "Proxy-Authorization: Basic QWxhZGRpbjpvcGVuIHNlc2FtZQ==\r\n" ) );
+	ASSERT_TRUE( client.BRequestChunks( k_unDepot, m_vecChunks ) );
+	WaitUntil( [&] { return proxy.Get( "requests" ) > 0; } );
+	EXPECT_THAT( proxy.AskBytes( "request 0" ), HasSubstr( "/depot/11/chunk/" ) );
+	EXPECT_THAT( proxy.AskBytes( "request 0" ), HasSubstr( "Proxy-Authorization: Basic QWxhZGRpbjpvcGVuIHNlc2FtZQ==\r\n" ) );
 }
 
 class CDNToken : public CDownloadWorld
@@ -211,21 +213,17 @@ protected:
 	}
 
 	// A rule that serves this manifest whatever is asked for.
-	std::string BodyOf( GID_t gid, DepotId_t unDepotID = k_unDepot ) { return "body=hex:@" + GetService().Path( PathOf( gid, unDepotID ) ); }
+	std::string BodyOf( GID_t gid, DepotId_t unDepotID = k_unDepot )
+	{
+		return "body=hex:@" + GetService().Path( PathOf( gid, unDepotID ) );
+	}
 };
 
 TEST_F( Manifests, AHostileOneIsRefusedAndAnotherSourceIsAsked )
 {
 	LogOn( "cs cs" );
 	const std::string rgstrRules[] = {
-		BodyOf( m_gid ),
-		"flip=100",
-		"cut=1",
-		"cut=300",
-		"body=\"<html>\"",
-		"body=\"\"",
-		"status=404",
-		"close=200",
+		BodyOf( m_gid ), "flip=100", "cut=1", "cut=300", "body=\"<html>\"", "body=\"\"", "status=404", "close=200",
 		"status=403",  // last, because it ends the session
 	};
 	for ( const std::string &strRule : rgstrRules )
@@ -271,8 +269,8 @@ TEST_F( Manifests, OneThatNoSourceServesRightlyIsNeverDeliveredAndAskedForOnce )
 
 TEST_F( Manifests, WithoutAKeyNoneIsAccepted )
 {
+	AddSetting( "@ManifestKeyUniverseBeta", "00" );
 	LogOn( "cs" );
-	SetSetting( "@ManifestKeyUniverseBeta", "" );
 	CSpewCapture spew;
 	CDownloadClient client;
 	for ( GID_t gid : { m_gid, Publish( "signature=none" ) } )

@@ -247,7 +247,9 @@ TEST_F( Claims, ASourceTakesItsOwnChunksFirstAndThenThoseOfAStalledOne )
 	EXPECT_EQ( CountInFlight( pStalled ), 1u );
 
 	OnEngine( [&] {
-		auto BPrefersFast = [&]( const ChunkRequestKey_t &key ) { return pFast->GetChunkWeight( key ) > pStalled->GetChunkWeight( key ); };
+		auto BPrefersFast = [&]( const ChunkRequestKey_t &key ) {
+			return pFast->GetChunkWeight( key ) > pStalled->GetChunkWeight( key );
+		};
 		EXPECT_TRUE( std::ranges::is_partitioned( pFast->m_vecInFlight, BPrefersFast ) );
 		EXPECT_NEAR( std::ranges::count_if( pFast->m_vecInFlight, BPrefersFast ), 100, 30 );
 		pFast->Answer();

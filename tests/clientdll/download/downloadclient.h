@@ -76,10 +76,22 @@ public:
 			OnEngine( [&] { GTavokEngine().FindFirstClientUser() ? Downloads().RemoveCallbackHandler( this ) : void(); } );
 	}
 
-	int CountChunks() { return AskEngine( [&] { return m_cChunks; } ); }
-	int CountManifests() { return AskEngine( [&] { return int( m_vecManifests.size() ); } ); }
-	void WaitForChunks( int cChunks ) { WaitUntil( [&] { return CountChunks() >= cChunks; }, "chunks" ); }
-	void WaitForManifests( int cManifests = 1 ) { WaitUntil( [&] { return CountManifests() >= cManifests; }, "a manifest" ); }
+	int CountChunks()
+	{
+		return AskEngine( [&] { return m_cChunks; } );
+	}
+	int CountManifests()
+	{
+		return AskEngine( [&] { return int( m_vecManifests.size() ); } );
+	}
+	void WaitForChunks( int cChunks )
+	{
+		WaitUntil( [&] { return CountChunks() >= cChunks; }, "chunks" );
+	}
+	void WaitForManifests( int cManifests = 1 )
+	{
+		WaitUntil( [&] { return CountManifests() >= cManifests; }, "a manifest" );
+	}
 
 	int m_cChunks = 0;
 	std::map< CSHA, std::string > m_mapChunks;
