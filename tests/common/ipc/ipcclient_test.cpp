@@ -134,6 +134,7 @@ TEST_P( PipeRoutes, ServeSeveralThreadsWhilePipesComeAndGo )
 // A signal ends a blocking send or receive early, even with SA_RESTART.
 TEST_P( PipeRoutes, KeepLargeFramesWholeUnderSignals )
 {
+	SKIP_IF_EMULATED( "after a signal handler, qemu 7 gives a thread the thread-local storage of another" );
 	struct sigaction action = {};
 	action.sa_handler = []( int ) {};
 	sigaction( SIGUSR1, &action, NULL );
