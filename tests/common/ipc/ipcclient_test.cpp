@@ -3,6 +3,7 @@
 #include "core0/validator.h"
 #include "tests/common/ipc/testserver.h"
 #include "tests/support/files.h"
+#include "tests/support/machine.h"
 #include "tests/support/spewcapture.h"
 
 #include <future>
