@@ -3,10 +3,13 @@
 #include "clientdll/engine/client_capi.h"
 #include "clientdll/engine/legacylibrary.h"
 #include "clientdll/engine/vindlecontroller.h"
+#include "clientdll/interfaces/adapterregistry.h"
 #include "common/ipc/sharedmemstream.h"
 #include "common/ipc/sharedobjects.h"
 #include "interfaces/iclientconfigstore.h"
 #include "public/callbacks/utils.h"
+#include "published/itavokscreenshots.h"
+#include "published/itavokutils.h"
 #include "tests/clientdll/engine/enginefixture.h"
 
 #include <dlfcn.h>
@@ -192,6 +195,34 @@ TEST_F( OutsideModules, OverlayCallsGoToTheModuleOnlyIfTheGameHasItLoaded )
 
 	dlclose( hModule );
 	EXPECT_FALSE( BIsLoaded( "quillhud" ) );
+}
+
+TEST_F( OutsideModules, ThePublishedOverlaySlotsReachTheModuleInTheGamesOwnProcess )
+{
+	CEngineHost host;
+	CClient game = CClient::Attach();
+	auto GetAdapter = [&]( const char *pchVersion ) {
+		return GetOrCreateAdapter( game.GetUser(), game.GetPipe(), pchVersion, NULL );
+	};
+	auto *pUtils = static_cast< ITavokUtils * >( GetAdapter( "TavokUtils005" ) );
+	auto *pScreenshots = static_cast< ITavokScreenshots * >( GetAdapter( "TAVOKSCREENSHOTS_INTERFACE_VERSION001" ) );
+	ASSERT_TRUE( pUtils && pScreenshots );
+	EXPECT_FALSE( pUtils->IsOverlayEnabled() );
+
+	InstallModule( "quillhud", "quillhud.so" );
+	void *hModule = dlopen( HomePath( "quillhud.so" ).c_str(), RTLD_NOW );
+	ASSERT_TRUE( hModule );
+	pUtils->GetIPCCallCount();
+	EXPECT_TRUE( pUtils->IsOverlayEnabled() );
+	EXPECT_FALSE( pUtils->BOverlayNeedsPresent() );
+	pUtils->SetOverlayNotificationPosition( 2 );
+	pScreenshots->HookScreenshots( true );
+	EXPECT_EQ( reinterpret_cast< int ( * )() >( dlsym( hModule, "GetNotificationPosition" ) )(), 2 );
+	EXPECT_TRUE( reinterpret_cast< bool ( * )() >( dlsym( hModule, "BScreenshotsAreHooked" ) )() );
+	EXPECT_EQ( pUtils->GetIPCCallCount(), 0u );
+
+	dlclose( hModule );
+	ReleaseAdaptersOfPipe( game.GetPipe() );
 }
 
 TEST( CrashDump, CarriesWhatTheHostHasSaidAboutItself )

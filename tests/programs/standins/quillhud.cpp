@@ -3,6 +3,7 @@
 #define EXPORT extern "C" __attribute__( ( visibility( "default" ) ) )
 
 static int s_ePosition = -1;
+static bool s_bHooked = false;
 
 EXPORT bool IsOverlayEnabled()
 {
@@ -11,7 +12,7 @@ EXPORT bool IsOverlayEnabled()
 
 EXPORT bool ZorvoHookScreenshots( bool bHook )
 {
-	return bHook;
+	return s_bHooked = bHook;
 }
 
 EXPORT void SetNotificationPosition( int ePosition )
@@ -19,8 +20,13 @@ EXPORT void SetNotificationPosition( int ePosition )
 	s_ePosition = ePosition;
 }
 
-// For the test alone.
+// Only tests call the remaining exports.
 EXPORT int GetNotificationPosition()
 {
 	return s_ePosition;
+}
+
+EXPORT bool BScreenshotsAreHooked()
+{
+	return s_bHooked;
 }
