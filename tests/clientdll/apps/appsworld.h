@@ -5,6 +5,8 @@
 #include "clientdll/apps/appinfocache.h"
 #include "clientdll/apps/applicationmanager.h"
 #include "clientdll/apps/userappmanager.h"
+#include "interfaces/iclientapps.h"
+#include "interfaces/iclientconfigstore.h"
 #include "public/callbacks/apps.h"
 #include "tests/clientdll/user/userworld.h"
 
