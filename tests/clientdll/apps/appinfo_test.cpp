@@ -296,8 +296,10 @@ TEST_F( AppInfo, ValuesComeFromTheSectionsTheLicensesAndTheUser )
 	EXPECT_EQ( rgnAppIDs[0], 10u );
 
 	uint8 rgubSection[256];
-	const int32 cubSection = AppsOf( ui ).GetAppDataSection( 10, k_EAppInfoSectionConfig, rgubSection, sizeof( rgubSection ), false );
-	EXPECT_STREQ( CKeyValuesAutoDelete( KeyValues::CreateFromBinary( rgubSection, cubSection ) )->GetString( "installdir" ), "game" );
+	const int32 cubSection =
+		AppsOf( ui ).GetAppDataSection( 10, k_EAppInfoSectionConfig, rgubSection, sizeof( rgubSection ), false );
+	EXPECT_STREQ(
+		CKeyValuesAutoDelete( KeyValues::CreateFromBinary( rgubSection, cubSection ) )->GetString( "installdir" ), "game" );
 	EXPECT_EQ( AppsOf( ui ).GetAppDataSection( 10, k_EAppInfoSectionConfig, rgubSection, 3, false ), cubSection );
 	EXPECT_EQ( AppsOf( ui ).GetAppDataSection( 10, k_EAppInfoSectionUFS, rgubSection, 3, false ), 0 );
 
@@ -313,8 +315,10 @@ TEST_F( AppInfo, TheOlderLibrarySuppliesSectionsThatAreNotHeld )
 	EXPECT_TRUE( RefreshApp( ui, 10 ).m_bTavok2CDDBChanged );
 
 	uint8 rgubSection[64];
-	const int32 cubSection = AppsOf( ui ).GetAppDataSection( 7, k_EAppInfoSectionCommon, rgubSection, sizeof( rgubSection ), false );
-	EXPECT_STREQ( CKeyValuesAutoDelete( KeyValues::CreateFromBinary( rgubSection, cubSection ) )->GetString( "name" ), "Old Game" );
+	const int32 cubSection =
+		AppsOf( ui ).GetAppDataSection( 7, k_EAppInfoSectionCommon, rgubSection, sizeof( rgubSection ), false );
+	EXPECT_STREQ(
+		CKeyValuesAutoDelete( KeyValues::CreateFromBinary( rgubSection, cubSection ) )->GetString( "name" ), "Old Game" );
 	EXPECT_EQ( AppsOf( ui ).GetAppDataSection( 8, k_EAppInfoSectionCommon, rgubSection, sizeof( rgubSection ), false ), 0 );
 }
 

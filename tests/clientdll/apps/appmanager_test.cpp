@@ -22,8 +22,9 @@ std::string RecordPath( AppId_t nAppID, const std::string &strLibrary = BasePath
 // A record whose depot has the next id after the app's, and the manifest 1100.
 std::string RecordText( AppId_t nAppID, uint32 unState, const std::string &strFolder )
 {
-	return CUtlStringBuilder( R"(AppState { appid %u universe 2 state %u installdir "%s" size 30 depots { %u { manifest 1100 size 40 } } })",
-		nAppID, unState, strFolder.c_str(), nAppID + 1 )
+	return CUtlStringBuilder(
+		R"(AppState { appid %u universe 2 state %u installdir "%s" size 30 depots { %u { manifest 1100 size 40 } } })", nAppID,
+		unState, strFolder.c_str(), nAppID + 1 )
 		.Get();
 }
 
@@ -283,7 +284,8 @@ TEST_F( AppManager, AProtectedBranchNeedsItsPassword )
 	EXPECT_TRUE( manager.BIsCachedBetaPasswordValid( 10, "staff" ) );
 	ui.Release();
 	const std::string strConfig = ReadWholeFile( BasePath( "config/config.vdf" ) );
-	EXPECT_THAT( strConfig, testing::AllOf( HasSubstr( "\"staff\"" ), Not( HasSubstr( "sesame" ) ), Not( HasSubstr( "\"..\"" ) ) ) );
+	EXPECT_THAT(
+		strConfig, testing::AllOf( HasSubstr( "\"staff\"" ), Not( HasSubstr( "sesame" ) ), Not( HasSubstr( "\"..\"" ) ) ) );
 }
 
 TEST_F( AppManager, TheScheduleFollowsPrioritiesStatesAndDelays )
@@ -344,7 +346,8 @@ TEST_F( AppManager, ARepeatedFailureWithoutProgressIsReportedOnce )
 		{ 0, 0, true }, { 0, 0, true } };
 	OnUser( [&]( CUser &user ) {
 		for ( const auto &[nError, cubDownloaded, bExpected] : rgResults )
-			EXPECT_EQ( user.GetAppManager().BShouldReportUpdateResult( 10, EAppUpdateError( nError ), cubDownloaded ), bExpected );
+			EXPECT_EQ(
+				user.GetAppManager().BShouldReportUpdateResult( 10, EAppUpdateError( nError ), cubDownloaded ), bExpected );
 	} );
 }
 
@@ -393,7 +396,8 @@ TEST_F( AppManager, ALaunchedGameRunsInItsFolderAndMarksTheApp )
 	const std::string strFolder = BasePath( "tavokapps/common/it's $x" );
 	WriteRecord( 10, k_unInstalled, "it's $x" );
 	WriteRecord( 20, k_unOutdated, "outdated" );
-	WriteWholeFile( strFolder + "/bin/run", "#!/bin/sh\necho \"$@\" > out.tmp; mv out.tmp out; while [ -e out ]; do sleep 0.05; done\n" );
+	WriteWholeFile(
+		strFolder + "/bin/run", "#!/bin/sh\necho \"$@\" > out.tmp; mv out.tmp out; while [ -e out ]; do sleep 0.05; done\n" );
 	fs::permissions( strFolder + "/bin/run", fs::perms::owner_all );
 	fs::create_symlink( "/bin/true", strFolder + "/link" );
 	Service( R"(app 10 extended/DisableOverlay=1 config/launch={ 0={ executable="bin/run" arguments="-a" workingdir=bin })"
@@ -478,7 +482,8 @@ TEST_F( AppManager, AForcedFolderHasRecordsOfItsOwn )
 	IClientAppManager &manager = AppManagerOf( ui );
 	const auto BMayDeleteFolder = [] {
 		bool bMay = false;
-		OnApp( 10, [&]( CTavokClientApp &app ) { bMay = GTavokEngine().GetApplicationManager().BMayDeleteWholeInstallFolder( app ); } );
+		OnApp( 10,
+			[&]( CTavokClientApp &app ) { bMay = GTavokEngine().GetApplicationManager().BMayDeleteWholeInstallFolder( app ); } );
 		return bMay;
 	};
 	{
@@ -588,7 +593,8 @@ TEST_F( DepotCollection, TheLaterDepotWinsAPathAndTheBuildCanBeMounted )
 		const DepotInfo_s second = AddManifest( 12, { "SHARED", "bb" } );
 		CDepotCollection collection;
 		ASSERT_TRUE( collection.BInit( &user, ListOf( { first, second } ), true, NULL ) );
-		EXPECT_STREQ( collection.FindFileMapping( collection.GetManifest( 11 )->FindFileMapping( "shared" ) )->GetName(), "SHARED" );
+		EXPECT_STREQ(
+			collection.FindFileMapping( collection.GetManifest( 11 )->FindFileMapping( "shared" ) )->GetName(), "SHARED" );
 		EXPECT_EQ( collection.FindFileMapping( &std::as_const( *std::make_unique< CManifestFileMapping >() ) ), nullptr );
 
 		CUtlVector< const CManifestFileMapping * > vecFiles;
