@@ -1,9 +1,9 @@
 // Joining the manifests of a build, and reading the app info cache at the start.
 
 #include "bench/compare.h"
-#include "clientdll/apps/appinfocache.h"
 #include "clientdll/apps/applicationmanager.h"
 #include "clientdll/apps/depotcollection.h"
+#include "clientdll/apps/info/appinfocache.h"
 #include "clientdll/content/contentmanifest.h"
 #include "clientdll/engine/tavokengine.h"
 

@@ -3,7 +3,7 @@
 #include "bench/compare.h"
 #include "clientdll/cm/cminterface.h"
 #include "clientdll/engine/tavokengine.h"
-#include "clientdll/user/baseuser.h"
+#include "clientdll/user/base/baseuser.h"
 #include "tavokmessages_base.pb.h"
 #include "tavokmessages_clientserver.pb.h"
 #include "tests/fixture/world.h"

@@ -1,5 +1,5 @@
 #include "bench/compare.h"
-#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/config/configstore.h"
 #include "tests/fixture/world.h"
 
 #include <chrono>

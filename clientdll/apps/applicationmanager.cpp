@@ -2,7 +2,7 @@
 
 #include "clientdll/apps/applog.h"
 #include "clientdll/content/contentmanifest.h"
-#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokengine.h"
 #include "common/settings/clientdirectories.h"
 #include "core1/convar.h"

@@ -1,11 +1,11 @@
 #include "clientdll/apps/clientapp.h"
 
-#include "clientdll/apps/appinfocache.h"
 #include "clientdll/apps/applog.h"
 #include "clientdll/apps/depotcollection.h"
+#include "clientdll/apps/info/appinfocache.h"
 #include "clientdll/apps/userappmanager.h"
 #include "clientdll/content/contentmanifest.h"
-#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
 #include "common/log/enum_names.h"

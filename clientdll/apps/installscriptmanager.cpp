@@ -1,8 +1,8 @@
 #include "clientdll/apps/installscriptmanager.h"
 
-#include "clientdll/apps/appinfocache.h"
 #include "clientdll/apps/applicationmanager.h"
 #include "clientdll/apps/applog.h"
+#include "clientdll/apps/info/appinfocache.h"
 #include "clientdll/engine/tavokengine.h"
 #include "common/ipc/tavokservice.h"
 #include "core1/fileio.h"

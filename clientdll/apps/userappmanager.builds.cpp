@@ -2,7 +2,7 @@
 
 #include "clientdll/apps/userappmanager.internal.h"
 
-#include "clientdll/apps/userappinfo.h"
+#include "clientdll/apps/info/userappinfo.h"
 #include "public/callbacks/apps.h"
 #include "tavokmessages_clientserver.pb.h"
 

@@ -2,7 +2,7 @@
 
 #include "clientdll/apps/userappmanager.internal.h"
 
-#include "clientdll/apps/userappinfo.h"
+#include "clientdll/apps/info/userappinfo.h"
 #include "core0/system.h"
 #include "core1/fileio.h"
 #include "core1/validateptr.h"

@@ -2,9 +2,9 @@
 
 // What all source files of CUserAppManager need.
 
-#include "clientdll/apps/appinfocache.h"
 #include "clientdll/apps/applicationmanager.h"
 #include "clientdll/apps/applog.h"
+#include "clientdll/apps/info/appinfocache.h"
 #include "clientdll/apps/userappmanager.h"
 #include "clientdll/user/user.internal.h"
 

@@ -2,10 +2,10 @@
 
 #include "clientdll/cm/cminterface.h"
 
-#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokclient.h"
 #include "clientdll/engine/tavokengine.h"
-#include "clientdll/user/baseuser.h"
+#include "clientdll/user/base/baseuser.h"
 #include "common/log/enum_names.h"
 #include "common/log/logger.h"
 #include "common/messages/messageobjects.h"

@@ -2,7 +2,7 @@
 
 #include "clientdll/cm/cminterface.h"
 
-#include "clientdll/apps/productinfojobs.h"
+#include "clientdll/apps/info/productinfojobs.h"
 #include "clientdll/cm/cmmessages.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"

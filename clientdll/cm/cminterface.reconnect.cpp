@@ -2,7 +2,7 @@
 
 #include "clientdll/cm/cminterface.h"
 
-#include "clientdll/user/baseuser.h"
+#include "clientdll/user/base/baseuser.h"
 #include "common/jobs/joblocal.h"
 #include "common/net/net.h"
 #include "core0/system.h"

@@ -2,7 +2,7 @@
 
 #include "clientdll/cm/cminterface.h"
 
-#include "clientdll/user/baseuser.h"
+#include "clientdll/user/base/baseuser.h"
 #include "common/log/debugstats.h"
 #include "common/messages/msgbase.h"
 #include "common/messages/msgprotobuf.h"

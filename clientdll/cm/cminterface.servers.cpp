@@ -2,7 +2,7 @@
 
 #include "clientdll/cm/cminterface.h"
 
-#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
 #include "common/jobs/job.h"

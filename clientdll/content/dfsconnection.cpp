@@ -1,7 +1,7 @@
 #include "clientdll/content/dfsconnection.h"
 
 #include "clientdll/engine/tavokengine.h"
-#include "clientdll/user/messagejob.h"
+#include "clientdll/user/base/messagejob.h"
 #include "clientdll/user/user.h"
 #include "common/log/enum_names.h"
 #include "common/log/logfile.h"

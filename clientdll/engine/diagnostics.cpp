@@ -2,11 +2,11 @@
 
 #include "clientdll/cm/cminterface.h"
 #include "clientdll/engine/internalcallbacks.h"
+#include "clientdll/engine/modules/vindlecontroller.h"
 #include "clientdll/engine/tavokclient.h"
 #include "clientdll/engine/tavokengine.h"
-#include "clientdll/engine/vindlecontroller.h"
 #include "clientdll/interfaces/adapterregistry.h"
-#include "clientdll/user/baseuser.h"
+#include "clientdll/user/base/baseuser.h"
 #include "common/crypto/crypto.h"
 #include "common/ipc/interfacemap.trace.h"
 #include "common/ipc/tavokservice.h"

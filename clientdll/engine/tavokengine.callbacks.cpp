@@ -2,7 +2,7 @@
 
 #include "clientdll/engine/internalcallbacks.h"
 #include "clientdll/engine/tavokengine.h"
-#include "clientdll/user/baseuser.h"
+#include "clientdll/user/base/baseuser.h"
 #include "common/ipc/pipes.h"
 #include "core1/convar.h"
 #include "core1/zprofscope.h"

@@ -1,7 +1,7 @@
 // Where the servers are: the client configuration file, the lists kept from earlier sessions, and the nearest cell.
 
-#include "clientdll/engine/clientconfig.h"
-#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/config/clientconfig.h"
+#include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/findbestcell.h"
 #include "clientdll/engine/tavokengine.h"
 #include "common/log/enum_names.h"

@@ -1,8 +1,8 @@
 // From an interface call on a pipe to the object that implements the interface, and API debug text on its way back.
 
-#include "clientdll/apps/userappinfo.h"
+#include "clientdll/apps/info/userappinfo.h"
 #include "clientdll/apps/userappmanager.h"
-#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/ipc/remoting.h"
 #include "clientdll/user/user.h"

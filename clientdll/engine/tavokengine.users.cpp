@@ -1,7 +1,7 @@
 // Which users exist, and which pipes hold them. A user lives for as long as some pipe holds a reference to it.
 // Requests are handled with the pipe list locked, and that lock covers the list of users too.
 
-#include "clientdll/engine/legacylibrary.h"
+#include "clientdll/engine/modules/legacylibrary.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
 #include "common/ipc/tavokservice.h"

@@ -1,11 +1,11 @@
 // IClientUtils: what a pipe may ask without naming a user, and the setters behind it.
 
-#include "clientdll/apps/appinfocache.h"
 #include "clientdll/apps/applicationmanager.h"
-#include "clientdll/apps/packageinfocache.h"
-#include "clientdll/engine/configstore.h"
-#include "clientdll/engine/legacylibrary.h"
-#include "clientdll/engine/overlaylauncher.h"
+#include "clientdll/apps/info/appinfocache.h"
+#include "clientdll/apps/info/packageinfocache.h"
+#include "clientdll/engine/config/configstore.h"
+#include "clientdll/engine/modules/legacylibrary.h"
+#include "clientdll/engine/modules/overlaylauncher.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
 #include "clientdll/web/cdncache.h"

@@ -1,6 +1,6 @@
 #include "clientdll/user/licenselist.h"
 
-#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/config/configstore.h"
 #include "common/messages/messageobjects.h"
 #include "core1/utlbuffer.h"
 

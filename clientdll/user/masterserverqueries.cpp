@@ -1,6 +1,6 @@
 #include "clientdll/user/masterserverqueries.h"
 
-#include "clientdll/user/clientjob.h"
+#include "clientdll/user/base/clientjob.h"
 #include "clientdll/user/user.internal.h"
 #include "common/settings/deployment.h"
 #include "tavokmessages_clientserver.pb.h"

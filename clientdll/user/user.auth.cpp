@@ -7,7 +7,7 @@
 //
 // The service hands out connect tokens in advance. Four zero bytes stand in when the user has none.
 
-#include "clientdll/engine/legacylibrary.h"
+#include "clientdll/engine/modules/legacylibrary.h"
 #include "clientdll/user/user.internal.h"
 #include "core0/plattime.h"
 

@@ -1,8 +1,8 @@
-#include "clientdll/content/download/csinterface.h"
-#include "clientdll/apps/userappinfo.h"
+#include "clientdll/apps/info/userappinfo.h"
 #include "clientdll/apps/userappmanager.h"
-#include "core1/validateptr.h"
+#include "clientdll/content/download/csinterface.h"
 #include "clientdll/user/user.internal.h"
+#include "core1/validateptr.h"
 #include "core1/zprofscope.h"
 #include "corestd/commandline.h"
 

@@ -22,7 +22,7 @@
 
 #include "clientdll/engine/internalcallbacks.h"
 #include "clientdll/user/accountvalues.h"
-#include "clientdll/user/baseuser.h"
+#include "clientdll/user/base/baseuser.h"
 #include "clientdll/user/favorites.h"
 #include "clientdll/user/heldmessages.h"
 #include "clientdll/user/licenselist.h"

@@ -3,7 +3,7 @@
 // What all source files of CUser need.
 
 #include "clientdll/cm/cminterface.h"
-#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
 #include "core1/convar.h"

@@ -1,5 +1,5 @@
-#include "clientdll/apps/appinfocache.h"
-#include "clientdll/apps/packageinfocache.h"
+#include "clientdll/apps/info/appinfocache.h"
+#include "clientdll/apps/info/packageinfocache.h"
 #include "clientdll/apps/userappmanager.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/user/usermessages.h"

@@ -1,8 +1,8 @@
 // What the user's interfaces tell about apps and packages. The engine's caches hold the info.
 
+#include "clientdll/apps/info/packageinfocache.h"
+#include "clientdll/apps/info/userappinfo.h"
 #include "clientdll/apps/installscriptmanager.h"
-#include "clientdll/apps/packageinfocache.h"
-#include "clientdll/apps/userappinfo.h"
 #include "clientdll/user/user.internal.h"
 #include "public/rtime.h"
 

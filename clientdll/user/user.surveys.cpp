@@ -1,4 +1,4 @@
-#include "clientdll/user/requestjob.h"
+#include "clientdll/user/base/requestjob.h"
 #include "clientdll/user/user.internal.h"
 #include "common/jobs/jobmgr.h"
 #include "tavokmessages_clientserver.pb.h"

@@ -1,8 +1,8 @@
 #include "clientdll/web/clienthttp.h"
 
 #include "clientdll/engine/tavokengine.h"
-#include "clientdll/user/baseuser.h"
-#include "clientdll/user/clientjob.h"
+#include "clientdll/user/base/baseuser.h"
+#include "clientdll/user/base/clientjob.h"
 #include "common/net/http/http.h"
 #include "common/net/http/httpclient.h"
 #include "core1/validateptr.h"

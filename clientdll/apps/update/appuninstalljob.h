@@ -5,7 +5,7 @@
 
 #include "clientdll/apps/appfolders.h"
 #include "clientdll/apps/depotcollection.h"
-#include "clientdll/user/clientjob.h"
+#include "clientdll/user/base/clientjob.h"
 
 class CTavokClientApp;
 

@@ -26,7 +26,7 @@
 #include "clientdll/apps/update/updatecommitter.h"
 #include "clientdll/apps/update/updateplan.h"
 #include "clientdll/content/download/csinterface.h"
-#include "clientdll/user/clientjob.h"
+#include "clientdll/user/base/clientjob.h"
 #include "common/jobs/jobevent.h"
 #include "core1/KeyValues.h"
 #include "public/types/apps.h"

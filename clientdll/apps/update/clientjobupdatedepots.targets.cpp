@@ -2,9 +2,9 @@
 
 #include "clientdll/apps/update/clientjobupdatedepots.h"
 
-#include "clientdll/apps/appinfocache.h"
 #include "clientdll/apps/applicationmanager.h"
 #include "clientdll/apps/applog.h"
+#include "clientdll/apps/info/appinfocache.h"
 #include "clientdll/apps/userappmanager.h"
 #include "clientdll/cm/cminterface.h"
 #include "clientdll/content/contentmanifest.h"

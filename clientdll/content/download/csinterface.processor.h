@@ -8,7 +8,7 @@
 // better-ranked connection, and in this way a fast source takes over what a slow one has not begun.
 
 #include "clientdll/content/download/csinterface.h"
-#include "clientdll/user/clientjob.h"
+#include "clientdll/user/base/clientjob.h"
 #include "common/jobs/jobevent.h"
 #include "core1/utlqueue.h"
 

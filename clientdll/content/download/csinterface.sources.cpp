@@ -8,7 +8,7 @@
 #include "clientdll/content/download/csinterface.internal.h"
 #include "clientdll/content/download/csinterface.processor.h"
 #include "clientdll/content/download/csinterface.transport.h"
-#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
 #include "common/log/enum_names.h"

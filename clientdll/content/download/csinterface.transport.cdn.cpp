@@ -4,7 +4,7 @@
 #include "clientdll/content/download/csinterface.transport.h"
 
 #include "clientdll/cm/cminterface.h"
-#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
 #include "common/jobs/joblocal.h"

@@ -2,7 +2,7 @@
 // request and one reply, and ends with a callback to the user interface. Without a good reply the result is a timeout.
 
 #include "clientdll/cm/cmmessages.h"
-#include "clientdll/user/requestjob.h"
+#include "clientdll/user/base/requestjob.h"
 #include "clientdll/user/user.internal.h"
 #include "tavokmessages_clientserver.pb.h"
 

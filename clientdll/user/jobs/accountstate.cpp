@@ -1,6 +1,6 @@
 // The service keeps the client's picture of the account up to date: its flags, e-mail address, limits and wallet.
 
-#include "clientdll/user/messagejob.h"
+#include "clientdll/user/base/messagejob.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/user/usermessages.h"
 #include "public/callbacks/utils.h"

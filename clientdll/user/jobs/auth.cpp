@@ -1,6 +1,6 @@
 // Credentials that the service hands out, and its side of the exchange about session tickets (see baseuser.h).
 
-#include "clientdll/user/messagejob.h"
+#include "clientdll/user/base/messagejob.h"
 #include "clientdll/user/user.internal.h"
 #include "core1/checksum_crc.h"
 #include "public/callbacks/auth.h"

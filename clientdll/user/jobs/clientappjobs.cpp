@@ -3,8 +3,8 @@
 
 #include "clientappinfo.pb.h"
 #include "clientdll/cm/cmmessages.h"
-#include "clientdll/user/clientjob.h"
-#include "clientdll/user/messagejob.h"
+#include "clientdll/user/base/clientjob.h"
+#include "clientdll/user/base/messagejob.h"
 #include "clientdll/user/user.internal.h"
 #include "common/jobs/jobmgr.h"
 #include "common/settings/clientdirectories.h"

@@ -1,8 +1,8 @@
 // The account's lists of guest passes, and the answers to the requests of user.guestpasses.cpp.
 
-#include "clientdll/user/messagejob.h"
-#include "clientdll/user/user.internal.h"
 #include "clientdll/cm/cmmessages.h"
+#include "clientdll/user/base/messagejob.h"
+#include "clientdll/user/user.internal.h"
 #include "public/rtime.h"
 
 #include <bit>

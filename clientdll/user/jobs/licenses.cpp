@@ -1,9 +1,9 @@
 // What the account owns and how long it has played. Each list comes whole, after a logon and after every change.
 
-#include "clientdll/apps/packageinfocache.h"
-#include "clientdll/user/messagejob.h"
-#include "clientdll/user/user.internal.h"
+#include "clientdll/apps/info/packageinfocache.h"
 #include "clientdll/cm/cmmessages.h"
+#include "clientdll/user/base/messagejob.h"
+#include "clientdll/user/user.internal.h"
 #include "tavokmessages_clientserver.pb.h"
 
 namespace

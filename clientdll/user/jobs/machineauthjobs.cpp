@@ -4,8 +4,8 @@
 //  - One-time passwords (OTP) from a hardware provider (IPT). This client has no such provider, and only pretends to
 //    have one for tests.
 
-#include "clientdll/user/messagejob.h"
-#include "clientdll/user/requestjob.h"
+#include "clientdll/user/base/messagejob.h"
+#include "clientdll/user/base/requestjob.h"
 #include "clientdll/user/user.internal.h"
 #include "common/settings/clientdirectories.h"
 #include "core0/pathtools.h"

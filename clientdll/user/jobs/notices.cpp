@@ -1,7 +1,7 @@
 // What the service has to show to the user: news, marketing, system messages, counters, and favorite game servers.
 // A count in one of these messages is only a claim: every loop also ends with the data.
 
-#include "clientdll/user/messagejob.h"
+#include "clientdll/user/base/messagejob.h"
 #include "clientdll/user/user.internal.h"
 #include "tavokmessages_clientserver.pb.h"
 

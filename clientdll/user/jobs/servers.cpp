@@ -2,7 +2,7 @@
 
 #include "clientdll/cm/cminterface.h"
 #include "clientdll/engine/tavokengine.h"
-#include "clientdll/user/messagejob.h"
+#include "clientdll/user/base/messagejob.h"
 #include "common/jobs/jobmgr.h"
 #include "tavokmessages_clientserver.pb.h"
 

@@ -1,4 +1,4 @@
-#include "clientdll/apps/packageinfocache.h"
+#include "clientdll/apps/info/packageinfocache.h"
 #include "tests/clientdll/apps/appsworld.h"
 
 namespace

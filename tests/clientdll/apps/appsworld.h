@@ -2,8 +2,8 @@
 
 // The world of the tests of app info and installed apps. Alice owns package 100, which holds app 10 and its depot 11.
 
-#include "clientdll/apps/appinfocache.h"
 #include "clientdll/apps/applicationmanager.h"
+#include "clientdll/apps/info/appinfocache.h"
 #include "clientdll/apps/userappmanager.h"
 #include "interfaces/iclientapps.h"
 #include "interfaces/iclientconfigstore.h"

@@ -2,7 +2,7 @@
 
 #include "tests/clientdll/cm/sessionfixture.h"
 
-#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/config/configstore.h"
 #include "common/settings/deployment.h"
 #include "core0/system.h"
 #include "core1/convar.h"

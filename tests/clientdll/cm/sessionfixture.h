@@ -4,7 +4,7 @@
 
 #include "clientdll/cm/cminterface.h"
 #include "clientdll/engine/tavokengine.h"
-#include "clientdll/user/baseuser.h"
+#include "clientdll/user/base/baseuser.h"
 #include "tests/fixture/world.h"
 #include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"

@@ -1,7 +1,7 @@
 // The list of sources, the number of connections, and the statistics about them.
 
 #include "clientdll/content/download/csinterface.rates.h"
-#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/config/configstore.h"
 #include "tests/clientdll/download/downloadworld.h"
 
 namespace

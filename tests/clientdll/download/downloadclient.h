@@ -5,7 +5,7 @@
 #include "clientdll/content/contentmanifest.h"
 #include "clientdll/content/download/csinterface.transport.h"
 #include "clientdll/engine/tavokengine.h"
-#include "clientdll/user/clientjob.h"
+#include "clientdll/user/base/clientjob.h"
 #include "clientdll/user/user.h"
 #include "tests/fixture/world.h"
 

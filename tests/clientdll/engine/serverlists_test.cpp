@@ -1,7 +1,7 @@
 // The client configuration file, the cached server lists and the search for the best cell.
 
-#include "clientdll/engine/clientconfig.h"
-#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/config/clientconfig.h"
+#include "clientdll/engine/config/configstore.h"
 #include "common/net/net_misc.h"
 #include "public/callbacks/utils.h"
 #include "tests/clientdll/engine/enginefixture.h"

@@ -1,6 +1,6 @@
 // Users, dispatch, results of calls and IClientUtils.
 
-#include "clientdll/user/baseuser.h"
+#include "clientdll/user/base/baseuser.h"
 #include "core0/plattime.h"
 #include "public/callbacks/utils.h"
 #include "tests/clientdll/engine/enginefixture.h"

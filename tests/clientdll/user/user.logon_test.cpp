@@ -1,4 +1,4 @@
-#include "clientdll/engine/configstore.h"
+#include "clientdll/engine/config/configstore.h"
 #include "common/log/loggroups.h"
 #include "core1/interface.h"
 #include "tests/clientdll/user/userworld.h"

@@ -1,4 +1,4 @@
-#include "clientdll/user/clientjob.h"
+#include "clientdll/user/base/clientjob.h"
 #include "common/settings/registry.h"
 #include "tavokmessages_clientserver.pb.h"
 #include "tests/clientdll/user/userworld.h"

@@ -1,4 +1,4 @@
-#include "clientdll/apps/appinfocache.h"
+#include "clientdll/apps/info/appinfocache.h"
 #include "core1/utlbuffer.h"
 #include "tests/fuzz/fuzz.h"
 

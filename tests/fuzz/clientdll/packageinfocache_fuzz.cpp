@@ -1,4 +1,4 @@
-#include "clientdll/apps/packageinfocache.h"
+#include "clientdll/apps/info/packageinfocache.h"
 #include "core1/utlbuffer.h"
 #include "tests/fuzz/fuzz.h"
 

@@ -2,7 +2,7 @@
 
 #include "clientdll/cm/cminterface.h"
 #include "clientdll/engine/tavokengine.h"
-#include "clientdll/user/baseuser.h"
+#include "clientdll/user/base/baseuser.h"
 #include "tests/fixture/world.h"
 #include "tests/fuzz/fuzz.h"
 #include "tests/support/packets.h"

@@ -1,5 +1,5 @@
 #include "clientdll/engine/tavokengine.h"
-#include "clientdll/user/baseuser.h"
+#include "clientdll/user/base/baseuser.h"
 #include "tests/fixture/world.h"
 #include "tests/fuzz/fuzz.h"
 

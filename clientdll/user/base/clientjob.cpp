@@ -1,0 +1,180 @@
+#include "clientdll/user/base/clientjob.h"
+
+#include "clientdll/cm/cminterface.h"
+#include "clientdll/engine/tavokengine.h"
+#include "clientdll/user/base/baseuser.h"
+#include "clientdll/user/base/clientmsg.h"
+#include "common/jobs/joblocal.h"
+#include "common/log/enum_names.h"
+
+namespace
+{
+constexpr uint32 k_cMicroSecLogonPoll = 100'000;
+constexpr int k_cFramesToWaitForUI = 300;
+
+CUser *AsClientUser( CBaseUser *pOwner )
+{
+	return pOwner ? pOwner->GetCUser() : NULL;
+}
+}  // namespace
+
+bool BYieldingWaitForUserLoggedOn( CBaseUser *pUser, EConnectionPriority ePriority, uint32 cSecTimeout )
+{
+	CCMInterface &session = pUser->GetCMInterface();
+	CSTime stStart;
+	auto YieldingWaitUntil = [&]( auto BDone ) {
+		while ( !BDone() && GJobCur().BYieldingSleepUnlessExpired( k_cMicroSecLogonPoll, stStart, cSecTimeout * 1'000'000ll ) )
+			;
+	};
+
+	if ( !session.BLoggedOn() )
+	{
+		CJobLocal< CScopedConnectionPriority > priority( session, ePriority );
+		session.ScheduleImmediateReconnect();
+		YieldingWaitUntil( [&] { return session.BLoggedOn(); } );
+	}
+	YieldingWaitUntil( [&] { return !session.GetTavokID().BIndividualAccount() || session.BHasAvailableServices(); } );
+	return session.BLoggedOn();
+}
+
+EResult YieldingWaitForUIResult( CBaseUser *pUser )
+{
+	JobID_t jobID = GJobCur().GetJobID();
+	for ( int iFrame = 0; iFrame < k_cFramesToWaitForUI && !pUser->BHasJobResult( jobID ); iFrame++ )
+	{
+		if ( !GJobCur().BYieldingSleepOneFrame() )
+			break;
+	}
+	return pUser->TakeJobResult( jobID );
+}
+
+CUserOwnedJob::CUserOwnedJob( CBaseUser *pOwner, const char *pchName )
+	: CJob( GTavokEngine().GetJobMgr(), pchName ), m_pBaseUser( pOwner )
+{
+	if ( m_pBaseUser )
+		m_pBaseUser->AddDependentJob( GetJobID() );
+}
+
+CUserOwnedJob::~CUserOwnedJob()
+{
+	if ( m_pBaseUser )
+		m_pBaseUser->RemoveDependentJob( GetJobID() );
+}
+
+CClientJob::CClientJob( CBaseUser *pOwner, const char *pchName )
+	: CBaseClientJob( pOwner, pchName ), m_pUser( AsClientUser( pOwner ) )
+{}
+
+bool CClientJob::BYieldingRunJob( void * )
+{
+	AssertAsOrReturn( m_pBaseUser, "NULL inPtr provided", false );
+	AssertAsOrReturn( m_pUser, "Narrowing inPtr to toClass returned NULL.", false );
+	return BYieldingRunClientJob();
+}
+
+bool CClientJob::BYieldingRunJobFromMsg( IMsgNetPacket *pPacket )
+{
+	AssertAsOrReturn( m_pBaseUser, "NULL inPtr provided", false );
+	AssertMsg( m_pUser, "CClientJob started for msg of type %s, got account type %s", PchMsgNameFromEMsg( pPacket->GetEMsg() ),
+		PchNameFromEAccountType( m_pBaseUser->GetTavokID().GetEAccountType() ) );
+	return m_pUser && BYieldingRunClientJobFromMsg( pPacket );
+}
+
+CBaseAPIJob::~CBaseAPIJob()
+{
+	if ( !m_bHasRun && m_hPipe != k_hTavokPipeInvalid && !m_bAPIResultPosted )
+		PostAPIResult( CTavokCallback( 0, "", 0 ) );
+}
+
+EServerType CBaseAPIJob::GetJobType() const
+{
+	Assert( false );
+	return k_EServerTypeUnset;
+}
+
+bool CBaseAPIJob::BYieldingRunJob( void * )
+{
+	m_bHasRun = true;
+	BYieldingYield();
+	return BYieldingRunAPIJob();
+}
+
+bool CBaseAPIJob::BYieldingRunJobFromMsg( IMsgNetPacket * )
+{
+	Assert( false );
+	return true;
+}
+
+void CBaseAPIJob::PostAPIResult( const CTavokCallback &result )
+{
+	AssertOrReturn( !m_bAPIResultPosted );
+	m_bAPIResultPosted = true;
+	GTavokEngine().PostAPICallResult( m_pBaseUser, GetJobID(), m_hPipe, result );
+}
+
+bool CBaseAPIJob::BYieldingPrepareToSend( EConnectionPriority ePriority, uint32 cSecTimeout )
+{
+	AssertOrReturn( m_pBaseUser, false );
+	if ( !BYieldingWaitForUserLoggedOn( m_pBaseUser, ePriority, cSecTimeout ) )
+		return false;
+
+	SetWaitLimit( ( cSecTimeout / 10 + 1 ) * 10 );
+	return true;
+}
+
+bool CBaseAPIJob::BYieldingSendRequest( IProtoBufMsg &msg, EConnectionPriority ePriority, uint32 cSecTimeout )
+{
+	msg.SetSourceJobID( GetJobID() );
+	return BYieldingPrepareToSend( ePriority, cSecTimeout ) && m_pBaseUser->GetCMInterface().BSendProtoBufMsg( msg );
+}
+
+bool CBaseAPIJob::BYieldingSendRequest( ClientMsg_t &msg, EConnectionPriority ePriority, uint32 cSecTimeout )
+{
+	msg.Hdr().m_jobIdSource = GetJobID();
+	return BYieldingPrepareToSend( ePriority, cSecTimeout ) && m_pBaseUser->GetCMInterface().BSendClientMsg( msg );
+}
+
+// Returns NULL unless the next message for this job has the expected id.
+IMsgNetPacket *CBaseAPIJob::YieldingWaitForPacket( EMsg eExpected )
+{
+	IMsgNetPacket *pPacket = NULL;
+	if ( !BYieldingWaitForMsg( &pPacket ) )
+		return NULL;
+	if ( pPacket->GetEMsg() == eExpected )
+		return pPacket;
+
+	OnUnexpectedReply( pPacket->GetEMsg() );
+	return NULL;
+}
+
+bool CBaseAPIJob::BYieldingWaitForReply( IProtoBufMsg *pResponse, EMsg eExpected )
+{
+	IMsgNetPacket *pPacket = YieldingWaitForPacket( eExpected );
+	return pPacket && BReadMsg( *pResponse, pPacket );
+}
+
+bool CBaseAPIJob::BYieldingWaitForReply( ClientMsg_t *pResponse, EMsg eExpected )
+{
+	IMsgNetPacket *pPacket = YieldingWaitForPacket( eExpected );
+	return pPacket && BReadMsg( *pResponse, pPacket );
+}
+
+bool CBaseAPIJob::BYieldingSendProtoBufMsgAndWaitForResponse(
+	IProtoBufMsg &msg, EConnectionPriority ePriority, uint32 cSecTimeout, IProtoBufMsg *pResponse, EMsg eExpected )
+{
+	return BYieldingSendRequest( msg, ePriority, cSecTimeout ) && BYieldingWaitForReply( pResponse, eExpected );
+}
+
+bool CBaseAPIJob::BYieldingSendClientMsgAndWaitForResponse(
+	ClientMsg_t &msg, EConnectionPriority ePriority, uint32 cSecTimeout, ClientMsg_t *pResponse, EMsg eExpected )
+{
+	return BYieldingSendRequest( msg, ePriority, cSecTimeout ) && BYieldingWaitForReply( pResponse, eExpected );
+}
+
+bool CBaseAPIJob::BYieldingSendProtoBufMsgAndWaitForPacket(
+	IProtoBufMsg &msg, EConnectionPriority ePriority, uint32 cSecTimeout, IMsgNetPacket **ppPacket )
+{
+	return BYieldingSendRequest( msg, ePriority, cSecTimeout ) && BYieldingWaitForMsg( ppPacket );
+}
+
+CAPIJob::CAPIJob( CBaseUser *pOwner, const char *pchName ) : CBaseAPIJob( pOwner, pchName ), m_pUser( AsClientUser( pOwner ) ) {}
