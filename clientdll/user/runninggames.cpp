@@ -1,5 +1,6 @@
 #include "clientdll/user/runninggames.h"
 
+#include "clientdll/apps/info/userappinfo.h"
 #include "clientdll/apps/userappmanager.h"
 #include "clientdll/user/user.internal.h"
 #include "common/ipc/tavokservice.h"
@@ -331,6 +332,13 @@ void CRunningGames::ScheduleGamesPlayedUpdate()
 		m_ScheduledSendGamesPlayed.Schedule( k_cMicroSecGamesPlayedDelay );
 }
 
+// A mod that the service knows has an app of its own, which is not the app that it runs on. For any other mod, returns "".
+static CUtlString GetModName( CUser &user, CGameID gameID )
+{
+	AppId_t nModAppID = user.GetAppInfo().GetInternalAppIDFromGameID( gameID );
+	return nModAppID != k_uAppIdInvalid ? user.GetAppInfoValue( nModAppID, "name" ) : CUtlString();
+}
+
 void CRunningGames::SendGamesPlayed()
 {
 	CProtoBufMsg< CMsgClientGamesPlayed > msg( k_EMsgClientGamesPlayedWithDataBlob );
@@ -338,7 +346,7 @@ void CRunningGames::SendGamesPlayed()
 	{
 		CUtlString strModName;
 		if ( game.m_gameID.GetType() == k_EGameIDTypeMod )
-			strModName = m_user.GetAppInfoValue( game.m_gameID.AppID(), "name" );
+			strModName = GetModName( m_user, game.m_gameID );
 
 		CMsgClientGamesPlayed::GamePlayed *pPlayed = msg.Body().add_games_played();
 		pPlayed->set_game_id( game.m_gameID.ToUint64() );

@@ -1,5 +1,6 @@
 // The account's lists of guest passes, and the answers to the requests of user.guestpasses.cpp.
 
+#include "clientdll/apps/info/packageinfocache.h"
 #include "clientdll/cm/cmmessages.h"
 #include "clientdll/user/base/messagejob.h"
 #include "clientdll/user/user.internal.h"
@@ -39,6 +40,10 @@ bool BReadPasses( CMsgBase &msg, uint32 cPasses, CUtlVector< CGuestPassInfo > &v
 		CGuestPassInfo pass;
 		AssertAsOrReturn( msg.BReadMessageObject( &pass ), "false", false );
 		vecPasses.AddToTail( pass );
+
+		// Creating the package's record has its info fetched, which the user interface shows with the pass.
+		if ( PackageId_t unPackageID = pass.GetPackageID(); unPackageID != k_uPackageIdInvalid )
+			GTavokEngine().GetPackageInfoCache().GetPackageInfo( unPackageID, true );
 	}
 	return true;
 }

@@ -39,6 +39,14 @@ protected:
 		EXPECT_TRUE( m_ui.WaitFor< GameRunningChanged_t >().m_bEnded );
 	}
 
+	// Gives Alice a license for these apps, and waits for their info.
+	void GrantApps( const std::string &strAppIDs )
+	{
+		Service( "package 100 apps={ " + strAppIDs + " }" );
+		Service( R"(send 780 1=1 2={ 1=0 } 2={ 1=100 2=u32:1700000000 8="DE" })" );
+		m_ui.WaitFor< LicensesUpdated_t >();
+	}
+
 	// Runs a game to its end, and returns its environment with a line end before and after each variable.
 	std::string EnvironmentOfGame()
 	{
@@ -187,6 +195,42 @@ TEST_F( UserGames, OnlyAModOfTheLaunchedAppReplacesTheGameID )
 	unProcessID = StartGame( " -gameid " + std::to_string( k_mod.ToUint64() + 1 ) );
 	EXPECT_EQ( User().GetRunningGameID( 0 ), k_game );
 	EndGame( unProcessID );
+}
+
+TEST_F( UserGames, AModIsReportedUnderItsOwnNameAndNeverUnderThatOfItsApp )
+{
+	Service( "app 480 common/name=Base" );
+	Service( "app 490 common/name=Known common/gameid=\"" + std::to_string( k_mod.ToUint64() ) + '"' );
+	GrantApps( "480 490" );
+
+	const CGameID unknownMod( 480, k_EGameIDTypeMod, 0x80000002 );
+	for ( auto [gameID, pchReported] : { std::pair( k_mod, "Known" ), { unknownMod, "Given" } } )
+	{
+		ASSERT_TRUE( User().SpawnProcess( 0, 0, "", "exec sleep 600", 0, "", gameID, 480, "Given", false ) );
+		uint32 unProcessID = m_ui.WaitFor< GameRunningChanged_t >().m_unProcessID;
+		Advance( 0.1 );
+		Settle();
+		EXPECT_EQ( Service( "field 5410 -1 1[0].7" ), pchReported );
+		EndGame( unProcessID );
+	}
+}
+
+TEST_F( UserGames, TheAppsInfoChoosesTheOverlayAndCanRefuseAGameThatWasNotLaunched )
+{
+	Service( "app 480 common/type=application config/check_ipc_appid=2" );
+	GrantApps( "480" );
+	EXPECT_THAT( EnvironmentOfGame(), HasSubstr( ":lumenhud.so\n" ) );
+
+	OnUser( []( CUser &user ) { EXPECT_FALSE( user.BCheckIPCAppID( k_game ) ); } );
+	uint32 unProcessID = StartGame();
+	OnUser( []( CUser &user ) { EXPECT_TRUE( user.BCheckIPCAppID( k_game ) ); } );
+	EndGame( unProcessID );
+
+	RTime32 rtimeCreated = 0;
+	char rgchCountry[3] = {};
+	EXPECT_FALSE( User().GetAppOwnershipInfo( 481, &rtimeCreated, rgchCountry ) );
+	EXPECT_TRUE( User().GetAppOwnershipInfo( 480, &rtimeCreated, rgchCountry ) );
+	EXPECT_EQ( std::pair( rtimeCreated, std::string( rgchCountry ) ), std::pair( 1700000000u, std::string( "DE" ) ) );
 }
 
 TEST_F( UserGames, LauncherToolsAreNotTracked )

@@ -241,6 +241,15 @@ TEST_F( UserRequests, NotificationsAreRequestedOnceAtATime )
 	WaitForMessages( 5583, 2 );
 }
 
+TEST_F( UserRequests, TheInfoOfThePackageOfAGuestPassIsFetched )
+{
+	Service( "package 30 name=Trial" );
+	Service( "send 798 struct u32:1 u32:0 u32:1 kv:{ MessageObject={ GID=u64:2 PackageID=30 } }" );
+	char rgchName[16];
+	WaitUntil( [&] { return Billing().GetPackageName( 30, rgchName, sizeof( rgchName ) ) > 0; } );
+	EXPECT_STREQ( rgchName, "Trial" );
+}
+
 TEST_F( UserRequests, GuestPassesAreListedAndTheirCodesCannotBeGuessedQuickly )
 {
 	Service(
