@@ -67,6 +67,14 @@ std::string Chunks( std::initializer_list< unsigned > numbers )
 	return strContents;
 }
 
+Tree_t TreeOfChunks( unsigned cChunks )
+{
+	Tree_t tree;
+	for ( unsigned nNumber = 1; nNumber <= cChunks; nNumber++ )
+		tree["data"] += Chunks( { nNumber } );
+	return tree;
+}
+
 std::string InstallPath( const std::string &strName )
 {
 	return BasePath( "tavokapps/common/app10" + ( strName.empty() ? "" : '/' + strName ) );
@@ -221,4 +229,31 @@ CUpdateWorld::Digests_t CUpdateWorld::DigestsOf( std::initializer_list< unsigned
 		digests.insert( strHex.Get() );
 	}
 	return digests;
+}
+
+void CUpdateWorld::HoldChunksAfter( int cChunks )
+{
+	m_cChunksBeforeHold = cChunks;
+	Service( "forget" );
+	Service( "http /depot/*/chunk/* hold=1 after=" + std::to_string( cChunks ) );
+}
+
+CUpdateWorld::Digests_t CUpdateWorld::ReleaseChunks()
+{
+	Service( "http-clear" );
+	std::string strPaths;
+	for ( int i = 0; i < m_cChunksBeforeHold; i++ )
+		strPaths += Service( "http-field /depot/*/chunk/* " + std::to_string( i ) + " target" ) + ' ';
+	return SplitDigests( strPaths );
+}
+
+testing::AssertionResult CUpdateWorld::FetchedOnce( const Digests_t &digests )
+{
+	const Digests_t fetched = TakeFetchedChunks();
+	for ( const std::string &strDigest : digests )
+	{
+		if ( fetched.count( strDigest ) != 1 )
+			return testing::AssertionFailure() << strDigest << " was fetched " << fetched.count( strDigest ) << " times";
+	}
+	return testing::AssertionSuccess();
 }

@@ -27,6 +27,9 @@ testing::AssertionResult HasTree( const std::string &strFolder, const Tree_t &ex
 // File contents of whole chunks. Equal numbers give equal chunks.
 std::string Chunks( std::initializer_list< unsigned > numbers );
 
+// One file of the chunks 1 to cChunks.
+Tree_t TreeOfChunks( unsigned cChunks );
+
 std::string InstallPath( const std::string &strName = "" );
 std::string ContentLogText();
 
@@ -74,4 +77,14 @@ protected:
 	Digests_t ChunksOf( const std::string &strManifest );
 	Digests_t TakeFetchedChunks();
 	static Digests_t DigestsOf( std::initializer_list< unsigned > numbers );
+
+	// The service answers this many chunk requests, and holds the rest. ReleaseChunks returns the digests of the former.
+	void HoldChunksAfter( int cChunks );
+	Digests_t ReleaseChunks();
+
+	// Whether each of these chunks has been requested once, and no more.
+	testing::AssertionResult FetchedOnce( const Digests_t &digests );
+
+private:
+	int m_cChunksBeforeHold = 0;
 };

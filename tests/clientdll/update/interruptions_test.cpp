@@ -1,0 +1,432 @@
+// Updates that fail or are cut off. Each must leave the old build or the new one, and must succeed when it is run again.
+
+#include "tests/clientdll/update/updateworld.h"
+
+#include "tests/support/spewcapture.h"
+
+#include <atomic>
+
+namespace fs = std::filesystem;
+
+namespace
+{
+// The changed files keep their sizes, so only a check of the contents tells the builds apart. A commit goes by name.
+const Tree_t k_oldTree = { { "a", Chunks( { 1 } ) }, { "c", Chunks( { 2 } ) }, { "gone", Chunks( { 3 } ) } };
+const Tree_t k_newTree = { { "a", Chunks( { 4 } ) }, { "b/added", Chunks( { 5 } ) }, { "c", Chunks( { 6 } ) } };
+
+// Calls the function once, just before the first rename of a path with this ending.
+void BeforeMoving( const std::string &strEnding, std::function< void() > fn )
+{
+	OnRename( [=]( const std::string &strFrom, const std::string & ) {
+		if ( !strFrom.ends_with( strEnding ) )
+			return;
+		OnRename( {} );
+		fn();
+	} );
+}
+}  // namespace
+
+class UpdateFailure : public CUpdateWorld
+{
+protected:
+	void InstallOldAndPublishNew( CAppClient &client )
+	{
+		ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+		Publish( k_newTree );
+		TakeFetchedChunks();
+	}
+
+	void ExpectRetryToSucceed( CAppClient &client, const Digests_t &fetched )
+	{
+		TakeFetchedChunks();
+		EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError ) << ContentLogText();
+		EXPECT_TRUE( HasTree( InstallPath(), k_newTree ) );
+		EXPECT_EQ( TakeFetchedChunks(), fetched );
+	}
+
+	const std::string m_strOldManifest = Publish( k_oldTree );
+};
+
+TEST_F( UpdateFailure, CommitThatCannotBeginChangesNothing )
+{
+	CAppClient client;
+	InstallOldAndPublishNew( client );
+	WriteWholeFile( BasePath( "tavokapps/temp" ), "a file in place of the folder" );
+
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorDiskWriteFailure );
+	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
+	EXPECT_EQ( client.State(), k_EAppStateFullyInstalled | k_EAppStateUpdateRequired | k_EAppStateUpdateStarted | k_EAppStateUpdatePaused );
+
+	fs::remove( BasePath( "tavokapps/temp" ) );
+	ExpectRetryToSucceed( client, {} );
+}
+
+TEST_F( UpdateFailure, CommitThatFailsHalfWayIsTakenBack )
+{
+	CAppClient client;
+	InstallOldAndPublishNew( client );
+	WriteWholeFile( InstallPath( "b/added/in the way" ), "mine" );
+
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorDiskWriteFailure );
+	EXPECT_NE( ContentLogText().find( "unexpected install file locked" ), std::string::npos );
+	EXPECT_EQ( fs::remove_all( InstallPath( "b" ) ), 3u );
+	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
+	ExpectRetryToSucceed( client, {} );
+}
+
+TEST_F( UpdateFailure, LostStagedFileStartsTheUpdateAnew )
+{
+	CAppClient client;
+	InstallOldAndPublishNew( client );
+	BeforeMoving( "staging/10/a", [] { fs::remove( BasePath( "tavokapps/staging/10/c" ) ); } );
+
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorCanceled );
+	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
+	ExpectRetryToSucceed( client, DigestsOf( { 4, 5, 6 } ) );
+}
+
+TEST_F( UpdateFailure, FirstInstallNoticesALostStagedFile )
+{
+	Publish( k_newTree );
+	CAppClient client;
+	WriteWholeFile( BasePath( "tavokapps/common" ), "a file in place of the folder" );
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorDiskWriteFailure );
+
+	fs::remove( BasePath( "tavokapps/common" ) );
+	fs::remove( BasePath( "tavokapps/staging/10/c" ) );
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorCanceled );
+	ExpectRetryToSucceed( client, DigestsOf( { 4, 5, 6 } ) );
+}
+
+TEST_F( UpdateFailure, PauseDoesNotStopACommit )
+{
+	CAppClient client;
+	InstallOldAndPublishNew( client );
+	std::atomic< bool > bInCommit = false, bPaused = false;
+	BeforeMoving( "staging/10/a", [&] {
+		bInCommit = true;
+		EXPECT_TRUE( BWaitUntil( [&] { return bPaused.load(); } ) );
+	} );
+
+	client.BeginUpdate();
+	WaitUntil( [&] { return bInCommit.load(); } );
+	client.Apps().ChangeAppPriority( k_nApp, k_EAppDownloadPriorityPaused );
+	bPaused = true;
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorPaused );
+	EXPECT_TRUE( HasTree( InstallPath(), k_newTree ) );
+	EXPECT_TRUE( client.Apps().BIsAppUpToDate( k_nApp ) );
+}
+
+TEST_F( UpdateFailure, BadChunkIsNeverInstalled )
+{
+	CAppClient client;
+	InstallOldAndPublishNew( client );
+	Service( "http /depot/*/chunk/* flip=100" );
+
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorSuspended );
+	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
+	EXPECT_FALSE( client.Apps().BIsAppUpToDate( k_nApp ) );
+
+	// The schedule tries again by itself.
+	Service( "http-clear" );
+	WaitUntil( [&] { return client.State() == k_EAppStateFullyInstalled; } );
+	EXPECT_TRUE( HasTree( InstallPath(), k_newTree ) );
+}
+
+TEST_F( UpdateFailure, MissingManifestLeavesNoInstallAndNoReport )
+{
+	CAppClient client;
+	Service( "http /depot/*/manifest/* hold=1" );
+	client.BeginInstall();
+	WaitForService( "http-count /depot/*/manifest/*", "1" );
+	AdvanceUntil( [&] { return client.State() == k_EAppStateUninstalled; }, 300, 10 );
+
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorConnectionTimeout );
+	Settle();
+	EXPECT_EQ( Service( "count 1625" ), "0" );
+}
+
+// The small disks must exist before the world has threads.
+struct SmallDisks_t
+{
+	CSmallDisk m_libraryDisk;
+	CSmallDisk m_installDisk;
+};
+
+class FullDisk : public SmallDisks_t, public CUpdateWorld
+{
+protected:
+	FullDisk()
+	{
+		fs::create_directories( BasePath() );
+		fs::create_directory_symlink( m_libraryDisk.Path(), BasePath( "tavokapps" ) );
+		fs::create_directory_symlink( m_installDisk.Path(), m_libraryDisk.Path( "common" ) );
+	}
+};
+
+TEST_F( FullDisk, StagingStopsAndResumes )
+{
+	Publish( TreeOfChunks( 30 ) );
+	WriteWholeFile( m_libraryDisk.Path( "filler" ), std::string( 40'000, 'x' ) );
+	CAppClient client;
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNotEnoughDiskSpace );
+	EXPECT_FALSE( fs::exists( InstallPath() ) );
+
+	fs::remove( m_libraryDisk.Path( "filler" ) );
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError ) << ContentLogText();
+	EXPECT_TRUE( HasTree( InstallPath(), TreeOfChunks( 30 ) ) );
+}
+
+TEST_F( FullDisk, CommitAcrossFileSystemsKeepsTheOldBuild )
+{
+	Publish( k_oldTree );
+	CAppClient client;
+	m_installDisk.Fill();
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNotEnoughDiskSpace );
+	EXPECT_FALSE( fs::exists( InstallPath() ) );
+	fs::remove( m_installDisk.Path( "filler" ) );
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError ) << ContentLogText();
+
+	Tree_t tree = TreeOfChunks( 20 );
+	tree["a"] = Chunks( { 40 } );
+	Publish( tree );
+	m_installDisk.Fill();
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorNotEnoughDiskSpace );
+	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
+
+	fs::remove( m_installDisk.Path( "filler" ) );
+	TakeFetchedChunks();
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError ) << ContentLogText();
+	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
+	EXPECT_EQ( TakeFetchedChunks(), Digests_t() );
+}
+
+// The file that was about to move, and whether the user then goes back to the old branch.
+class KilledCommit : public CUpdateWorld, public testing::WithParamInterface< std::tuple< const char *, bool > >
+{};
+
+INSTANTIATE_TEST_SUITE_P( At, KilledCommit, testing::Combine( testing::Values( "staging/10/a", "app10/c", "app10/gone" ), testing::Bool() ) );
+
+TEST_P( KilledCommit, NextUpdateEndsWithExactlyOneBuild )
+{
+	const auto [pchMoving, bBack] = GetParam();
+	Publish( k_oldTree );
+	Publish( k_newTree, "branch=beta" );
+	ASSERT_EQ( CAppClient().Install(), k_EAppUpdateErrorNoError );
+
+	CHostProcess victim( []( std::string strMoving ) {
+		CAppClient client;
+		BeforeMoving( strMoving, [] {
+			TellParent( "committing" );
+			HearParent();
+		} );
+		client.ChooseBranch( "beta" );
+		client.Install();
+	}, std::string( pchMoving ) );
+	ASSERT_EQ( victim.Hear(), "committing" );
+	victim.Kill();
+
+	CAppClient client;
+	EXPECT_FALSE( client.Apps().BIsAppUpToDate( k_nApp ) );
+	client.ChooseBranch( bBack ? "public" : "beta" );
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError ) << ContentLogText();
+	EXPECT_TRUE( HasTree( InstallPath(), bBack ? k_oldTree : k_newTree ) );
+}
+
+class InterruptedInstall : public CUpdateWorld
+{
+protected:
+	// Returns the chunks that have been staged.
+	Digests_t StageAndPause( CAppClient &client, int cChunks )
+	{
+		HoldChunksAfter( cChunks );
+		client.BeginUpdate();
+		client.WaitForStagedBytes( cChunks * k_cubChunk );
+		client.Apps().ChangeAppPriority( k_nApp, k_EAppDownloadPriorityPaused );
+		EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorPaused );
+		return ReleaseChunks();
+	}
+};
+
+TEST_F( InterruptedInstall, AnotherBuildTakesNoStagedFileOfTheFirst )
+{
+	Publish( { { "Name", Chunks( { 1 } ) }, { "old/file", Chunks( { 2 } ) }, { "old/folder/", "" }, { "shrinks", Chunks( { 3, 4, 5 } ) }, { "tail", Chunks( { 6, 7 } ) } } );
+	CAppClient client;
+	StageAndPause( client, 6 );
+
+	const Tree_t tree = { { "name", Chunks( { 8 } ) }, { "shrinks", Chunks( { 9 } ) } };
+	Publish( tree );
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
+}
+
+TEST_F( InterruptedInstall, FoundFilesAreCheckedAgainstTheNewerBuild )
+{
+	WriteTree( InstallPath(), { { "found", Chunks( { 1 } ) } } );
+	Publish( { { "found", Chunks( { 1 } ) }, { "other", Chunks( { 2, 3 } ) } } );
+	CAppClient client;
+	StageAndPause( client, 1 );
+
+	const Tree_t tree = { { "found", Chunks( { 4 } ) }, { "other", Chunks( { 2, 3 } ) } };
+	Publish( tree );
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
+}
+
+TEST_F( InterruptedInstall, DepotThatComesBackDoesNotTrustItsOldPatchState )
+{
+	const Tree_t tree = TreeOfChunks( 4 );
+	Publish( tree );
+	Publish( { { "data", Chunks( { 5, 6, 7, 8 } ) } }, "depot=12" );
+	Service( "app 10 depots/12/config/oslist=other" );
+	CAppClient client;
+	StageAndPause( client, 3 );
+
+	Service( "app 10 depots/11/config/oslist=other depots/12/config/oslist=linux" );
+	StageAndPause( client, 3 );
+
+	Service( "app 10 depots/11/config/oslist=linux depots/12/config/oslist=other" );
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
+}
+
+class Preload : public CUpdateWorld
+{};
+
+TEST_F( Preload, CompletePreloadInstallsWithoutADownload )
+{
+	const std::string strManifest = Publish( k_newTree );
+	Service( "on 5438 reply 5439 1=15" );
+	CAppClient client;
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorMissingDecryptionKey );
+	EXPECT_TRUE( client.State() & k_EAppStateEncrypted );
+	EXPECT_FALSE( fs::exists( InstallPath() ) );
+	EXPECT_EQ( TakeFetchedChunks(), ChunksOf( strManifest ) );
+
+	Service( "on 5438" );
+	EXPECT_GT( AdvanceUntil( [&] { return !( client.State() & k_EAppStateEncrypted ); }, 600, 10 ), 200 );
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), k_newTree ) );
+	EXPECT_EQ( TakeFetchedChunks(), Digests_t() );
+}
+
+TEST_F( Preload, InterruptedPreloadIsCompletedByTheInstall )
+{
+	Publish( TreeOfChunks( 10 ) );
+	Service( "on 5438 reply 5439 1=15" );
+	HoldChunksAfter( 4 );
+	CAppClient client;
+	client.BeginInstall();
+	AppUpdateProgress_s progress;
+	WaitUntil( [&] {
+		client.Apps().GetUpdateInfo( k_nApp, &progress );
+		return progress.m_cbDownloadDone > 4 * k_cubChunk;  // a stored chunk is a little larger
+	} );
+	client.Apps().ChangeAppPriority( k_nApp, k_EAppDownloadPriorityPaused );
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorPaused );
+	const Digests_t preloaded = ReleaseChunks();
+
+	Service( "on 5438" );
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), TreeOfChunks( 10 ) ) );
+	EXPECT_TRUE( FetchedOnce( preloaded ) );
+}
+
+TEST_F( Preload, LostKeyReplyIsRetriedAndStartsNoPreload )
+{
+	Publish( k_oldTree );
+	CAppClient client;
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	Publish( { { "more", Chunks( { 9 } ) } }, "depot=12" );
+	TakeFetchedChunks();
+
+	CSpewCapture spew;
+	Service( "once 5438 silence" );
+	client.BeginUpdate();
+	WaitForMessages( 5438 );
+	AdvanceUntil( [&] { return !( client.State() & k_EAppStateUpdateRunning ); }, 60 );
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorConnectionTimeout );
+	EXPECT_NE( spew.Take().find( "Couldn't get decryption key for depot: 12" ), std::string::npos );
+	EXPECT_FALSE( client.State() & k_EAppStateEncrypted );
+	EXPECT_EQ( TakeFetchedChunks(), Digests_t() );
+
+	const double flWaited = AdvanceUntil( [&] { return Service( "count 5438" ) == "1"; }, 60 );
+	EXPECT_TRUE( flWaited > 15 && flWaited < 35 ) << flWaited;
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError );
+	EXPECT_EQ( ReadWholeFile( InstallPath( "more" ) ), Chunks( { 9 } ) );
+}
+
+// Another user keeps the engine alive while the updating one goes.
+class UserGoes : public UpdateFailure
+{
+protected:
+	// Lets the user go while a thread of its job is about to move this file.
+	void ReleaseWhileMoving( CAppClient &client, const std::string &strMoving, const std::function< void() > &fnBegin )
+	{
+		std::atomic< bool > bMoving = false;
+		BeforeMoving( strMoving, [&] {
+			bMoving = true;
+			EXPECT_TRUE( BWaitUntil( [] { return ContentLogText().find( "canceled: Shutdown" ) != std::string::npos; } ) );
+		} );
+		Settle();
+		Service( "forget" );
+		fnBegin();
+		WaitUntil( [&] { return bMoving.load(); } );
+		client.Release();
+	}
+
+	// The schedule must start the job by itself.
+	void ExpectNextUserToReach( const Tree_t &tree )
+	{
+		CAppClient client;
+		EXPECT_EQ( Service( "count 1625" ), "0" );
+		client.Apps().SetDownloadingEnabled( true );
+		EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError ) << ContentLogText();
+		EXPECT_TRUE( HasTree( InstallPath(), tree ) );
+	}
+
+	CClient m_otherUser = CClient::Local();
+};
+
+TEST_F( UserGoes, DuringValidation )
+{
+	CAppClient client;
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	WriteWholeFile( InstallPath( "a" ), Chunks( { 9 } ) );
+	ReleaseWhileMoving( client, "app10/a", [&] { client.Apps().StartValidatingApp( k_nApp ); } );
+	ExpectNextUserToReach( k_oldTree );
+}
+
+TEST_F( UserGoes, DuringDownload )
+{
+	Publish( TreeOfChunks( 10 ) );
+	HoldChunksAfter( 4 );
+	CAppClient client;
+	client.BeginInstall();
+	client.WaitForStagedBytes( 4 * k_cubChunk );
+	client.Release();
+
+	const Digests_t staged = ReleaseChunks();
+	ExpectNextUserToReach( TreeOfChunks( 10 ) );
+	EXPECT_TRUE( FetchedOnce( staged ) );
+}
+
+TEST_F( UserGoes, DuringCommitWhichIsTakenBack )
+{
+	CAppClient client;
+	InstallOldAndPublishNew( client );
+	ReleaseWhileMoving( client, "staging/10/b/added", [&] { client.BeginUpdate(); } );
+	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
+
+	ExpectNextUserToReach( k_newTree );
+	EXPECT_EQ( TakeFetchedChunks(), DigestsOf( { 4, 5, 6 } ) );
+}
+
+TEST_F( UserGoes, DuringCommitWhichIsFinished )
+{
+	CAppClient client;
+	ReleaseWhileMoving( client, "staging/10", [&] { client.BeginInstall(); } );
+
+	EXPECT_EQ( CAppClient().State(), k_EAppStateFullyInstalled );
+	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
+}
