@@ -138,6 +138,8 @@ bool CUpdateCommitter::BCommitFile( FileMove_t &move, CInstallFolder &folder )
 	const CUtlString strInstalled = folder.FindPath( file.GetName() );
 	if ( file.BIsDirectory() )
 	{
+		if ( !BEntryExists( strInstalled ) )
+			move.m_strNewPath = strInstalled;
 		return BCreateDirectoryRecursiveExact( strInstalled ) ||
 			BFail( UpdateFailure( k_eWriteFailure, "Failed to create install folder %s", strInstalled.Get() ) );
 	}
@@ -211,7 +213,7 @@ bool CUpdateCommitter::BRemoveObsoleteFiles( CInstallFolder &folder )
 	}
 
 	// Nothing fails from here on, so Recover never has to create a folder again. Folders that are not empty stay.
-	std::ranges::sort( vecFolders, std::greater() );
+	std::ranges::sort( vecFolders, std::greater(), &CUtlString::Length );  // a folder after those inside it
 	for ( const CUtlString &strFolder : vecFolders )
 		rmdir( strFolder );
 	return true;
@@ -221,10 +223,10 @@ void CUpdateCommitter::Recover()
 {
 	for ( const FileMove_t &move : m_vecRemovedFiles )
 		RestoreInstalledFile( move );
-	for ( const FileMove_t &move : m_vecCommitFiles )
+	for ( int i = m_vecCommitFiles.Count() - 1; i >= 0; i-- )
 	{
-		TakeBackStagedFile( move );
-		RestoreInstalledFile( move );
+		TakeBackStagedFile( m_vecCommitFiles[i] );
+		RestoreInstalledFile( m_vecCommitFiles[i] );
 	}
 	m_vecRemovedFiles.Purge();
 	m_vecCommitFiles.Purge();
@@ -237,6 +239,11 @@ void CUpdateCommitter::TakeBackStagedFile( const FileMove_t &move )
 {
 	if ( move.m_strNewPath.IsEmpty() )
 		return;
+	if ( move.m_pFile->BIsDirectory() )
+	{
+		rmdir( move.m_strNewPath );
+		return;
+	}
 
 	const CUtlString strStaged = move.m_pFile->GetPathIn( m_context.m_strStagingFolder );
 	if ( m_bStagedFileLost || !BMoveFileExact( move.m_strNewPath, strStaged ) )

@@ -55,7 +55,7 @@ private:
 
 		const CManifestFileMapping *m_pFile = NULL;
 		CUtlString m_strOldPath = {};  // if set, an intact file has left this path for the temp folder, or was missing there
-		CUtlString m_strNewPath = {};  // if set, the staged file has been moved here
+		CUtlString m_strNewPath = {};  // if set, the staged file has been moved here, or the folder is new
 	};
 
 	bool BFoldersAreSet() const;

@@ -39,7 +39,7 @@ protected:
 	void ExpectRetryToSucceed( CAppClient &client, const Digests_t &fetched )
 	{
 		TakeFetchedChunks();
-		EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError ) << ContentLogText();
+		EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError );
 		EXPECT_TRUE( HasTree( InstallPath(), k_newTree ) );
 		EXPECT_EQ( TakeFetchedChunks(), fetched );
 	}
@@ -173,7 +173,7 @@ TEST_F( FullDisk, StagingStopsAndResumes )
 	EXPECT_FALSE( fs::exists( InstallPath() ) );
 
 	fs::remove( m_libraryDisk.Path( "filler" ) );
-	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError ) << ContentLogText();
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError );
 	EXPECT_TRUE( HasTree( InstallPath(), TreeOfChunks( 30 ) ) );
 }
 
@@ -185,7 +185,7 @@ TEST_F( FullDisk, CommitAcrossFileSystemsKeepsTheOldBuild )
 	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNotEnoughDiskSpace );
 	EXPECT_FALSE( fs::exists( InstallPath() ) );
 	fs::remove( m_installDisk.Path( "filler" ) );
-	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError ) << ContentLogText();
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
 
 	Tree_t tree = TreeOfChunks( 20 );
 	tree["a"] = Chunks( { 40 } );
@@ -196,7 +196,7 @@ TEST_F( FullDisk, CommitAcrossFileSystemsKeepsTheOldBuild )
 
 	fs::remove( m_installDisk.Path( "filler" ) );
 	TakeFetchedChunks();
-	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError ) << ContentLogText();
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError );
 	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
 	EXPECT_EQ( TakeFetchedChunks(), Digests_t() );
 }
@@ -229,7 +229,7 @@ TEST_P( KilledCommit, NextUpdateEndsWithExactlyOneBuild )
 	CAppClient client;
 	EXPECT_FALSE( client.Apps().BIsAppUpToDate( k_nApp ) );
 	client.ChooseBranch( bBack ? "public" : "beta" );
-	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError ) << ContentLogText();
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError );
 	EXPECT_TRUE( HasTree( InstallPath(), bBack ? k_oldTree : k_newTree ) );
 }
 
@@ -381,7 +381,7 @@ protected:
 		CAppClient client;
 		EXPECT_EQ( Service( "count 1625" ), "0" );
 		client.Apps().SetDownloadingEnabled( true );
-		EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError ) << ContentLogText();
+		EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError );
 		EXPECT_TRUE( HasTree( InstallPath(), tree ) );
 	}
 

@@ -21,7 +21,7 @@ TEST_F( AppUpdate, FirstInstallFetchesEachChunkOnceAndReports )
 	const std::string strManifest = Publish( tree );
 	CAppClient client;
 
-	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError ) << ContentLogText();
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
 	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
 	EXPECT_FALSE( fs::exists( BasePath( "tavokapps/staging" ) ) );
 

@@ -187,6 +187,12 @@ void CAppClient::WaitForStagedBytes( uint64 cubStaged )
 		"staged bytes" );
 }
 
+void CUpdateWorld::TearDown()
+{
+	if ( HasFailure() )
+		fputs( ContentLogText().c_str(), stdout );
+}
+
 std::string CUpdateWorld::Publish( const Tree_t &tree, const std::string &strOptions )
 {
 	const CTempDir source;

@@ -69,6 +69,8 @@ public:
 class CUpdateWorld : public testing::Test, public CWorld
 {
 protected:
+	void TearDown() override;  // shows the content log of a test that has failed
+
 	// Returns the manifest id.
 	std::string Publish( const Tree_t &tree, const std::string &strOptions = "" );
 
