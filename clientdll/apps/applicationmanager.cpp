@@ -11,6 +11,8 @@
 
 #include <algorithm>
 
+static ConVar s_DepotCacheFolder( "@DepotCacheFolder", "", FCVAR_NONE, "Replaces the folder \"depotcache\" beside the library" );
+
 static void PrintAppStatusCommand( uintptr_t, CConCommandArgs &, ConCommand * )
 {
 	GTavokEngine().RunOnMainLoop( [] {
@@ -239,7 +241,9 @@ void CApplicationManager::ScanLibrary( const CAppLibrary &library )
 
 void CApplicationManager::GetDepotCacheFolder( CUtlString *pstrFolder )
 {
-	*pstrFolder = NormalizeFolder( CUtlStringBuilder( "%s/%s", GTavokEngine().GetInstallPath(), "depotcache" ) );
+	*pstrFolder = NormalizeFolder( s_DepotCacheFolder.GetString() );
+	if ( pstrFolder->IsEmpty() )
+		*pstrFolder = NormalizeFolder( CUtlStringBuilder( "%s/%s", GTavokEngine().GetInstallPath(), "depotcache" ) );
 }
 
 CContentManifest *CApplicationManager::GetCachedManifest( DepotId_t unDepotID, GID_t gidManifest )
