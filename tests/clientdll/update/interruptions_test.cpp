@@ -335,9 +335,11 @@ TEST_F( Preload, InterruptedPreloadIsCompletedByTheInstall )
 TEST_F( Preload, LostKeyReplyIsRetriedAndStartsNoPreload )
 {
 	Publish( k_oldTree );
+	Publish( { { "more", Chunks( { 9 } ) } }, "depot=12" );
+	Service( "app 10 depots/12/config/oslist=other" );
 	CAppClient client;
 	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
-	Publish( { { "more", Chunks( { 9 } ) } }, "depot=12" );
+	Service( "app 10 depots/12/config/oslist=linux" );
 	TakeFetchedChunks();
 
 	CSpewCapture spew;
