@@ -55,7 +55,8 @@ TEST_F( UpdateFailure, CommitThatCannotBeginChangesNothing )
 
 	EXPECT_EQ( client.Update(), k_EAppUpdateErrorDiskWriteFailure );
 	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
-	EXPECT_EQ( client.State(), k_EAppStateFullyInstalled | k_EAppStateUpdateRequired | k_EAppStateUpdateStarted | k_EAppStateUpdatePaused );
+	EXPECT_EQ( client.State(),
+		k_EAppStateFullyInstalled | k_EAppStateUpdateRequired | k_EAppStateUpdateStarted | k_EAppStateUpdatePaused );
 
 	fs::remove( BasePath( "tavokapps/temp" ) );
 	ExpectRetryToSucceed( client, {} );
@@ -205,7 +206,8 @@ TEST_F( FullDisk, CommitAcrossFileSystemsKeepsTheOldBuild )
 class KilledCommit : public CUpdateWorld, public testing::WithParamInterface< std::tuple< const char *, bool > >
 {};
 
-INSTANTIATE_TEST_SUITE_P( At, KilledCommit, testing::Combine( testing::Values( "staging/10/a", "app10/c", "app10/gone" ), testing::Bool() ) );
+INSTANTIATE_TEST_SUITE_P(
+	At, KilledCommit, testing::Combine( testing::Values( "staging/10/a", "app10/c", "app10/gone" ), testing::Bool() ) );
 
 TEST_P( KilledCommit, NextUpdateEndsWithExactlyOneBuild )
 {
@@ -214,15 +216,17 @@ TEST_P( KilledCommit, NextUpdateEndsWithExactlyOneBuild )
 	Publish( k_newTree, "branch=beta" );
 	ASSERT_EQ( CAppClient().Install(), k_EAppUpdateErrorNoError );
 
-	CHostProcess victim( []( std::string strMoving ) {
-		CAppClient client;
-		BeforeMoving( strMoving, [] {
-			TellParent( "committing" );
-			HearParent();
-		} );
-		client.ChooseBranch( "beta" );
-		client.Install();
-	}, std::string( pchMoving ) );
+	CHostProcess victim(
+		[]( std::string strMoving ) {
+			CAppClient client;
+			BeforeMoving( strMoving, [] {
+				TellParent( "committing" );
+				HearParent();
+			} );
+			client.ChooseBranch( "beta" );
+			client.Install();
+		},
+		std::string( pchMoving ) );
 	ASSERT_EQ( victim.Hear(), "committing" );
 	victim.Kill();
 
@@ -250,7 +254,8 @@ protected:
 
 TEST_F( InterruptedInstall, AnotherBuildTakesNoStagedFileOfTheFirst )
 {
-	Publish( { { "Name", Chunks( { 1 } ) }, { "old/file", Chunks( { 2 } ) }, { "old/folder/", "" }, { "shrinks", Chunks( { 3, 4, 5 } ) }, { "tail", Chunks( { 6, 7 } ) } } );
+	Publish( { { "Name", Chunks( { 1 } ) }, { "old/file", Chunks( { 2 } ) }, { "old/folder/", "" },
+		{ "shrinks", Chunks( { 3, 4, 5 } ) }, { "tail", Chunks( { 6, 7 } ) } } );
 	CAppClient client;
 	StageAndPause( client, 6 );
 

@@ -7,7 +7,8 @@ class AppUninstall : public CUpdateWorld
 protected:
 	AppUninstall()
 	{
-		Publish( { { "bin/game", "1" }, { "maps/a/b", "2" }, { "saves/", "" }, { "cfg/user.cfg", "3" } }, R"(flags={ "cfg/user.cfg"=1 })" );
+		Publish( { { "bin/game", "1" }, { "maps/a/b", "2" }, { "saves/", "" }, { "cfg/user.cfg", "3" } },
+			R"(flags={ "cfg/user.cfg"=1 })" );
 		WriteTree( m_outside.Path(), k_outsideTree );
 	}
 

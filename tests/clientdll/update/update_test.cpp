@@ -38,7 +38,7 @@ TEST_F( AppUpdate, FirstInstallFetchesEachChunkOnceAndReports )
 
 	AppUpdateProgress_s progress;
 	client.Apps().GetUpdateInfo( k_nApp, &progress );
-	EXPECT_GT( progress.m_cbDownloadTotal, 2 * k_cubChunk );
+	EXPECT_GT( uint64( progress.m_cbDownloadTotal ), 2 * k_cubChunk );
 	EXPECT_EQ( uint64( progress.m_cbDownloadDone ), uint64( progress.m_cbDownloadTotal ) );
 
 	Settle();
@@ -54,13 +54,16 @@ TEST_F( AppUpdate, FirstInstallFetchesEachChunkOnceAndReports )
 TEST_F( AppUpdate, UpdateFetchesOnlyNewChunks )
 {
 	const std::string strFlags = R"(flags={ "user.cfg"=1 })";
-	Publish( { { "big", Chunks( { 1, 2, 3, 4 } ) }, { "from", Chunks( { 5, 6 } ) }, { "old/deep/er/gone", Chunks( { 7 } ) }, { "same", Chunks( { 8 } ) }, { "user.cfg", "first" } }, strFlags );
+	Publish( { { "big", Chunks( { 1, 2, 3, 4 } ) }, { "from", Chunks( { 5, 6 } ) }, { "old/deep/er/gone", Chunks( { 7 } ) },
+				 { "same", Chunks( { 8 } ) }, { "user.cfg", "first" } },
+		strFlags );
 	CAppClient client;
 	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
 	TakeFetchedChunks();
 	WriteTree( InstallPath(), { { "user.cfg", "edited" }, { "mine", "no manifest has this" } } );
 
-	Tree_t tree = { { "big", Chunks( { 1, 20, 3, 4 } ) }, { "from", Chunks( { 5 } ) }, { "new/to", Chunks( { 21, 6 } ) }, { "same", Chunks( { 8 } ) }, { "user.cfg", "second" } };
+	Tree_t tree = { { "big", Chunks( { 1, 20, 3, 4 } ) }, { "from", Chunks( { 5 } ) }, { "new/to", Chunks( { 21, 6 } ) },
+		{ "same", Chunks( { 8 } ) }, { "user.cfg", "second" } };
 	Publish( tree, strFlags );
 	ASSERT_EQ( client.Update(), k_EAppUpdateErrorNoError );
 
@@ -83,7 +86,8 @@ TEST_F( AppUpdate, FindsFilesWhoseNamesChangeCase )
 	TakeFetchedChunks();
 	ASSERT_EQ( client.ValidateFiles(), k_EAppUpdateErrorNoError );
 
-	EXPECT_TRUE( HasTree( InstallPath(), { { "Bin/Same", Chunks( { 1 } ) }, { "Bin/changed", Chunks( { 4 } ) }, { "Bin/new", Chunks( { 5 } ) } } ) );
+	EXPECT_TRUE( HasTree( InstallPath(),
+		{ { "Bin/Same", Chunks( { 1 } ) }, { "Bin/changed", Chunks( { 4 } ) }, { "Bin/new", Chunks( { 5 } ) } } ) );
 	EXPECT_EQ( TakeFetchedChunks(), Digests_t() );
 }
 
@@ -95,7 +99,8 @@ INSTANTIATE_TEST_SUITE_P( Threads, AppValidation, testing::Values( "0", "2" ) );
 TEST_P( AppValidation, FetchesExactlyTheDamagedFiles )
 {
 	AddSetting( "@cFileValidationThreads", GetParam() );
-	const Tree_t tree = { { "flipped", Chunks( { 1, 2 } ) }, { "good", Chunks( { 3, 2 } ) }, { "longer", Chunks( { 4 } ) }, { "missing", Chunks( { 5 } ) }, { "empty", "" } };
+	const Tree_t tree = { { "flipped", Chunks( { 1, 2 } ) }, { "good", Chunks( { 3, 2 } ) }, { "longer", Chunks( { 4 } ) },
+		{ "missing", Chunks( { 5 } ) }, { "empty", "" } };
 	Publish( tree );
 	CAppClient client;
 	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
