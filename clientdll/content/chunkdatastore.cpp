@@ -253,6 +253,18 @@ bool CChunkDataStore::BWriteChunkAsync( ChunkData_t *pChunk )
 	return true;
 }
 
+bool CChunkDataStore::BWriteStoredChunkAsync( const CSHA &sha, uint32 cubStored, CUtlMemory< uint8 > *pData )
+{
+	auto *pChunk = new ChunkData_t;
+	pChunk->m_SHA = sha;
+	pChunk->m_Index.m_uStoredSize = cubStored;
+	pChunk->m_Data.Swap( *pData );
+	if ( BWriteChunkAsync( pChunk ) )
+		return true;
+	delete pChunk;
+	return false;
+}
+
 uint64 CChunkDataStore::ProcessCompletedWrites( bool bAll, bool *pbAllSucceeded )
 {
 	uint64 cubRetired = std::exchange( m_cubPostedDuplicates, 0 );

@@ -93,6 +93,9 @@ public:
 	// like any other.
 	[[nodiscard]] bool BWriteChunkAsync( ChunkData_t *pChunk );
 
+	// BWriteChunkAsync for a downloaded chunk, whose original size is not known. It takes the memory and leaves it empty.
+	[[nodiscard]] bool BWriteStoredChunkAsync( const CSHA &sha, uint32 cubStored, CUtlMemory< uint8 > *pData );
+
 	// Retires all finished writes, or at most one, and returns the sum of their data sizes. If one failed, its chunk is
 	// removed from the index and *pbAllSucceeded becomes false; otherwise that flag is not touched. It may be NULL.
 	uint64 ProcessCompletedWrites( bool bAll, bool *pbAllSucceeded );

@@ -32,24 +32,16 @@ EAppUpdateError CDepotReconstruct::PreloadDepotToChunkStore( const char *pchData
 	return m_eError;
 }
 
-// The store takes the received memory over.
 void CDepotReconstruct::PreloadChunk( CChunkResponseData *pChunk )
 {
 	AssertAs( pChunk->m_bEncrypted, "pChunkResponseData->m_bEncrypted" );
 	Assert( m_PreloadChunkStore.BIsOpenForWriting() );
 	m_pCtx->CountChunkRetrieved( m_pCtx->GetLocation( pChunk->m_SHA ) );
 
-	auto *pStored = new ChunkData_t;
-	pStored->m_SHA = pChunk->m_SHA;
-	pStored->m_Index.m_uOriginalSize = pChunk->m_cubUncompressed;
-	pStored->m_Index.m_uStoredSize = pChunk->m_cubData;
-	pStored->m_Data.Swap( pChunk->m_BufData );
-
-	const uint32 cubData = pStored->m_Index.GetDataSize();
-	if ( m_PreloadChunkStore.BWriteChunkAsync( pStored ) )
-		return m_pAppUpdateJob->AddIOCacheBytes( cubData );
-	delete pStored;
-	SetError( k_EAppUpdateErrorDiskWriteFailure, "posting chunk write to \"%s\"", m_PreloadChunkStore.GetDataFileName() );
+	if ( m_PreloadChunkStore.BWriteStoredChunkAsync( pChunk->m_SHA, pChunk->m_cubData, &pChunk->m_BufData ) )
+		m_pAppUpdateJob->AddIOCacheBytes( pChunk->m_cubData );
+	else
+		SetError( k_EAppUpdateErrorDiskWriteFailure, "posting chunk write to \"%s\"", m_PreloadChunkStore.GetDataFileName() );
 }
 
 // Sleeps until a write has finished, or for one frame.

@@ -10,8 +10,8 @@ using namespace DepotReconstructHelpers;
 
 namespace
 {
-// Store numbers up to this one may have gaps. After it, the first missing number ends the search.
-constexpr uint32 k_unLastStoreAlwaysProbed = 32;
+// How far a folder's store numbers are probed in spite of gaps. After that, the first missing number ends the search.
+constexpr uint32 k_cStoresAlwaysProbed = 32;
 
 constexpr int k_cChunksPerRequest = 1001;
 }  // namespace
@@ -30,13 +30,14 @@ DepotId_t CDepotReconstructCtx::GetDepotID() const
 
 bool CDepotReconstructCtx::BInitChunkStoresAndPaths( const char *pchFolder )
 {
-	AddChunkStoresInFolder( pchFolder );
+	AddChunkStoresInFolder( pchFolder, 0 );
+	uint32 unHighestOnDisks = 0;
 	for ( uint32 unDisk = 1;; unDisk++ )
 	{
 		const CUtlStringBuilder strDisk( "%s/Disk_%u", pchFolder, unDisk );
 		if ( !BDirectoryExists( strDisk ) )
 			break;
-		AddChunkStoresInFolder( strDisk );
+		unHighestOnDisks = AddChunkStoresInFolder( strDisk, unHighestOnDisks );
 	}
 
 	m_app.GetInstallDir( &m_InstallPath );
@@ -45,20 +46,23 @@ bool CDepotReconstructCtx::BInitChunkStoresAndPaths( const char *pchFolder )
 	return true;
 }
 
-void CDepotReconstructCtx::AddChunkStoresInFolder( const char *pchFolder )
+// A disk continues the numbers of the disks before it. So this takes the highest number so far, and returns the new one.
+uint32 CDepotReconstructCtx::AddChunkStoresInFolder( const char *pchFolder, uint32 unHighestSoFar )
 {
+	uint32 unHighest = unHighestSoFar;
 	for ( uint32 unStore = 0;; unStore++ )
 	{
 		CUtlString strDataFile;
 		CChunkDataStore::BuildDataFileName( pchFolder, GetDepotID(), unStore, &strDataFile );
 		if ( BFileExists( strDataFile ) )
 		{
+			unHighest = std::max( unHighest, unStore );
 			auto pStore = std::make_unique< CChunkDataStore >();
 			if ( pStore->BOpenFileForReading( strDataFile, GetDepotID(), true ) )
 				m_vecChunkStores.AddToTail( std::move( pStore ) );
 		}
-		else if ( unStore > k_unLastStoreAlwaysProbed )
-			return;
+		else if ( unStore > unHighestSoFar + k_cStoresAlwaysProbed )
+			return unHighest;
 	}
 }
 

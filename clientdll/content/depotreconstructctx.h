@@ -153,7 +153,7 @@ public:
 	uint64 m_cbBytesStaged = 0;
 
 private:
-	void AddChunkStoresInFolder( const char *pchFolder );
+	uint32 AddChunkStoresInFolder( const char *pchFolder, uint32 unHighestSoFar );
 	void PlanDownload( int iChunk );
 	bool BSendRequestBatch( IDepotDownloadCallbackHandler *pHandler );
 	const char *ApplyPatchStateRecords( CUtlBuffer &bufFile );
