@@ -129,19 +129,22 @@ public:
 	void Shutdown();
 	void Validate( CValidator &validator, const char *pchName );
 
-	// Everything that creates a job or calls one (userappmanager.jobs.cpp).
+	// The update and uninstall jobs (userappmanager.jobs.cpp).
 
 	void CancelUpdateJob( EAppUpdateError eError, const char *pchDetails );  // does nothing if none is running
-	bool BuildBackup( AppId_t nAppID, uint64 cubDisk, const char *pchFolder ) override;
-	bool BuildInstaller(
-		const char *pchProjectFile, const char *pchFolder, const char *pchBranch, const char *pchPassword ) override;
-	bool CancelBackup() override;
-	void OnBackupJobFinished() { m_pBackupJob = NULL; }
 
 	// A retail installer offers the files of its discs to the app's update job.
 	bool BNeedsFile( AppId_t nAppID, const char *pchFile, uint64 cubFile, DepotId_t unDepotID ) override;
 	bool BAddFileOnDisk( AppId_t nAppID, const char *pchFile, uint64 cubFile, DepotId_t unDepotID, SHADigest_t sha ) override;
 	uint64 FinishAddingFiles( AppId_t nAppID ) override;
+
+	// Backups and retail installers (userappmanager.backup.cpp). One is built at a time, and AppBackupStatus_t reports on it.
+
+	bool BuildBackup( AppId_t nAppID, uint64 cubDisk, const char *pchFolder ) override;
+	bool BuildInstaller(
+		const char *pchProjectFile, const char *pchFolder, const char *pchBranch, const char *pchPassword ) override;
+	bool CancelBackup() override;
+	void OnBackupJobFinished() { m_pBackupJob = NULL; }
 
 private:
 	struct ScheduleEntry_t
@@ -174,7 +177,9 @@ private:
 	void StartUpdateJob( CTavokClientApp &app, const ScheduleEntry_t &entry );
 	EAppUpdateError StartUninstallJob( CTavokClientApp &app, bool bRemoveInstallFolder );
 	void RefreshUpdateProgress( CTavokClientApp &app );  // from the running update job, which is this app's
-	void CancelBackupJob( EResult eResult );             // does nothing if none is running
+
+	// userappmanager.backup.cpp
+	void CancelBackupJob( EResult eResult );  // does nothing if none is running
 
 	CUser &m_user;
 	CKeyValuesAutoDelete m_pkvClientConfig;  // what a depot's "config" is matched against

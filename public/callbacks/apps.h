@@ -62,4 +62,17 @@ struct AppBetaPasswordsReceived_t
 };
 static_assert( sizeof( AppBetaPasswordsReceived_t ) == 4 );
 
+// The progress of a backup or a retail installer build: every two seconds with k_EResultPending, then once with the result.
+struct AppBackupStatus_t
+{
+	static constexpr int k_iCallback = 1012;
+	AppId_t m_nAppID = 0;
+	EResult m_eResult = {};
+	uint64 m_unBytesToProcess = 0;  // unpacked bytes, like the next field and m_unBytesFailed
+	uint64 m_unBytesProcessed = 0;
+	uint64 m_unTotalBytesWritten = 0;  // packed bytes
+	uint64 m_unBytesFailed = 0;        // could not be read, and are missing from the backup
+};
+static_assert( sizeof( AppBackupStatus_t ) == 40 );
+
 #pragma pack( pop )
