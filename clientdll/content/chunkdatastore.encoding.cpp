@@ -42,6 +42,16 @@ uint32 CopyResult( const void *pubResult, uint32 cubResult, CUtlMemory< uint8 > 
 	return cubResult;
 }
 
+// Like CopyResult, but exchanges the two blocks if the result fills most of its own.
+uint32 MoveResult( CUtlBuffer &bufResult, CUtlMemory< uint8 > *pData )
+{
+	const int cubResult = bufResult.TellPut();
+	if ( cubResult <= bufResult.NumAllocated() / 2 || pData->IsExternallyAllocated() )
+		return CopyResult( bufResult.Base(), cubResult, pData );
+	bufResult.Swap( *pData );
+	return cubResult;
+}
+
 // Both return the new size, or 0. Without a key they only zip or unzip.
 uint32 Encode( const uint8 *pubKey, uint32 cubOriginal, CUtlMemory< uint8 > *pData )
 {
@@ -63,7 +73,7 @@ uint32 Encode( const uint8 *pubKey, uint32 cubOriginal, CUtlMemory< uint8 > *pDa
 	return CopyResult( pubArchive, cubStored, pData );
 }
 
-uint32 Decode( const uint8 *pubKey, uint32 cubStored, CUtlMemory< uint8 > *pData )
+uint32 Decode( const uint8 *pubKey, uint32 cubOriginalHint, uint32 cubStored, CUtlMemory< uint8 > *pData )
 {
 	if ( cubStored == 0 || cubStored > k_cubChunkStoredMax || cubStored > uint32( pData->Count() ) )
 		return 0;
@@ -79,9 +89,17 @@ uint32 Decode( const uint8 *pubKey, uint32 cubStored, CUtlMemory< uint8 > *pData
 			return 0;
 		pubArchive = BaseOf( scratch.m_bufArchive );
 	}
+
+	// A block that grew while it is filled would be copied.
+	if ( cubOriginalHint > uint32( scratch.m_bufResult.NumAllocated() ) && cubOriginalHint <= k_cubScratchKept )
+	{
+		scratch.m_bufResult.Purge();
+		if ( !scratch.m_bufResult.EnsureCapacity( cubOriginalHint ) )
+			return 0;
+	}
 	if ( EUnzipFirstMemberToBuffer( pubArchive, cubArchive, &scratch.m_bufResult, k_cubChunkOriginalMax ) != k_EResultOK )
 		return 0;
-	return CopyResult( scratch.m_bufResult.Base(), scratch.m_bufResult.TellPut(), pData );
+	return MoveResult( scratch.m_bufResult, pData );
 }
 }  // namespace
 
@@ -107,7 +125,7 @@ bool CChunkDataStore::DecryptAndDecompressChunk( ChunkData_t *pChunk ) const
 	if ( m_bEncrypted && !m_key.Get() )
 		return false;
 
-	const uint32 cubOriginal = Decode( m_bEncrypted ? m_key.Get() : NULL, index.m_uStoredSize, &pChunk->m_Data );
+	const uint32 cubOriginal = Decode( m_bEncrypted ? m_key.Get() : NULL, index.m_uOriginalSize, index.m_uStoredSize, &pChunk->m_Data );
 	if ( cubOriginal == 0 )
 		return false;
 	Assert( index.m_uOriginalSize == 0 || index.m_uOriginalSize == cubOriginal );
@@ -116,9 +134,9 @@ bool CChunkDataStore::DecryptAndDecompressChunk( ChunkData_t *pChunk ) const
 	return true;
 }
 
-uint32 CChunkDataStore::DecryptAndUnzipToBuffer( const CUtlBuffer &bufKey, uint32, uint32 cubStored, CUtlMemory< uint8 > *pData )
+uint32 CChunkDataStore::DecryptAndUnzipToBuffer( const CUtlBuffer &bufKey, uint32 cubOriginalHint, uint32 cubStored, CUtlMemory< uint8 > *pData )
 {
 	CDepotKey key;
 	key.Set( bufKey.Base(), bufKey.TellMaxPut() );
-	return key.Get() || bufKey.TellMaxPut() == 0 ? Decode( key.Get(), cubStored, pData ) : 0;
+	return key.Get() || bufKey.TellMaxPut() == 0 ? Decode( key.Get(), cubOriginalHint, cubStored, pData ) : 0;
 }
