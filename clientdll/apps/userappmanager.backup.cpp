@@ -17,7 +17,8 @@ bool CUserAppManager::BuildBackup( AppId_t nAppID, uint64 cubDisk, const char *p
 	if ( m_pBackupJob )
 		return false;
 	m_pBackupJob = new CBackupAppJob( &m_user );
-	return BStartOrDelete( m_pBackupJob, m_pBackupJob->BInitBackup( Applications().GetApplication( nAppID ), cubDisk, pchFolder ) );
+	return BStartOrDelete(
+		m_pBackupJob, m_pBackupJob->BInitBackup( Applications().GetApplication( nAppID ), cubDisk, pchFolder ) );
 }
 
 bool CUserAppManager::BuildInstaller(

@@ -125,7 +125,8 @@ bool CChunkDataStore::DecryptAndDecompressChunk( ChunkData_t *pChunk ) const
 	if ( m_bEncrypted && !m_key.Get() )
 		return false;
 
-	const uint32 cubOriginal = Decode( m_bEncrypted ? m_key.Get() : NULL, index.m_uOriginalSize, index.m_uStoredSize, &pChunk->m_Data );
+	const uint32 cubOriginal =
+		Decode( m_bEncrypted ? m_key.Get() : NULL, index.m_uOriginalSize, index.m_uStoredSize, &pChunk->m_Data );
 	if ( cubOriginal == 0 )
 		return false;
 	Assert( index.m_uOriginalSize == 0 || index.m_uOriginalSize == cubOriginal );
@@ -134,7 +135,8 @@ bool CChunkDataStore::DecryptAndDecompressChunk( ChunkData_t *pChunk ) const
 	return true;
 }
 
-uint32 CChunkDataStore::DecryptAndUnzipToBuffer( const CUtlBuffer &bufKey, uint32 cubOriginalHint, uint32 cubStored, CUtlMemory< uint8 > *pData )
+uint32 CChunkDataStore::DecryptAndUnzipToBuffer(
+	const CUtlBuffer &bufKey, uint32 cubOriginalHint, uint32 cubStored, CUtlMemory< uint8 > *pData )
 {
 	CDepotKey key;
 	key.Set( bufKey.Base(), bufKey.TellMaxPut() );

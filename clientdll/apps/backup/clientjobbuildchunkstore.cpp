@@ -31,7 +31,8 @@ PRINTF_FORMAT( 1, 0 ) void LogV( const char *pchFormat, va_list args )
 CBackupAppJob::CBackupAppJob( CUser *pUser )
 	: CClientJob( pUser, "CBackupAppJob" ),
 	  m_conditionWriteDone( GTavokEngine().GetFrameFunctionMgr(), [this] { return m_ChunkStore.BHasCompletedWrites(); } ),
-	  m_conditionReadOrWriteDone( GTavokEngine().GetFrameFunctionMgr(), [this] { return m_pFileIO->BHasCompletedItem() || m_ChunkStore.BHasCompletedWrites(); } )
+	  m_conditionReadOrWriteDone( GTavokEngine().GetFrameFunctionMgr(),
+		  [this] { return m_pFileIO->BHasCompletedItem() || m_ChunkStore.BHasCompletedWrites(); } )
 {}
 
 CBackupAppJob::~CBackupAppJob()

@@ -19,7 +19,7 @@
 #include "clientdll/apps/depotcollection.h"
 #include "clientdll/content/chunkdatastore.h"
 #include "clientdll/content/download/csinterface.h"
-#include "clientdll/user/clientjob.h"
+#include "clientdll/user/base/clientjob.h"
 #include "common/jobs/jobcondition.h"
 #include "public/callbacks/apps.h"
 
@@ -120,7 +120,7 @@ private:
 	CUtlHashMap< CSHA, bool > m_setChunksTaken;
 
 	std::unique_ptr< IAsyncFileIOHandler > m_pFileIO;
-	uint64 m_unBytesProcessing = 0;  // of the reads that are posted and not yet handled
+	uint64 m_unBytesProcessing = 0;    // of the reads that are posted and not yet handled
 	CChunkRead *m_pReadInWork = NULL;  // the argument of ThreadProcessChunkData
 	CJobCondition m_conditionWriteDone;
 	CJobCondition m_conditionReadOrWriteDone;

@@ -3,7 +3,7 @@
 
 #include "clientdll/apps/backup/clientjobbuildchunkstore.h"
 
-#include "clientdll/apps/userappinfo.h"
+#include "clientdll/apps/info/userappinfo.h"
 #include "clientdll/apps/userappmanager.internal.h"
 #include "clientdll/content/contentmanifest.h"
 #include "common/jobs/joblocal.h"

@@ -39,7 +39,8 @@ bool BIsPartOf( const char *pchFileName, const DepotInfo_s &depot )
 }
 }  // namespace
 
-CDiskSet::CDiskSet( const char *pchFolder, uint64 cubDisk ) : m_strFolder( NormalizeFolder( pchFolder ) ), m_cubDiskSize( cubDisk )
+CDiskSet::CDiskSet( const char *pchFolder, uint64 cubDisk )
+	: m_strFolder( NormalizeFolder( pchFolder ) ), m_cubDiskSize( cubDisk )
 {}
 
 CUtlString CDiskSet::GetDiskFolder( uint32 nDisk ) const
