@@ -28,8 +28,10 @@ void CAppUpdateDepotsJob::YieldingValidateFiles()
 	}
 	else if ( bCheckWanted )
 	{
-		// Sizes are enough only for files that this client has installed. Those found by a first install may be anything.
 		m_app.ModifyStateFlags( k_EAppStateValidating, 0 );
+		m_app.WriteAppState();
+
+		// Sizes are enough only for files that this client has installed. Those found by a first install may be anything.
 		m_validator.YieldingCheckFiles( m_bFullValidation || !bFullyInstalled, bFullyInstalled );
 		m_app.ModifyStateFlags( 0, k_EAppStateValidating );
 	}
@@ -48,7 +50,9 @@ void CAppUpdateDepotsJob::ApplyValidationResult( bool bFullyInstalled )
 
 	if ( !m_bFullValidation )
 		return;
-	if ( !BIsCancelled() )
+
+	// A preload examines no file. Without Files Corrupt, the next job would compare only their sizes.
+	if ( !BIsCancelled() && !BIsPreloading() )
 		m_app.ModifyStateFlags( 0, k_EAppStateFilesCorrupt );
 
 	CAppValidationComplete result;

@@ -14,8 +14,8 @@
 //
 // The process may be killed, or the job deleted, at any moment. These rules keep a wrong tree from counting as up to date:
 //
-//  - Until the commit, the install folder only loses damaged files. The request to validate leaves the app's record
-//    together with the arrival of Files Missing, so the next job looks again.
+//  - Until the commit, the install folder only loses damaged files. Validating is in the app's record before the first
+//    one goes, and a record that is loaded with that bit gets Files Missing.
 //  - Update Started in the record says that the staging folder and the patch state files agree. A job resumes only then;
 //    otherwise it deletes them first.
 //  - Committing is in the record before the first file moves, and the new build's manifests only after the last.
