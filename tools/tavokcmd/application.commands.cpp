@@ -103,11 +103,19 @@ void CApplication::RequestAppInfo( AppId_t nAppID )
 	m_eWaitingFor = k_EWaitingForAppInfo;
 }
 
-void CApplication::OnAppInfoUpdateComplete( const AppInfoUpdateComplete_t * )
+void CApplication::OnAppInfoUpdateComplete( const AppInfoUpdateComplete_t *pComplete )
 {
 	if ( m_eWaitingFor != k_EWaitingForAppInfo )
 		return;
 	m_eWaitingFor = k_EWaitingForNothing;
+
+	// With the cached info, an old build would count as up to date.
+	if ( pComplete->m_EResult != k_EResultOK )
+	{
+		Error( "Failed to request appinfo update.\n" );
+		Exit( 1 );
+		return;
+	}
 
 	const EInstallResult eResult = InstallOrUpdateApp( GetGame(), m_CommandLine.FindParm( "-verify_all" ),
 		m_CommandLine.ParmValue( "-beta" ), m_CommandLine.ParmValue( "-beta_password" ) );

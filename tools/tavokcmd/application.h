@@ -95,7 +95,7 @@ private:
 	void OnConnected( const TavokServersConnected_t * );
 	void OnConnectFailure( const TavokServerConnectFailure_t *pFailure );
 	void OnDisconnected( const TavokServersDisconnected_t *pDisconnection );
-	void OnAppInfoUpdateComplete( const AppInfoUpdateComplete_t * );
+	void OnAppInfoUpdateComplete( const AppInfoUpdateComplete_t *pComplete );
 	void OnAppEventStateChange( const AppEventStateChange_t *pChange );
 	void OnLogOnCredentialsChanged( const LogOnCredentialsChanged_t * );
 	void OnLicensesUpdated( const LicensesUpdated_t * );
