@@ -1,5 +1,6 @@
 #include "clientdll/apps/info/appinfocache.h"
 #include "clientdll/apps/info/packageinfocache.h"
+#include "clientdll/apps/info/userappinfo.h"
 #include "clientdll/apps/userappmanager.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/user/usermessages.h"
@@ -36,6 +37,8 @@ bool CUser::SetLicenses( CUtlVector< CTavokLicense > &vecNew )
 	bool bFirst = !std::exchange( m_bLicensesReceived, true );
 	m_bLicensesChanged |= bChanged || bFirst;
 	BCheckLicensesUpdated( true );
+	if ( bFirst )
+		m_pAppInfo->BSendClientAppInfoUpdate( true );
 	return bChanged;
 }
 

@@ -29,6 +29,16 @@ static bool BCanReachService( CBaseUser &user )
 	return user.BLoggedOn() && !GTavokEngine().GetOfflineMode();
 }
 
+// The caches are shared, so an answer concerns every user, and not only the one whose frame started the job.
+static void ForEachClientUser( auto fnVisit )
+{
+	for ( CBaseUser *pBaseUser : GTavokEngine().GetUsers() )
+	{
+		if ( CUser *pUser = pBaseUser->GetCUser() )
+			fnVisit( *pUser );
+	}
+}
+
 // Only a person's account has a store that lasts.
 static bool BStoresChangeNumbers( CBaseUser &user )
 {
@@ -132,6 +142,13 @@ void CProductInfoSchedule::RequestChangeList( CBaseUser &user )
 		m_stNextOlderChangeList.SetToServerTimePlus( k_cMicroSecBetweenOlderChangeLists );
 }
 
+// The delay outlasts the pause after a failure. Otherwise a change list that keeps failing would take every turn, and no
+// info job would run.
+void CProductInfoSchedule::RetryChangeListLater()
+{
+	m_stNextChangeList.SetToServerTimePlus( 2 * k_cMicroSecAfterFailure );
+}
+
 bool CProductInfoSchedule::BSendAppInfoUpdate( CBaseUser &user, bool bRequestChangelist )
 {
 	AppInfoLog(
@@ -219,29 +236,21 @@ bool CProductInfoJob::BYieldingRunClientJob()
 	m_schedule.SaveCaches( *m_pBaseUser );
 	for ( AppId_t nAppID : m_vecChangedApps )
 		GTavokEngine().PostCallbackToAllUsers( AppDataChanged_t{ nAppID } );
-	EvaluateInstalledApps();
+	ForEachClientUser( [this]( CUser &user ) { EvaluateInstalledApps( user.GetAppManager() ); } );
 	OnReported();
 
 	// With true here, the apps that the service does not know would be asked for without end.
-	for ( CBaseUser *pBaseUser : GTavokEngine().GetUsers() )
-	{
-		if ( CUser *pUser = pBaseUser->GetCUser() )
-			pUser->BCheckLicensesUpdated( false );
-	}
+	ForEachClientUser( []( CUser &user ) { user.BCheckLicensesUpdated( false ); } );
 	return m_eResult == k_EResultOK;
 }
 
-void CProductInfoJob::EvaluateInstalledApps()
+void CProductInfoJob::EvaluateInstalledApps( CUserAppManager &appManager ) const
 {
-	CUser *pUser = m_pBaseUser->GetCUser();
-	if ( !pUser )
-		return;
-
 	// A changed package can add a depot to any app.
 	if ( m_bPackagesChanged )
-		return pUser->GetAppManager().EvaluateAllApps();
+		return appManager.EvaluateAllApps();
 	for ( AppId_t nAppID : m_vecChangedApps )
-		pUser->GetAppManager().EvaluateApp( nAppID );
+		appManager.EvaluateApp( nAppID );
 }
 
 CInfoUpdateJob::CInfoUpdateJob( CBaseUser *pUser, const char *pchName, int nProducts ) : CProductInfoJob( pUser, pchName )

@@ -51,6 +51,7 @@ private:
 	bool BChangeListDue( CBaseUser &user ) const;
 	bool BInfoJobDue();
 	void RequestChangeList( CBaseUser &user );
+	void RetryChangeListLater();
 	bool BSendAppInfoUpdate( CBaseUser &user, bool bRequestChangelist );
 	void SaveCaches( CBaseUser &user );
 

@@ -9,6 +9,8 @@
 
 #include <string>
 
+class CUserAppManager;
+
 // Holds the schedule's turn for as long as it lives, and ends with the reports that hosts rely on.
 class CProductInfoJob : public CBaseClientJob
 {
@@ -39,7 +41,7 @@ protected:
 
 private:
 	bool BYieldingRunClientJob() final;
-	void EvaluateInstalledApps();
+	void EvaluateInstalledApps( CUserAppManager &appManager ) const;
 };
 
 // Asks for the records that need it when the job is created. If it fails or is deleted, they need it again.

@@ -17,7 +17,7 @@ public:
 	~CPICSJobRequestProductInfoChanges() override
 	{
 		if ( !m_bAnswered )
-			m_schedule.m_stNextChangeList = CSTime( 0 );
+			m_schedule.RetryChangeListLater();
 	}
 
 private:
@@ -52,11 +52,10 @@ private:
 		int cChanged = 0;
 		for ( const auto &change : changes.app_changes() )
 		{
-			if ( !m_apps.MarkChanged( change.appid(), change.change_number() ) )
-				continue;
+			cChanged += m_apps.MarkChanged( change.appid(), change.change_number() );
 
-			cChanged++;
-			if ( !change.needs_token() )
+			const CAppData *pApp = m_apps.FindAppData( change.appid() );
+			if ( pApp && !change.needs_token() && ( pApp->GetAccessToken() != 0 || pApp->BHasFlag( k_EAppDataFlagTokenDenied ) ) )
 				m_apps.EditAppData( change.appid() )->SetAccessToken( 0, false );
 		}
 		if ( changes.force_full_update() )

@@ -236,6 +236,36 @@ TEST_F( AppInfo, ARequestIsTriedThreeTimesThirtySecondsApart )
 	EXPECT_EQ( Service( "count 8903" ), "3" );
 }
 
+TEST_F( AppInfo, AChangeListThatKeepsFailingDoesNotHoldUpTheInfo )
+{
+	Service( "on 8901 reply 8902 hex:12ff" );
+	CSpewCapture spew;
+	CClient ui = CClient::Global();
+	ui.LogOn( "alice" );
+	WaitForMessages( 8901 );
+	Settle();
+
+	Advance( 31 );
+	ui.WaitFor< LicensesUpdated_t >();
+	Advance( 31 );
+	WaitForMessages( 8901, 2 );
+}
+
+TEST_F( AppInfo, AChangeListDropsATokenThatIsNoLongerNeeded )
+{
+	Service( "app 10 token=4711" );
+	CClient ui = StartAlice();
+	Settle();
+
+	// The change is not newer than the info held.
+	Service( "once 8901 reply 8902 1=99 5={ 1=10 2=1 3=0 }" );
+	Service( "forget" );
+	Advance( 601 );
+	WaitForMessages( 8901 );
+	Settle();
+	OnEngine( [] { EXPECT_EQ( GTavokEngine().GetAppInfoCache().FindAppData( 10 )->GetAccessToken(), 0u ); } );
+}
+
 TEST_F( AppInfo, ANewLogonDoesNotWaitForTheLostAnswerOfTheLastOne )
 {
 	Service( "once 8903 silence" );

@@ -229,6 +229,33 @@ TEST_F( AppManager, AnInstalledAppFollowsItsBranchButOnlyWithCompleteLicenses )
 	EXPECT_EQ( manager.GetAppInstallState( 10 ), k_unInstalled );
 }
 
+TEST_F( AppManager, ANewBuildIsNoticedWhenAnotherUserFetchesTheInfo )
+{
+	WriteRecord( 10 );
+	Service( "package 900001 apps={ 900001 }" );
+	CClient anonymous = CClient::Local( k_EAccountTypeAnonUser );  // its frames come first, so it runs the jobs
+	CClient alice = CClient::Local();
+	anonymous.LogOnAnonymously();
+	AppManagerOf( anonymous ).SetDownloadingEnabled( false );
+	AppManagerOf( alice ).SetDownloadingEnabled( false );
+	alice.LogOn( "alice" );
+	alice.WaitFor< LicensesUpdated_t >();
+	Settle();
+
+	Service( R"(app 10 depots/11/manifests/public="1101")" );
+	Advance( 601 );
+	EXPECT_EQ( alice.WaitFor< AppEventStateChange_t >().m_eNewState, k_unOutdated );
+}
+
+TEST_F( AppManager, InstallingAnAppThatIsOnDiskAlreadyListsItInTheStore )
+{
+	WriteRecord( 10 );
+	CClient ui = StartAlice();
+	EXPECT_EQ( AppManagerOf( ui ).InstallApp( 10, NULL, 0, false ), k_EAppUpdateErrorNoError );
+	IClientConfigStore &store = ui.Get( &IClientEngine::GetIClientConfigStore );
+	EXPECT_EQ( store.GetInt( k_EConfigStoreInstall, "Software\\Zorvo\\Tavok\\Apps\\10\\Installed", -1 ), 1 );
+}
+
 TEST_F( AppManager, ABuildHasTheOwnedDepotsThatSuitTheMachine )
 {
 	Service( R"(app 10 depots={ 11={ manifests={ beta="1101" local="1102" broken="11x" } })"
