@@ -1,7 +1,7 @@
 // The service manages this client remotely: it asks about the machine and its apps, and has apps installed or removed.
 // The library decides nothing about apps. It asks the user interface, waits a number of frames, and replies with what it has.
 
-#include "clientappinfo.pb.h"
+#include "iclient_objects.pb.h"
 #include "clientdll/cm/cmmessages.h"
 #include "clientdll/user/base/clientjob.h"
 #include "clientdll/user/base/messagejob.h"

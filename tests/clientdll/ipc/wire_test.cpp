@@ -3,7 +3,7 @@
 
 #include "tests/support/matchers.h"
 
-#include "clientappinfo.pb.h"
+#include "iclient_objects.pb.h"
 #include "core0/memalloc.h"
 #include "interfaces/all.h"
 #include "recording/iclientuser.h"

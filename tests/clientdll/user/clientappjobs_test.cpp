@@ -1,4 +1,4 @@
-#include "clientappinfo.pb.h"
+#include "iclient_objects.pb.h"
 #include "tests/clientdll/user/userworld.h"
 
 namespace

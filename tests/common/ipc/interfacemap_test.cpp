@@ -2,7 +2,7 @@
 
 #include "common/ipc/interfacemap.h"
 
-#include "clientappinfo.pb.h"
+#include "iclient_objects.pb.h"
 #include "common/ipc/interfacemap.trace.h"
 #include "core0/plattime.h"
 #include "tests/support/bytes.h"
