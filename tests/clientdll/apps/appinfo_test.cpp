@@ -131,6 +131,16 @@ TEST_F( AppInfo, AnAnonymousUserGetsItsPackageWithoutALicenseList )
 	EXPECT_EQ( unOwnership, k_EAppOwernshipFlagsOwnsLicense | k_EAppOwernshipFlagsFreeLicense );
 }
 
+TEST_F( AppInfo, ThePackageOfAGuestPassIsAskedFor )
+{
+	CClient ui = StartAlice();
+	Settle();
+	Service( "forget" );
+	Service( "send 798 struct u32:1 u32:0 u32:1 kv:{ MessageObject={ GID=u64:2 PackageID=200 } }" );
+	WaitForMessages( 8903 );
+	EXPECT_EQ( Service( "field 8903 0 1[0].1" ), "200" );
+}
+
 TEST_F( AppInfo, ATokenOpensTheFullInfoOnceTheAppIsOwned )
 {
 	Service( "app 10 token=4711" );
