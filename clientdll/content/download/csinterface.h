@@ -252,6 +252,7 @@ private:
 	void WakeRequestProcessors();
 
 	bool BYldUpdateDownloadSources();
+	void UpdateTargetConnections();
 	void ResetTargetConnections();
 	void YldOpenConnections();
 	void YldRequestServerList();

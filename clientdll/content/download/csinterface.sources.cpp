@@ -111,6 +111,23 @@ bool CDepotDownloadMgr::BYldUpdateDownloadSources()
 	if ( m_vecDownloadSources.IsEmpty() )
 		return false;
 
+	// A silent source holds the walk up for a minute, and the other connections end after ten idle seconds. If that
+	// leaves none, the good sources are connected again. Each repeat has fewer sources, so this ends.
+	int cSourcesBefore;
+	do
+	{
+		cSourcesBefore = m_vecDownloadSources.Count();
+		UpdateTargetConnections();
+		YldOpenConnections();
+	} while ( m_vecRequestProcessorJobs.IsEmpty() && m_vecDownloadSources.Count() < cSourcesBefore );
+
+	if ( m_vecRequestProcessorJobs.IsEmpty() )
+		ContentLog( "No target sources connected" );
+	return !m_vecRequestProcessorJobs.IsEmpty();
+}
+
+void CDepotDownloadMgr::UpdateTargetConnections()
+{
 	if ( m_vecRequestProcessorJobs.IsEmpty() )
 		ResetTargetConnections();
 
@@ -118,11 +135,6 @@ bool CDepotDownloadMgr::BYldUpdateDownloadSources()
 	const int iLocal = BHasLocalContentServerDepots() ? FindDownloadSource( k_ulLocalServerKey ) : -1;
 	if ( iLocal >= 0 && m_vecDownloadSources[iLocal]->m_vecConnections.IsEmpty() )
 		m_nTargetConnections = std::max( m_nTargetConnections, m_vecRequestProcessorJobs.Count() + 1 );
-
-	YldOpenConnections();
-	if ( m_vecRequestProcessorJobs.IsEmpty() )
-		ContentLog( "No target sources connected" );
-	return !m_vecRequestProcessorJobs.IsEmpty();
 }
 
 void CDepotDownloadMgr::ResetTargetConnections()

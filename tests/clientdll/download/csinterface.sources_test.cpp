@@ -109,6 +109,23 @@ TEST_F( Sources, AServerThatRefusesTheSessionIsRemoved )
 	EXPECT_THAT( ReadLog(), HasSubstr( "Removing download source from list: (CS,3) - " + Service( "address source3" ) ) );
 }
 
+TEST_F( Sources, AGoodServerIsUsedAfterASilentOneHasTimedOut )
+{
+	LogOn( "cs cs" );
+	Service( "http /initsession/ site=source2 hold=1" );
+	std::atomic< int > nConnected = -1;
+	CDownloadClient client;
+	OnEngine( [&] { StartUserJob( [&] { nConnected = Downloads().BRequestManifest( k_unDepot, m_gid, &client ); } ); } );
+	WaitForRequest( "/initsession/ site=source2" );
+
+	// The request is not registered yet, so the first connection has no work.
+	EndIdleConnections();
+	Advance( 61 );
+	WaitUntil( [&] { return nConnected >= 0; } );
+	ASSERT_EQ( nConnected, 1 );
+	client.WaitForManifests();
+}
+
 TEST_F( Sources, TheTargetGrowsTheLoadSpreadsAndTheBadOneIsReplaced )
 {
 	LogOn( "cs cdn cs" );
