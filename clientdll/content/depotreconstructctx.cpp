@@ -115,7 +115,7 @@ bool CDepotReconstructCtx::AddSHASourceInfo( const CSHA *pSHA, ESourceLocation e
 			m_cbBytesToRetrieveFromFiles += unOriginalSize;
 		}
 	}
-	else if ( info.eSourceLocation != eLocation )
+	else if ( info.eSourceLocation != eLocation || info.unOriginalSize != unOriginalSize )
 		return false;
 
 	// Only the last entry can be this file's. A search of the list would be quadratic for many equal files.

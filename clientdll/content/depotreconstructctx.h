@@ -7,7 +7,8 @@
 //	ctx.BInitChunkStoresAndPaths( pchDepotCacheFolder );
 //	ctx.AddChangedFile( pFile );                       // for every file that is to be written
 //	ctx.AddSHASourceInfo( &chunk.m_SHA, eDownload, ... // then for every chunk of those, file by file
-//	ctx.BLoadPatchState();                             // only to resume an interrupted update
+//	ctx.BLoadPatchState();                             // these two only to resume an interrupted update
+//	ctx.BYieldingConfirmPatchState();
 //	ctx.DeletePatchState();
 //	ctx.BWritePatchState();
 //	... one pass of a CDepotReconstruct ...
@@ -96,7 +97,8 @@ public:
 
 	// Records one position of a chunk in pTargetFile, an element of m_vecChangedFiles. Add all positions of one file before
 	// those of the next, and add their sizes to m_cbBytesToStage yourself. The sizes and pFileSource of a chunk's first
-	// position hold. Returns false, and changes nothing, if the chunk is planned from another source.
+	// position hold. Returns false, and changes nothing, if the chunk is planned from another source or with another
+	// original size.
 	[[nodiscard]] bool AddSHASourceInfo( const CSHA *pSHA, ESourceLocation eLocation, uint32 unOriginalSize,
 		uint32 unCompressedSize, ChangedFile_t *pTargetFile, const CManifestFileMapping *pFileSource );
 
@@ -107,6 +109,10 @@ public:
 	[[nodiscard]] bool BLoadPatchState();
 	[[nodiscard]] bool BApplyPatchState( CUtlBuffer &bufFile );  // the same for the file's bytes
 	void DeletePatchState();
+
+	// Call it from a job after a successful load. If a half-written staged file has been deleted or cut since, this
+	// forgets what was loaded and returns false.
+	[[nodiscard]] bool BYieldingConfirmPatchState();
 
 	// Writes the file anew, and keeps it open for the chunks that finish from now on.
 	[[nodiscard]] bool BWritePatchState();
@@ -157,6 +163,8 @@ private:
 	void PlanDownload( int iChunk );
 	bool BSendRequestBatch( IDepotDownloadCallbackHandler *pHandler );
 	const char *ApplyPatchStateRecords( CUtlBuffer &bufFile );
+	bool BStagedFileReachesFinishedChunks( const CManifestFileMapping &file ) const;
+	void ForgetFinishedChunks();
 	[[nodiscard]] bool BAppendToPatchState( const CSHA &sha, const CLocationInfo &info );
 
 	CDepotDownloadMgr &m_downloads;

@@ -5,8 +5,11 @@
 
 #include "clientdll/apps/applog.h"
 #include "clientdll/content/contentmanifest.h"
+#include "common/jobs/job.h"
 #include "core1/fileio.h"
 #include "core1/utlbuffer.h"
+
+#include <algorithm>
 
 namespace
 {
@@ -92,6 +95,45 @@ const char *CDepotReconstructCtx::ApplyPatchStateRecords( CUtlBuffer &bufFile )
 		MarkChunkWritten( &record.m_SHA, NULL );
 	}
 	return NULL;
+}
+
+// The patch state file lies outside the staging folder, so it survives when a user deletes that folder to gain space. The
+// remaining chunks would then bring a half-written file to its full size, with zeros in place of the lost ones. A file
+// that was complete gets no further write, so the commit notices its loss by its size.
+bool CDepotReconstructCtx::BYieldingConfirmPatchState()
+{
+	for ( const ChangedFile_t &changedFile : m_vecChangedFiles )
+	{
+		const CManifestFileMapping &file = *changedFile.pFile;
+		if ( changedFile.unBytesWritten == 0 || changedFile.unBytesWritten == file.GetSize() )
+			continue;
+
+		if ( !BStagedFileReachesFinishedChunks( file ) )
+		{
+			ContentLog( "Error loading %s: staged file \"%s\" is lost", m_strPatchStateFile.Get(), file.GetName() );
+			ForgetFinishedChunks();
+			return false;
+		}
+		GJobCur().BYieldingYieldIfTimeSliceUsed();
+	}
+	return true;
+}
+
+bool CDepotReconstructCtx::BStagedFileReachesFinishedChunks( const CManifestFileMapping &file ) const
+{
+	const uint64 cubStaged = std::max< int64 >( GetFileSizeExact( file.GetPathIn( m_StagingPath ) ), 0 );
+	return std::ranges::none_of( file.m_vecChunks, [&]( const CManifestChunkData &chunk ) {
+		return chunk.m_ulOffset + chunk.m_unOriginalSize > cubStaged && GetLocation( chunk.m_SHA ).bWriteFinished;
+	} );
+}
+
+void CDepotReconstructCtx::ForgetFinishedChunks()
+{
+	for ( auto &entry : m_mapSHALocations )
+		entry.elem.bWriteFinished = false;
+	for ( ChangedFile_t &changedFile : m_vecChangedFiles )
+		changedFile.unBytesWritten = 0;
+	m_cbBytesDownloaded = m_cbBytesRetrievedFromStore = m_cbBytesRetrievedFromFiles = m_cbBytesStaged = 0;
 }
 
 void CDepotReconstructCtx::DeletePatchState()

@@ -157,7 +157,7 @@ void CUpdatePlan::YieldingPlanChunkSources( CDepotReconstructCtx &ctx )
 
 void CUpdatePlan::YieldingPrepareStaging( CDepotReconstructCtx &ctx, bool bResume )
 {
-	if ( !bResume || !ctx.BLoadPatchState() )
+	if ( !bResume || !ctx.BLoadPatchState() || !ctx.BYieldingConfirmPatchState() )
 	{
 		// If the process dies from here on, the staged files may no longer be what an older state file says.
 		ctx.DeletePatchState();
