@@ -6,7 +6,7 @@ import itertools
 import secrets
 import time
 
-from core.accounts import AccountType, make_id, type_of
+from core.accounts import AccountType, in_instance_of, make_id, type_of
 from core.area import Area, Result, command, handles
 from core.sockets import address_number
 from kit.values import u32
@@ -61,7 +61,8 @@ class Logon(Area):
         anonymous_id = make_id(self.settings.universe, account_type, next(self.anonymous_numbers))
         if account_type == AccountType.CONTENT_SERVER:
             anonymous_id = request.header.account  # its operator has chosen the number
-        session.go_online(next(self.session_ids), account.id if account else anonymous_id, account)
+        account_id = in_instance_of(request.header.account, account.id) if account else anonymous_id
+        session.go_online(next(self.session_ids), account_id, account)
         self.service.count("logons")
         request.reply(LOGON_RESPONSE, self._success(session))
         self.service.tell_areas("on_logon", session)

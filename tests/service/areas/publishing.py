@@ -11,7 +11,7 @@ from typing import Literal
 from core.area import Area, command
 from core.records import listed
 from kit import commands, wire
-from kit.depot import CHUNK_SIZE, DepotTree, Manifest
+from kit.depot import CHUNK_SIZE, DepotTree, Manifest, claiming_size, original_chunk, zipped
 from kit.values import Block, as_bytes
 
 from .products import merge
@@ -107,6 +107,16 @@ class Publishing(Area):
     def chunks(self, manifest_id: int):
         """The chunk digests of a build."""
         return listed(digest.hex() for digest in self.builds[manifest_id].digests())
+
+    @command
+    def spoil_chunk(self, manifest_id: int, how: Literal["wrong-bytes", "huge-size"]):
+        """Replaces a build's first chunk by one that decrypts well, and unpacks to other bytes or claims 4 GB."""
+        manifest = self.builds[manifest_id]
+        tree = self.tree_of(manifest.depot)
+        path = tree.chunk_path(manifest.digests()[0])
+        data = original_chunk(tree.key, path.read_bytes())
+        archive = zipped(data[::-1]) if how == "wrong-bytes" else claiming_size(zipped(data), 4_000_000_000)
+        path.write_bytes(wire.seal(tree.key, archive))
 
     @command
     def save_manifest(self, manifest_id: int, path: pathlib.Path):

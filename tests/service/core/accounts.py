@@ -25,6 +25,12 @@ def make_id(universe, account_type, number):
     return universe << 56 | account_type << 52 | 1 << 32 | number
 
 
+def in_instance_of(claimed_id, account_id):
+    """An account's id with the instance that a logon has asked for, if it has."""
+    mask = 0xFFFFF << 32
+    return account_id & ~mask | claimed_id & mask if claimed_id & mask else account_id
+
+
 def type_of(account_id):
     """The account type in a 64-bit id."""
     return account_id >> 52 & 0xF

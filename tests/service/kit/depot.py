@@ -32,6 +32,14 @@ def zipped(data):
     return archive.getvalue()
 
 
+def claiming_size(archive, size):
+    """An archive of `zipped` in which both headers give this as the size of the unpacked member."""
+    changed = bytearray(archive)
+    for offset in (22, archive.rindex(b"PK\x01\x02") + 24):
+        struct.pack_into("<I", changed, offset, size)
+    return bytes(changed)
+
+
 def unzipped(archive):
     """The first member of a ZIP archive."""
     with zipfile.ZipFile(io.BytesIO(archive)) as reader:
