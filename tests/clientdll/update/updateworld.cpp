@@ -11,54 +11,6 @@
 
 namespace fs = std::filesystem;
 
-Tree_t ReadTree( const std::string &strFolder )
-{
-	Tree_t tree;
-	std::error_code error;
-	for ( const fs::directory_entry &entry : fs::recursive_directory_iterator( strFolder, error ) )
-	{
-		const std::string strName = entry.path().lexically_relative( strFolder );
-		if ( strName.starts_with( ".tavokapp" ) || entry.is_symlink() )
-			continue;
-		if ( !entry.is_directory() )
-			tree[strName] = ReadWholeFile( entry.path() );
-		else if ( fs::is_empty( entry ) )
-			tree[strName + '/'] = "";
-	}
-	return tree;
-}
-
-void WriteTree( const std::string &strFolder, const Tree_t &tree )
-{
-	for ( const auto &[strName, strContents] : tree )
-	{
-		if ( strName.ends_with( '/' ) )
-			fs::create_directories( strFolder + '/' + strName );
-		else
-			WriteWholeFile( strFolder + '/' + strName, strContents );
-	}
-}
-
-testing::AssertionResult HasTree( const std::string &strFolder, const Tree_t &expected )
-{
-	const Tree_t actual = ReadTree( strFolder );
-	if ( actual == expected )
-		return testing::AssertionSuccess();
-
-	testing::AssertionResult result = testing::AssertionFailure() << "in " << strFolder << ":";
-	for ( const auto &[strName, strContents] : expected )
-	{
-		if ( !actual.contains( strName ) || actual.at( strName ) != strContents )
-			result << " " << strName << ( actual.contains( strName ) ? " differs;" : " is missing;" );
-	}
-	for ( const auto &[strName, strContents] : actual )
-	{
-		if ( !expected.contains( strName ) )
-			result << " " << strName << " is unexpected;";
-	}
-	return result;
-}
-
 std::string Chunks( std::initializer_list< unsigned > numbers )
 {
 	std::string strContents;

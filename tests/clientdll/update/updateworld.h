@@ -5,24 +5,15 @@
 #include "interfaces/iclientappmanager.h"
 #include "public/callbacks/apps.h"
 #include "tests/fixture/world.h"
-#include "tests/support/files.h"
+#include "tests/support/filetree.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
-#include <map>
 #include <set>
 
 constexpr AppId_t k_nApp = 10;
 constexpr DepotId_t k_unDepot = 11;
 constexpr size_t k_cubChunk = 1000;
-
-// The contents of each file by its path. A folder has a last slash, and is listed only if it is empty.
-using Tree_t = std::map< std::string, std::string >;
-Tree_t ReadTree( const std::string &strFolder );  // leaves ".tavokapp" out
-void WriteTree( const std::string &strFolder, const Tree_t &tree );
-
-// Names the paths that differ, without printing their contents.
-testing::AssertionResult HasTree( const std::string &strFolder, const Tree_t &expected );
 
 // File contents of whole chunks. Equal numbers give equal chunks.
 std::string Chunks( std::initializer_list< unsigned > numbers );
