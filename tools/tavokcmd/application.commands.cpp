@@ -59,7 +59,8 @@ void CApplication::OnLicensesUpdated( const LicensesUpdated_t * )
 	}
 	else if ( BIsCommand( "update" ) )
 	{
-		RequestAppInfo( GetGame() );
+		Msg( "Requesting appinfo update.\n" );
+		RequestAppInfo( k_EWaitingForEmptyQueue );
 	}
 	else if ( BIsCommand( "uninstall" ) )
 	{
@@ -91,20 +92,34 @@ void CApplication::ShowAvailableApps()
 }
 
 // The cached info may be older than the latest build, so an update always asks again.
-void CApplication::RequestAppInfo( AppId_t nAppID )
+void CApplication::RequestAppInfo( EWaitingFor eNext )
 {
-	Msg( "Requesting appinfo update.\n" );
+	const AppId_t nAppID = GetGame();
+	m_eWaitingFor = eNext;
 	if ( !g_pClientApps->RequestAppInfoUpdate( &nAppID, 1, true ) )
 	{
 		Error( "Failed to request appinfo update.\n" );
+		m_eWaitingFor = k_EWaitingForNothing;
 		Exit( 1 );
-		return;
 	}
+}
+
+// With a warm cache the licences are known at once, and the library then refreshes its info by itself. The completion of
+// that refresh can be queued when we ask, and would pass for our answer. So a completion from that queue does not count.
+// As it may have been our answer all the same, we ask once more.
+void CApplication::OnQueueEmpty()
+{
+	if ( m_eWaitingFor != k_EWaitingForEmptyQueue )
+		return;
 	m_eWaitingFor = k_EWaitingForAppInfo;
+	if ( m_bAppInfoPassedOver )
+		RequestAppInfo( k_EWaitingForAppInfo );
 }
 
 void CApplication::OnAppInfoUpdateComplete( const AppInfoUpdateComplete_t *pComplete )
 {
+	if ( m_eWaitingFor == k_EWaitingForEmptyQueue )
+		m_bAppInfoPassedOver = true;
 	if ( m_eWaitingFor != k_EWaitingForAppInfo )
 		return;
 	m_eWaitingFor = k_EWaitingForNothing;

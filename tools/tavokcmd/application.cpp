@@ -206,6 +206,7 @@ bool CApplication::RunFrame()
 		return false;
 
 	TavokAPI_RunCallbacks( g_hPipe );
+	OnQueueEmpty();
 	if ( m_nInstallAppID != k_uAppIdInvalid && !m_bExitRequested )
 		ShowProgress();
 	return true;

@@ -52,11 +52,12 @@ private:
 		k_EInstallResultUpToDate,
 	};
 
-	// The callback that the program needs in order to go on. Each comes again later, and is then passed over.
+	// What the program needs in order to go on. Each of these comes again later, and is then passed over.
 	enum EWaitingFor
 	{
 		k_EWaitingForLogOn,
 		k_EWaitingForLicenses,
+		k_EWaitingForEmptyQueue,  // app info has been requested, but what is queued may be older than the request
 		k_EWaitingForAppInfo,
 		k_EWaitingForNothing,
 	};
@@ -76,7 +77,8 @@ private:
 	AppId_t GetGame() const { return m_CommandLine.ParmValue( "-game", 0 ); }
 
 	void ShowAvailableApps();
-	void RequestAppInfo( AppId_t nAppID );
+	void RequestAppInfo( EWaitingFor eNext );
+	void OnQueueEmpty();
 	void SelectBranch( AppId_t nAppID, const char *pchBranch, const char *pchPassword );
 	EInstallResult InstallOrUpdateApp( AppId_t nAppID, bool bValidate, const char *pchBeta, const char *pchBetaPassword );
 	bool UninstallApp( AppId_t nAppID );
@@ -115,6 +117,7 @@ private:
 	AppId_t m_nUninstallAppID = k_uAppIdInvalid;
 
 	EWaitingFor m_eWaitingFor = k_EWaitingForLogOn;
+	bool m_bAppInfoPassedOver = false;
 	bool m_bWaitingForCredentials = false;
 	bool m_bExitRequested = false;
 	int m_nExitCode = 0;
