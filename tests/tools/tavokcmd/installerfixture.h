@@ -3,10 +3,10 @@
 // Runs the real installer on the world's machine, against the stand-in service.
 
 #include "tests/fixture/world.h"
+#include "tests/support/filetree.h"
 #include "tests/support/matchers.h"
 
-#include <filesystem>
-#include <sstream>
+#include <set>
 
 // How one run of the installer ended.
 struct Run_t
@@ -25,12 +25,8 @@ struct Run_t
 class CInstallerTest : public testing::Test, public CWorld
 {
 protected:
-	// The arguments are as for the shell.
-	static Run_t Tavokcmd( const std::string &strArguments, const std::string &strProgram = BuiltPath( "tavokcmd" ) )
-	{
-		const CommandResult_t result = RunCommand( "exec timeout 300 '" + strProgram + "' " + strArguments + " 2>errors.txt" );
-		return { result.m_nExitCode, WithoutProgress( result.m_strOutput ), ReadWholeFile( "errors.txt" ) };
-	}
+	// The arguments are as for the shell. strProgram may begin with variables for its environment: "A=1 /bin/program".
+	static Run_t Tavokcmd( const std::string &strArguments, const std::string &strProgram = BuiltPath( "tavokcmd" ) );
 
 	// An anonymous run that got as far as its command, and printed this for it.
 	static Run_t Anonymous( int nExitCode, const std::string &strOutput, const std::string &strErrors = "" )
@@ -46,16 +42,18 @@ protected:
 			strErrors };
 	}
 
-private:
-	static std::string WithoutProgress( const std::string &strOutput )
+	// An anonymous update that went well, with the line that says what it was: "Installing 10:App 10 ...".
+	static Run_t Updated( const std::string &strLine, const std::string &strErrors = "" )
 	{
-		std::string strRest;
-		std::istringstream lines( strOutput );
-		for ( std::string strLine; getline( lines, strLine ); )
-		{
-			if ( strLine.find( ", progress: " ) == std::string::npos )
-				strRest += strLine + '\n';
-		}
-		return strRest;
+		return Anonymous( 0, "Requesting appinfo update.\n" + strLine + "\nUp to date.\n", strErrors );
 	}
+
+	// Publishes a tree in chunks of k_cubChunk, and returns the manifest's id.
+	static constexpr size_t k_cubChunk = 4096;
+	std::string Publish( int nAppID, const Tree_t &tree, const std::string &strOptions = "" );
+
+	// Digests in hex: those of a build, and those that were requested since the service's last "forget".
+	using Digests_t = std::multiset< std::string >;
+	Digests_t ChunksOf( const std::string &strManifest );
+	Digests_t RequestedChunks();
 };

@@ -35,8 +35,7 @@ TEST_F( Start, WithoutArgumentsShowsTheUsageAndTheScriptThatItNamesExists )
 {
 	const Run_t run = Tavokcmd( "", BuiltPath( "tavokcmd.sh" ) );
 	EXPECT_EQ( run.m_nExitCode, 1 );
-	EXPECT_THAT(
-		run.m_strOutput, StartsWith( "Use: " + BuiltPath( "tavokcmd.sh" ) + " -command <command> [parameters] [flags]\n" ) );
+	EXPECT_THAT( run.m_strOutput, StartsWith( "Use: " + BuiltPath( "tavokcmd.sh" ) + " -command <command> [parameters] [flags]\n" ) );
 }
 
 TEST_F( Start, SaysSoWhenTheLibraryIsMissing )
@@ -71,4 +70,60 @@ TEST_F( Start, HidesSecretsFromProcessListings )
 	EXPECT_THAT( OutputOf( "tr '\\0' ' ' </proc/" + std::to_string( installer.GetProcessId() ) + "/cmdline" ),
 		HasSubstr( "-password xxxxxx -tavok_guard_code xx -beta_password xxxx -username alice -password xxxxxx" ) );
 	EXPECT_EQ( Service( "field 5514 0 51" ), "secret" );
+}
+
+TEST_F( Start, AnAnonymousUserListsTheFreeServersByProductInfo )
+{
+	Service( "set pics=0" );
+	Service( R"(app 10 common/name="Free Dedicated Server" config/contenttype="3")" );
+	Service( R"(app 11 common/name="Free dedicated server" config/contenttype="3")" );
+	Service( R"(app 12 common/name="A Game With Dedicated Server" config/contenttype="1")" );
+	Service( R"(app 13 common/name="Paid Dedicated Server" config/contenttype="3")" );
+	Service( "package 900001 apps={ 10 11 12 }" );
+
+	EXPECT_EQ( Tavokcmd( "-command List" ), Anonymous( 0, "10: Free Dedicated Server, Not installed\n" ) );
+	EXPECT_NE( Service( "count 8903" ), "0" );
+	EXPECT_EQ( Service( "count 840" ), "0" );
+	EXPECT_EQ( Service( "count 706" ), "1" );
+	EXPECT_EQ( Service( "get violations" ), "0" );
+}
+
+TEST_F( Start, AScriptLogsOnAndTheCommandLineOverridesIt )
+{
+	Service( R"(account alice password="open sesame" guard-code=K7)" );
+	Service( R"(app 13 common/name="Paid Dedicated Server" config/contenttype="3")" );
+	Service( "package 5 apps={ 13 }" );
+	Service( "licence alice 5" );
+	WriteWholeFile( "script.txt", "// a remark\r\nset_tavok_guard_code K7\r\nlogin alice \"open sesame\"\r\napp_update 13" );
+
+	EXPECT_EQ( Tavokcmd( "+runscript script.txt -command list" ),
+		Session( "with account alice", 0, "13: Paid Dedicated Server, Not installed\n" ) );
+}
+
+TEST_F( Start, WaitsUntilThePasswordIsRememberedAndThenNeedsNone )
+{
+	const uint64 ulTavokID = std::stoull( Service( "account alice" ) );
+	Service( "mute 5463" );
+	CChildProcess installer(
+		{ BuiltPath( "tavokcmd" ), "-command", "list", "-username", "alice", "-password", "secret", "-remember_password" } );
+	while ( installer.ReadLine() != "Waiting for credentials to cache." )
+		;
+	Service( R"(send 5463 1=1 2="0123456789abcdefghi")" );
+	EXPECT_EQ( installer.ReadLine(), "Logging off" );
+	EXPECT_EQ( installer.Wait(), 0 );
+
+	Service( "account alice login-key=0123456789abcdefghi" );
+	EXPECT_EQ( Tavokcmd( "-command list -username alice" ), Session( "with account alice", 0, "" ) );
+	EXPECT_EQ( Service( "field 5514 1 51" ), "absent" );
+	EXPECT_EQ( uint32( std::stoull( Service( "field 5514 0 account" ) ) ), 0u );
+	EXPECT_EQ( std::stoull( Service( "field 5514 1 account" ) ), ulTavokID + ( 1ull << 32 ) );  // with instance 2
+}
+
+TEST_F( Start, RefusesAppsThatItCannotWorkOn )
+{
+	EXPECT_EQ( Tavokcmd( "-command uninstall -game 77" ), Anonymous( 1, "", "This app (77:Unknown App) isn't installed\n" ) );
+	EXPECT_EQ( Tavokcmd( "-command update -game 77" ),
+		Anonymous( 1, "Requesting appinfo update.\nInstalling 77:Unknown App ...\n",
+			"There is no beta named 'Public' for this app, using public branch instead.\n"
+			"Installation failed: Missing configuration\n" ) );
 }

@@ -1,0 +1,198 @@
+// Installing, updating and uninstalling, from the command line down to the files.
+
+#include "tests/tools/tavokcmd/installerfixture.h"
+
+#include <regex>
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+class Install : public CInstallerTest
+{
+protected:
+	Install() { fs::create_directory( "game" ); }
+
+	static Run_t Update( const std::string &strOptions = "" ) { return Tavokcmd( "-command update -game 10 -dir game " + strOptions ); }
+
+	const Run_t k_installed = Updated( "Installing 10:App 10 ..." );
+	const Run_t k_updated = Updated( "Updating 10:App 10 ..." );
+	const Run_t k_upToDate = Anonymous( 0, "Requesting appinfo update.\n10:App 10 is already up to date.\n" );
+
+	// Some chunks occur twice: inside one file, and in two files.
+	Tree_t m_tree = {
+		{ "bin/server", RandomBytes( 3 * k_cubChunk + 1, 1 ) },
+		{ "Maps/big one.map", RandomBytes( 40 * k_cubChunk, 2 ) },
+		{ "Maps/copy.map", RandomBytes( 2 * k_cubChunk, 2 ) },
+		{ "empty", "" },
+		{ "nothing/", "" },
+		{ "zeros", std::string( 5 * k_cubChunk, '\0' ) },
+	};
+};
+
+TEST_F( Install, FetchesEachChunkOnceAndReportsOnce )
+{
+	const std::string strManifest = Publish( 10, m_tree );
+	EXPECT_EQ( Update(), k_installed );
+	EXPECT_TRUE( HasTree( "game", m_tree ) );
+	EXPECT_EQ( RequestedChunks(), ChunksOf( strManifest ) );
+	EXPECT_EQ( ReadTree( "game/.tavokapp" ).size(), 1u );  // the app's record, and nothing of the update
+
+	uint64 cubStored = 0, cubFiles = 0;
+	for ( const std::string &strDigest : ChunksOf( strManifest ) )
+		cubStored += fs::file_size( GetService().Path( "depot/11/chunk/" + strDigest ) );
+	for ( const auto &[strName, strContent] : m_tree )
+		cubFiles += strContent.size();
+	ASSERT_EQ( Service( "count 1625" ), "1" );
+	const std::pair< int, uint64 > k_rgReport[] = { { 1, 10 }, { 2, 11 }, { 3, 4 }, { 4, 0 }, { 8, cubStored }, { 9, cubFiles } };
+	for ( const auto &[nField, ulValue] : k_rgReport )
+		EXPECT_EQ( Service( "field 1625 0 " + std::to_string( nField ) ), std::to_string( ulValue ) ) << "field " << nField;
+
+	EXPECT_EQ( Service( "field 5514 0 account" ), std::to_string( CTavokID( ~0u, k_EUniverseBeta, k_EAccountTypeAnonUser ).ToUint64() ) );
+	EXPECT_EQ( Service( "count 5438" ), "1" );
+	EXPECT_EQ( Service( "get violations" ), "0" );
+
+	Service( "forget" );
+	EXPECT_EQ( Update(), k_upToDate );
+	EXPECT_EQ( Service( "http-count *" ), "0" );
+}
+
+TEST_F( Install, WithoutAFolderUsesTheLibraryAndLeavesOtherAppsAlone )
+{
+	Publish( 10, m_tree, "installdir=first" );
+	Publish( 20, { { "old", "1" } }, R"(name="Second Dedicated Server")" );
+	Service( R"(app 20 config/contenttype="3")" );
+	EXPECT_EQ( Tavokcmd( "-command update -game 20" ), Updated( "Installing 20:Second Dedicated Server ..." ) );
+
+	Publish( 20, { { "new", "2" } } );
+	EXPECT_EQ( Tavokcmd( "-command update -game 10" ), k_installed );
+	EXPECT_TRUE( HasTree( BasePath( "tavokapps/common/first" ), m_tree ) );
+	EXPECT_TRUE( HasTree( BasePath( "tavokapps/common/app20" ), { { "old", "1" } } ) );
+	EXPECT_EQ( Tavokcmd( "-command list" ), Anonymous( 0, "20: Second Dedicated Server, Installed\n" ) );
+
+	// The run for the other app has paused this one.
+	EXPECT_EQ( Tavokcmd( "-command update -game 20" ), Updated( "Updating 20:Second Dedicated Server ..." ) );
+	EXPECT_TRUE( HasTree( BasePath( "tavokapps/common/app20" ), { { "new", "2" } } ) );
+
+	EXPECT_EQ( Tavokcmd( "-command uninstall -game 10" ), Anonymous( 0, "Uninstalling 10:App 10 ...\nApp uninstalled successfully.\n" ) );
+	EXPECT_FALSE( fs::exists( BasePath( "tavokapps/common/first" ) ) );
+}
+
+TEST_F( Install, TwoFoldersOfOneAppKeepTheirOwnBuilds )
+{
+	fs::create_directory( "other" );
+	Publish( 10, m_tree );
+	EXPECT_EQ( Update(), k_installed );
+	EXPECT_EQ( Tavokcmd( "-command update -game 10 -dir other" ), k_installed );
+
+	const Tree_t first = m_tree;
+	m_tree["Maps/big one.map"][100] ^= 1;
+	Publish( 10, m_tree );
+	EXPECT_EQ( Update(), k_updated );
+	EXPECT_TRUE( HasTree( "other", first ) );
+
+	EXPECT_EQ( Tavokcmd( "-command uninstall -game 10 -dir other" ).m_nExitCode, 0 );
+	EXPECT_FALSE( fs::exists( "other" ) );
+	EXPECT_TRUE( HasTree( "game", m_tree ) );
+}
+
+// The library's own refresh after the logon learns only that the package has changed, and ends before the app's info comes.
+TEST_F( Install, WaitsForTheInfoOfAnAppThatIsNewerThanTheCache )
+{
+	EXPECT_EQ( Tavokcmd( "-command list" ).m_nExitCode, 0 );
+	Publish( 10, m_tree );
+	Service( "once 8903 usual" );
+	Service( "once 8903 usual" );
+	Service( "on 8903 pause 300; usual" );
+	EXPECT_EQ( Update(), k_installed );
+}
+
+TEST_F( Install, AScriptInstallsAnOwnedAppFromACDN )
+{
+	Service( "account alice" );
+	Service( "sources cdn" );
+	Publish( 10, m_tree, "owner=alice" );
+	WriteWholeFile( "script.txt", "login alice secret\nforce_install_dir game\napp_update 10 validate\n" );
+
+	EXPECT_EQ( Tavokcmd( "+runscript script.txt" ),
+		Session( "with account alice", 0, "Requesting appinfo update.\nInstalling 10:App 10 ...\nUp to date.\n" ) );
+	EXPECT_TRUE( HasTree( "game", m_tree ) );
+	EXPECT_EQ( Service( "get violations" ), "0" );
+}
+
+TEST_F( Install, FollowsBranchesAndTheirPasswords )
+{
+	const Tree_t open = { { "file", "open" } }, closed = { { "file", "closed" } };
+	Publish( 10, m_tree );
+	Publish( 10, open, "branch=open" );
+	Publish( 10, closed, "branch=closed password=sesame" );
+
+	Run_t refused = k_upToDate;
+	refused.m_strErrors = "Invalid beta password, using public branch instead.\n";
+	const std::tuple< const char *, Run_t, const Tree_t & > k_rgSteps[] = {
+		{ "-beta none",
+			Updated( "Installing 10:App 10 ...", "There is no beta named 'none' for this app, using public branch instead.\n" ), m_tree },
+		{ "-beta closed -beta_password wrong", refused, m_tree },
+		{ "-beta closed -beta_password sesame", k_updated, closed },
+		{ "-beta OPEN", k_updated, open },
+		{ "-beta closed", k_updated, closed },  // the password was kept
+		{ "", k_updated, m_tree },
+	};
+	for ( const auto &[pchOptions, run, tree] : k_rgSteps )
+	{
+		EXPECT_EQ( Update( pchOptions ), run ) << pchOptions;
+		EXPECT_TRUE( HasTree( "game", tree ) ) << pchOptions;
+	}
+}
+
+TEST_F( Install, VerifyAllFetchesOnlyTheFilesThatAreDamaged )
+{
+	Publish( 10, m_tree );
+	EXPECT_EQ( Update(), k_installed );
+	Service( "forget" );
+	EXPECT_EQ( Update( "-verify_all" ), Updated( "Validating 10:App 10 ..." ) );
+	EXPECT_THAT( RequestedChunks(), IsEmpty() );
+
+	m_tree["bin/server"][k_cubChunk] ^= 1;
+	WriteTree( "game", m_tree );
+	m_tree["bin/server"][k_cubChunk] ^= 1;
+	fs::remove( "game/zeros" );
+	EXPECT_EQ( Update(), k_upToDate );
+	EXPECT_EQ( Update( "-verify_all" ), Updated( "Validating 10:App 10 ..." ) );
+	EXPECT_TRUE( HasTree( "game", m_tree ) );
+	EXPECT_EQ( RequestedChunks().size(), 4u + 1u );
+}
+
+TEST_F( Install, RedrawsOneProgressLine )
+{
+	Publish( 10, { { "file", RandomBytes( 2 * k_cubChunk ) } } );
+	Service( "http /depot/*/chunk/* after=1 hold=1" );
+	WriteWholeFile( "output.txt", "" );
+	CChildProcess installer( { "/bin/sh", "-c", "exec \"$0\" -command update -game 10 -dir game >output.txt", BuiltPath( "tavokcmd" ) } );
+
+	const std::string strHalf = R"(Downloading, progress: 50\.00% \(4\.[0-9]{2} KiB / 8\.[0-9]{2} KiB\))";
+	const std::regex redrawn( strHalf + "\r {51}\r" + strHalf );
+	WaitUntil( [&] { return std::regex_search( ReadWholeFile( "output.txt" ), redrawn ); }, "the progress line" );
+	Service( "http-clear" );
+	EXPECT_EQ( installer.Wait(), 0 );
+	EXPECT_THAT( ReadWholeFile( "output.txt" ), HasSubstr( ")\nUp to date.\n" ) );
+}
+
+TEST_F( Install, OutOfDiskFailsAndTheNextRunFinishes )
+{
+	CSmallDisk disk;
+	const std::string strUpdate = "-command update -game 10 -dir " + disk.Path();
+	const Tree_t first = { { "file", RandomBytes( 2 * k_cubChunk, 1 ) } };
+	Publish( 10, first );
+	EXPECT_EQ( Tavokcmd( strUpdate ), k_installed );
+
+	Publish( 10, { { "file", RandomBytes( 20 * k_cubChunk, 2 ) } } );
+	const Run_t run = Tavokcmd( strUpdate );
+	EXPECT_EQ( run.m_nExitCode, 1 );
+	EXPECT_THAT( run.m_strOutput, HasSubstr( "Update failed: Not enough disk space\n" ) );
+	EXPECT_TRUE( HasTree( disk.Path(), first ) );
+
+	OutputOf( "mount -o remount,size=64m " + disk.Path() );
+	EXPECT_EQ( Tavokcmd( strUpdate ), k_updated );
+	EXPECT_TRUE( HasTree( disk.Path(), { { "file", RandomBytes( 20 * k_cubChunk, 2 ) } } ) );
+}
