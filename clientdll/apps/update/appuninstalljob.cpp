@@ -60,10 +60,21 @@ void CAppUninstallJob::ChooseFilesToDelete()
 void CAppUninstallJob::DeleteFiles()
 {
 	if ( !m_strInstallFolder.IsEmpty() && m_bRemoveInstallFolder )
-		BRemoveDirectoryRecursive( m_strInstallFolder );
+		DeleteWholeFolder();
 	else if ( !m_strInstallFolder.IsEmpty() )
 		DeleteManifestFiles();
 	m_library.RemoveStagingFolders( m_nAppID );
+}
+
+// In a forced folder the app's record lies among its files. It goes last, so that an interrupted uninstall can be repeated.
+void CAppUninstallJob::DeleteWholeFolder() const
+{
+	if ( m_library.BIsForcedFolder() )
+	{
+		const std::string strRecords = std::string( m_library.GetPath() ) + '/';
+		PruneFolder( m_strInstallFolder, [&]( std::string_view path, bool ) { return !path.starts_with( strRecords ); } );
+	}
+	BRemoveDirectoryRecursive( m_strInstallFolder );
 }
 
 void CAppUninstallJob::DeleteManifestFiles() const

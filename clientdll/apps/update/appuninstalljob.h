@@ -23,6 +23,7 @@ private:
 
 	// These run on a work thread.
 	void DeleteFiles();
+	void DeleteWholeFolder() const;
 	void DeleteManifestFiles() const;
 
 	CTavokClientApp &m_app;

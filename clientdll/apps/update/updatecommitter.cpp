@@ -67,6 +67,10 @@ bool CUpdateCommitter::BMoveStagingFolder()
 	PruneFolder(
 		pchStaging, [&]( const char *pchPath, bool ) { return !setWanted.contains( NormalizeFolder( pchPath ).Get() ); } );
 
+	CInstallFolder folder( pchInstall );
+	if ( !BWriteListOfAddedFiles( folder ) )
+		return false;
+
 	const CUtlString strParent = GetFolderOf( pchInstall );
 	if ( !BCreateDirectoryRecursiveExact( strParent ) )
 		return BFail( UpdateFailure( k_eWriteFailure, "Failed to create install base folder %s", strParent.Get() ) );
@@ -83,8 +87,8 @@ bool CUpdateCommitter::BMoveStagingFolder()
 bool CUpdateCommitter::BUpdateInstallFolder()
 {
 	CInstallFolder folder( m_context.m_strInstallFolder );
-	if ( !BCreateDirectoryRecursiveExact( m_context.m_strTempFolder ) || !BWriteListOfAddedFiles( folder ) )
-		return BFail( UpdateFailure( k_eWriteFailure, "Failed to create temp folder %s", m_context.m_strTempFolder.Get() ) );
+	if ( !BWriteListOfAddedFiles( folder ) )
+		return false;
 
 	for ( FileMove_t &move : m_vecCommitFiles )
 	{
@@ -95,16 +99,22 @@ bool CUpdateCommitter::BUpdateInstallFolder()
 	return BRemoveObsoleteFiles( folder );
 }
 
-bool CUpdateCommitter::BWriteListOfAddedFiles( CInstallFolder &folder ) const
+bool CUpdateCommitter::BWriteListOfAddedFiles( CInstallFolder &folder )
 {
+	// The list of a killed commit is continued: a first install may have kept files that it names.
+	const char *pchTemp = m_context.m_strTempFolder;
 	CUtlBuffer bufNames;
+	if ( !BLoadFileIntoBuffer( GetListOfAddedFiles( pchTemp ), bufNames, false ) )
+		bufNames.Purge();
+
 	for ( const FileMove_t &move : m_vecCommitFiles )
 	{
 		const char *pchName = move.m_pFile->GetName();
 		if ( !m_context.m_ActiveDepots.FindFileMapping( move.m_pFile ) && !BEntryExists( folder.FindPath( pchName ) ) )
 			bufNames.Put( pchName, strlen( pchName ) + 1 );
 	}
-	return BReplaceFile( bufNames, GetListOfAddedFiles( m_context.m_strTempFolder ) );
+	return ( BCreateDirectoryRecursiveExact( pchTemp ) && BReplaceFile( bufNames, GetListOfAddedFiles( pchTemp ) ) ) ||
+		BFail( UpdateFailure( k_eWriteFailure, "Failed to create temp folder %s", pchTemp ) );
 }
 
 void CUpdateCommitter::RemoveFilesOfInterruptedCommit() const

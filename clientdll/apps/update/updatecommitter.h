@@ -61,7 +61,7 @@ private:
 	bool BFoldersAreSet() const;
 	bool BMoveStagingFolder();
 	bool BUpdateInstallFolder();
-	bool BWriteListOfAddedFiles( CInstallFolder &folder ) const;
+	bool BWriteListOfAddedFiles( CInstallFolder &folder );
 	bool BCommitFile( FileMove_t &move, CInstallFolder &folder );
 	bool BReplaceByStagedFile( FileMove_t &move, const CUtlString &strInstalled );
 	bool BRemoveObsoleteFiles( CInstallFolder &folder );
