@@ -85,7 +85,7 @@ class World:
         command = [sys.executable, "-B", SERVICE_FOLDER / "service.py", "folder=."]
         self.service = self._start(command, stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
         self.service.stdout.readline()
-        self.settings = Path("tavok_dev.cfg").read_text()
+        self.settings = Path("tavok_dev.cfg").read_text() + f'@DepotCacheFolder "{Path.cwd()}/home/depotcache"\n'
         source = f'type=CDN sourceid=1 host="127.0.0.1:{self.port}" vhost="cdn.example" cell=0 load=0 weightedload=0'
         self.ask(f'http /serverlist/* body=kvtext:{{ serverlist={{ "0"={{ {source} }} }} }}')
 

@@ -18,7 +18,8 @@ protected:
 	void ExpectRefusal( const std::string &strKind, const std::string &strError )
 	{
 		Service( "forget" );
-		EXPECT_EQ( Update(), Anonymous( 1, "Requesting appinfo update.\n" + m_strStart + "\nUpdate failed: " + strError + '\n' ) );
+		EXPECT_EQ(
+			Update(), Anonymous( 1, "Requesting appinfo update.\n" + m_strStart + "\nUpdate failed: " + strError + '\n' ) );
 		EXPECT_NE( Service( "http-count /depot/11/" + strKind + "/*" ), "0" );
 		for ( const auto &[strName, strContents] : ReadTree( "outside" ) )
 			EXPECT_TRUE( strName == "a/b/game/" || strName.starts_with( "a/b/game/.tavokapp/" ) ) << strName;
@@ -96,8 +97,8 @@ TEST_F( HostileContent, ABadChunkEndsTheUpdateAndIsNotKept )
 	const std::string strChunkPath = GetService().Path( "depot/11/chunk/" + *ChunksOf( strManifest ).begin() );
 	const std::string strChunk = ReadWholeFile( strChunkPath );
 
-	for ( const std::string &strCommand : { "spoil-chunk " + strManifest + " wrong-bytes", "spoil-chunk " + strManifest + " huge-size",
-			  std::string( "http /depot/*/chunk/* flip=2000" ) } )
+	for ( const std::string &strCommand : { "spoil-chunk " + strManifest + " wrong-bytes",
+			  "spoil-chunk " + strManifest + " huge-size", std::string( "http /depot/*/chunk/* flip=2000" ) } )
 	{
 		SCOPED_TRACE( strCommand );
 		Service( strCommand );

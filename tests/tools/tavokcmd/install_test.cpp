@@ -13,7 +13,10 @@ class Install : public CInstallerTest
 protected:
 	Install() { fs::create_directory( "game" ); }
 
-	static Run_t Update( const std::string &strOptions = "" ) { return Tavokcmd( "-command update -game 10 -dir game " + strOptions ); }
+	static Run_t Update( const std::string &strOptions = "" )
+	{
+		return Tavokcmd( "-command update -game 10 -dir game " + strOptions );
+	}
 
 	const Run_t k_installed = Updated( "Installing 10:App 10 ..." );
 	const Run_t k_updated = Updated( "Updating 10:App 10 ..." );
@@ -48,7 +51,8 @@ TEST_F( Install, FetchesEachChunkOnceAndReportsOnce )
 	for ( const auto &[nField, ulValue] : k_rgReport )
 		EXPECT_EQ( Service( "field 1625 0 " + std::to_string( nField ) ), std::to_string( ulValue ) ) << "field " << nField;
 
-	EXPECT_EQ( Service( "field 5514 0 account" ), std::to_string( CTavokID( ~0u, k_EUniverseBeta, k_EAccountTypeAnonUser ).ToUint64() ) );
+	EXPECT_EQ( Service( "field 5514 0 account" ),
+		std::to_string( CTavokID( ~0u, k_EUniverseBeta, k_EAccountTypeAnonUser ).ToUint64() ) );
 	EXPECT_EQ( Service( "count 5438" ), "1" );
 	EXPECT_EQ( Service( "get violations" ), "0" );
 
@@ -74,7 +78,8 @@ TEST_F( Install, WithoutAFolderUsesTheLibraryAndLeavesOtherAppsAlone )
 	EXPECT_EQ( Tavokcmd( "-command update -game 20" ), Updated( "Updating 20:Second Dedicated Server ..." ) );
 	EXPECT_TRUE( HasTree( BasePath( "tavokapps/common/app20" ), { { "new", "2" } } ) );
 
-	EXPECT_EQ( Tavokcmd( "-command uninstall -game 10" ), Anonymous( 0, "Uninstalling 10:App 10 ...\nApp uninstalled successfully.\n" ) );
+	EXPECT_EQ( Tavokcmd( "-command uninstall -game 10" ),
+		Anonymous( 0, "Uninstalling 10:App 10 ...\nApp uninstalled successfully.\n" ) );
 	EXPECT_FALSE( fs::exists( BasePath( "tavokapps/common/first" ) ) );
 }
 
@@ -131,7 +136,8 @@ TEST_F( Install, FollowsBranchesAndTheirPasswords )
 	refused.m_strErrors = "Invalid beta password, using public branch instead.\n";
 	const std::tuple< const char *, Run_t, const Tree_t & > k_rgSteps[] = {
 		{ "-beta none",
-			Updated( "Installing 10:App 10 ...", "There is no beta named 'none' for this app, using public branch instead.\n" ), m_tree },
+			Updated( "Installing 10:App 10 ...", "There is no beta named 'none' for this app, using public branch instead.\n" ),
+			m_tree },
 		{ "-beta closed -beta_password wrong", refused, m_tree },
 		{ "-beta closed -beta_password sesame", k_updated, closed },
 		{ "-beta OPEN", k_updated, open },
@@ -168,7 +174,8 @@ TEST_F( Install, RedrawsOneProgressLine )
 	Publish( 10, { { "file", RandomBytes( 2 * k_cubChunk ) } } );
 	Service( "http /depot/*/chunk/* after=1 hold=1" );
 	WriteWholeFile( "output.txt", "" );
-	CChildProcess installer( { "/bin/sh", "-c", "exec \"$0\" -command update -game 10 -dir game >output.txt", BuiltPath( "tavokcmd" ) } );
+	CChildProcess installer(
+		{ "/bin/sh", "-c", "exec \"$0\" -command update -game 10 -dir game >output.txt", BuiltPath( "tavokcmd" ) } );
 
 	const std::string strHalf = R"(Downloading, progress: 50\.00% \(4\.[0-9]{2} KiB / 8\.[0-9]{2} KiB\))";
 	const std::regex redrawn( strHalf + "\r {51}\r" + strHalf );

@@ -22,8 +22,8 @@ std::string CInstallerTest::Publish( int nAppID, const Tree_t &tree, const std::
 {
 	CTempDir source;
 	WriteTree( source.Path(), tree );
-	return Service( "publish " + std::to_string( nAppID ) + " \"" + source.Path() + "\" chunk-size=" + std::to_string( k_cubChunk ) +
-		' ' + strOptions );
+	return Service( "publish " + std::to_string( nAppID ) + " \"" + source.Path() +
+		"\" chunk-size=" + std::to_string( k_cubChunk ) + ' ' + strOptions );
 }
 
 // Of a list of words, the part of each that follows its last '/', if it has one.

@@ -67,7 +67,8 @@ protected:
 	// The digests that the patch state file lists as written: after a head of 24 bytes, one at the start of every 24.
 	Digests_t ReadFinishedChunks() const
 	{
-		const std::string strPath = m_strStaging + "/state_" + std::to_string( m_nAppID ) + '_' + std::to_string( m_nAppID + 1 ) + ".patch";
+		const std::string strPath =
+			m_strStaging + "/state_" + std::to_string( m_nAppID ) + '_' + std::to_string( m_nAppID + 1 ) + ".patch";
 		const std::string strState = ReadWholeFile( strPath );
 		Digests_t digests;
 		for ( size_t iRecord = 24; iRecord + 24 <= strState.size(); iRecord += 24 )

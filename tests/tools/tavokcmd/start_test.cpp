@@ -35,7 +35,8 @@ TEST_F( Start, WithoutArgumentsShowsTheUsageAndTheScriptThatItNamesExists )
 {
 	const Run_t run = Tavokcmd( "", BuiltPath( "tavokcmd.sh" ) );
 	EXPECT_EQ( run.m_nExitCode, 1 );
-	EXPECT_THAT( run.m_strOutput, StartsWith( "Use: " + BuiltPath( "tavokcmd.sh" ) + " -command <command> [parameters] [flags]\n" ) );
+	EXPECT_THAT(
+		run.m_strOutput, StartsWith( "Use: " + BuiltPath( "tavokcmd.sh" ) + " -command <command> [parameters] [flags]\n" ) );
 }
 
 TEST_F( Start, SaysSoWhenTheLibraryIsMissing )
