@@ -14,6 +14,7 @@
 #include <algorithm>
 
 static constexpr int k_cchMaxExtraInfo = 63;
+static constexpr int k_cchMaxModName = 127;
 static constexpr int k_cchMaxCommandLine = 4095;
 static constexpr uint32 k_msLivenessCheckInterval = 250;
 static constexpr int k_cMaxOverlayRestarts = 5;
@@ -336,7 +337,7 @@ void CRunningGames::ScheduleGamesPlayedUpdate()
 static CUtlString GetModName( CUser &user, CGameID gameID )
 {
 	AppId_t nModAppID = user.GetAppInfo().GetInternalAppIDFromGameID( gameID );
-	return nModAppID != k_uAppIdInvalid ? user.GetAppInfoValue( nModAppID, "name" ) : CUtlString();
+	return nModAppID != k_uAppIdInvalid ? Cut( user.GetAppInfoValue( nModAppID, "name" ).Get(), k_cchMaxModName ) : CUtlString();
 }
 
 void CRunningGames::SendGamesPlayed()
