@@ -167,9 +167,9 @@ TEST_F( AppManager, RecordsAreSettledOrPassedOverWhenTheyAreRead )
 	for ( AppId_t nAppID = 100; const auto &[unStored, unExpected] : rgStates )
 		EXPECT_EQ( AppManagerOf( ui ).GetAppInstallState( nAppID++ ), unExpected ) << std::hex << unStored;
 
-	AppId_t rgnAppIDs[7] = {};
-	EXPECT_EQ( AppManagerOf( ui ).GetInstalledApps( rgnAppIDs, 7 ), 6u );
-	EXPECT_THAT( rgnAppIDs, ElementsAre( 100, 101, 102, 103, 104, 205, 0 ) );
+	AppId_t rgnAppIDs[8] = {};
+	EXPECT_EQ( AppManagerOf( ui ).GetInstalledApps( rgnAppIDs, 8 ), 7u );
+	EXPECT_THAT( rgnAppIDs, ElementsAre( 100, 101, 102, 103, 104, 105, 205, 0 ) );
 	EXPECT_EQ( InstallDir( ui, 205 ), BasePath( "tavokapps/common/etc" ) );
 	RunCommand( "app_status" );
 	EXPECT_THAT( spew.Take(), HasSubstr( "AppID 102 (appid_102): Update Required, Fully Installed, Files Corrupt\n" ) );

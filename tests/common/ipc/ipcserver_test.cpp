@@ -285,9 +285,9 @@ TEST_F( IPCServer, SleepsWhileItHasNoDescriptorForAConnection )
 	ASSERT_EQ( setrlimit( RLIMIT_NOFILE, &exhausted ), 0 );
 	ASSERT_EQ( connect( client.GetDescriptor(), &address, cubAddress ), 0 );
 	ExpectThreadSleeps();
-	EXPECT_THAT( spew.Take(), HasSubstr( "invalid fd returned from accept" ) );
 
 	setrlimit( RLIMIT_NOFILE, &limit );
+	EXPECT_THAT( spew.Take(), HasSubstr( "invalid fd returned from accept" ) );
 	EXPECT_EQ( client.Exchange( "\6" ), "\6" );
 }
 
