@@ -1,5 +1,6 @@
 #include "core0/process.h"
 #include "tests/support/files.h"
+#include "tests/support/machine.h"
 
 #include <gtest/gtest.h>
 #include <sys/wait.h>
@@ -25,6 +26,7 @@ TEST( Process, ShellExecutePassesArgumentsThatNoShellHasSeen )
 
 TEST( Process, ShellExecuteFailsWithoutProgramOrFolder )
 {
+	SKIP_IF_EMULATED( "qemu runs vfork as fork, so posix_spawn does not learn that the program failed to start" );
 	EXPECT_EQ( ThreadShellExecute( "/no/such/program", NULL, NULL ), 0u );
 	EXPECT_EQ( ThreadShellExecute( "true", NULL, "/no/such/folder" ), 0u );
 }
