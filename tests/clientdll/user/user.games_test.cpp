@@ -3,6 +3,7 @@
 #include "core0/plattime.h"
 #include "public/callbacks/utils.h"
 #include "tests/clientdll/user/userworld.h"
+#include "tests/support/machine.h"
 
 #include <filesystem>
 #include <signal.h>
@@ -154,6 +155,7 @@ TEST_F( UserGames, ALongCommandLineArrivesWhole )
 
 TEST_F( UserGames, ShellExecuteWritesTheAppIDAndRecordsOnlyAProgramThatStarted )
 {
+	SKIP_IF_EMULATED( "qemu runs vfork as fork, so posix_spawn does not learn that the program failed to start" );
 	const std::string strFolder = HomePath( "my game" );
 	auto BExecute = [&]( const char *pchProgram, const char *pchCommandLine ) {
 		return User().SpawnProcess( 0, 0, pchProgram, pchCommandLine, 0, strFolder.c_str(), k_game, 480, "A Game", true );
