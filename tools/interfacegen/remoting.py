@@ -218,8 +218,9 @@ def size_checks(interface, wire_types):
 
 def both_ends(interface, wire_types):
     name = interface.name
-    messages = sorted({parameter.type.lower() + '.pb.h' for method in interface.methods for parameter in method.parameters
-                       if wire_types.get(parameter.type) == 'protobuf'})
+    has_message = any(wire_types.get(parameter.type) == 'protobuf'
+                      for method in interface.methods for parameter in method.parameters)
+    messages = ['iclient_objects.pb.h'] if has_message else []
     return source_file(
         includes(interface.header),
         includes('clientdll/ipc/byhand.h', 'clientdll/ipc/dispatchcall.h', 'clientdll/ipc/proxycall.h', *messages),
