@@ -200,6 +200,9 @@ TEST_F( Registry, AnOldGameWithItsOwnDeclarationsWorks )
 	EXPECT_EQ( m_engine.m_recorder.Take(),
 		"LogOn( false, id:76561197960265735 ); GetTavokID(); GetFriendByIndex( 2, 4 ); CreateLobby( 2, 0 ); "
 		"UpdateAvgRateStat( game:0, \"speed\", 0.5, 2.25 ); GetDownloadedLeaderboardEntry( 4294967298, 3, out, NULL[0] )" );
+
+	// This takes the engine's lock, so its thread has left the two objects above before they are destroyed.
+	EXPECT_FALSE( m_engine.LastReply().empty() );
 }
 
 TEST_F( RealEngine, OnlyOldClientVersionsShutDownWithTheLastPipe )

@@ -323,6 +323,11 @@ TEST_F( UserMessages, AProtobufMessageThatDoesNotParseHasNoEffect )
 
 TEST_F( UserMessages, EveryRegisteredMessageSurvivesHostileBodies )
 {
+#ifdef SANITIZED_BUILD
+	const double k_flLongestFrame = 0.5;
+#else
+	const double k_flLongestFrame = BEmulated() ? 0.5 : 0.05;
+#endif
 	std::vector< std::string > vecBodies = { "", "hex:01", "hex:00*64", "hex:ff*64", "hex:ffffff7f*16", "hex:0a00*500",
 		"hex:1200*500" };
 	for ( unsigned nSeed = 1; nSeed <= 6; nSeed++ )
@@ -342,7 +347,7 @@ TEST_F( UserMessages, EveryRegisteredMessageSurvivesHostileBodies )
 		Settle();
 
 		// A loop that trusted a count would take far longer.
-		EXPECT_LT( probe.TakeLongest(), BEmulated() ? 0.5 : 0.05 ) << strID;
+		EXPECT_LT( probe.TakeLongest(), k_flLongestFrame ) << strID;
 		ASSERT_TRUE( User().BLoggedOn() ) << strID;
 		m_ui.TakeCallbackIDs();
 	}
