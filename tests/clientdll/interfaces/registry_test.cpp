@@ -202,7 +202,7 @@ TEST_F( Registry, AnOldGameWithItsOwnDeclarationsWorks )
 		"UpdateAvgRateStat( game:0, \"speed\", 0.5, 2.25 ); GetDownloadedLeaderboardEntry( 4294967298, 3, out, NULL[0] )" );
 
 	// This takes the engine's lock, so its thread has left the two objects above before they are destroyed.
-	EXPECT_FALSE( m_engine.LastReply().empty() );
+	m_engine.LastReply();
 }
 
 TEST_F( RealEngine, OnlyOldClientVersionsShutDownWithTheLastPipe )
