@@ -4,7 +4,7 @@
 #include "tests/support/spewcapture.h"
 
 #include <functional>
-#include <optional>
+#include <memory>
 
 namespace
 {
@@ -19,7 +19,10 @@ std::string s_strHeard;
 // Notes its name and the payload whenever it is called.
 struct Listener_t
 {
-	Listener_t( HTavokUser hUser, char chName ) : m_chName( chName ) { m_callback.emplace( hUser, this, &Listener_t::OnPing ); }
+	Listener_t( HTavokUser hUser, char chName ) : m_chName( chName )
+	{
+		m_callback.reset( new CInternalCallback< Listener_t, Ping_t >( hUser, this, &Listener_t::OnPing ) );
+	}
 
 	void OnPing( Ping_t *pPing )
 	{
@@ -30,7 +33,7 @@ struct Listener_t
 
 	char m_chName;
 	std::function< void() > m_fnOnce;
-	std::optional< CInternalCallback< Listener_t, Ping_t > > m_callback;
+	std::unique_ptr< CInternalCallback< Listener_t, Ping_t > > m_callback;
 };
 
 void Post( HTavokUser hUser, char ch = '!', int iCallback = Ping_t::k_iCallback )
