@@ -25,17 +25,22 @@ bool BCopyWhole( std::string_view text, char *pchDest, int cubDest )
 }
 
 // Follows the path from the folder in strWalked, which has no last slash: the root is "".
-void Walk( std::string &strWalked, std::string_view path )
+// Returns false if the path tried to leave the root; the walk then goes on from the root.
+bool Walk( std::string &strWalked, std::string_view path )
 {
+	bool bStayedInside = true;
 	while ( !path.empty() )
 	{
 		std::string_view name( path.begin(), std::ranges::find_if( path, PathSeparator ) );
 		path.remove_prefix( std::min( name.size() + 1, path.size() ) );
-		if ( name == ".." )
-			strWalked.resize( strWalked.empty() ? 0 : strWalked.rfind( '/' ) );
+		if ( name == ".." && strWalked.empty() )
+			bStayedInside = false;
+		else if ( name == ".." )
+			strWalked.resize( strWalked.rfind( '/' ) );
 		else if ( !name.empty() && name != "." )
 			strWalked.append( 1, '/' ).append( name );
 	}
+	return bStayedInside;
 }
 
 // Taken as the system spells it: a backslash in it is part of a name.
@@ -72,6 +77,34 @@ bool Q_MakeAbsolutePath( char *pchDest, int cubDest, const char *pchPath, const 
 	if ( strResult.empty() || ( !path.empty() && PathSeparator( path.back() ) ) )
 		strResult += '/';
 	return BCopyWhole( strResult, pchDest, cubDest );
+}
+
+bool V_FixupPathName( char *pchDest, int cubDest, const char *pchPath )
+{
+	const std::string_view path = pchPath;
+	std::string strResult;
+	if ( !Walk( strResult, path ) )
+		return BFail( pchDest, cubDest );
+
+	if ( !path.empty() && PathSeparator( path.back() ) )
+		strResult += '/';
+	if ( !Q_IsAbsolutePath( pchPath ) )
+		strResult.erase( 0, 1 );
+	return BCopyWhole( strResult, pchDest, cubDest );
+}
+
+bool Q_StripLastDir( char *pchPath )
+{
+	size_t cch = strlen( pchPath );
+	while ( cch > 0 && PathSeparator( pchPath[cch - 1] ) )
+		cch--;
+	if ( cch == 0 )
+		return false;
+
+	while ( cch > 0 && !PathSeparator( pchPath[cch - 1] ) )
+		cch--;
+	pchPath[cch] = '\0';
+	return true;
 }
 
 void Q_FixSlashes( char *pchPath, char chSeparator )

@@ -17,6 +17,13 @@ CORE0_INTERFACE bool Q_IsAbsolutePath( const char *pchPath );
 // ".." ends at the root, links are not looked at, and a last slash stays.
 CORE0_INTERFACE bool Q_MakeAbsolutePath( char *pchDest, int cubDest, const char *pchPath, const char *pchBase = NULL );
 
+// Resolves "." and ".." and puts single '/' between the names. A first and a last slash stay. Unlike
+// Q_MakeAbsolutePath it fails if ".." leads above the path's start, so it can guard names that come from outside.
+CORE0_INTERFACE bool V_FixupPathName( char *pchDest, int cubDest, const char *pchPath );
+
+// Removes the last name in place: "a/b/c" and "a/b/c/" become "a/b/", and "a" becomes "". Returns false if there is no name.
+CORE0_INTERFACE bool Q_StripLastDir( char *pchPath );
+
 CORE0_INTERFACE void Q_FixSlashes( char *pchPath, char chSeparator = '/' );
 CORE0_INTERFACE void V_FixDoubleSlashes( char *pchPath );  // one where several stood
 

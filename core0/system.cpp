@@ -5,11 +5,14 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cpuid.h>
+#include <gnu/libc-version.h>
 #include <random>
 #include <sched.h>
 #include <set>
 #include <string>
 #include <sys/utsname.h>
+#include <tuple>
 
 namespace
 {
@@ -31,7 +34,16 @@ std::string CoreOfProcessor( int iProcessor )
 	return strSiblings.empty() ? strNumber : strSiblings;
 }
 
-CPUInformation_t CountProcessors()
+// The number behind "LABEL:" at the start of a line of a kernel file, or 0.
+double ReadKernelNumber( const char *pchPath, const std::string &strLabel )
+{
+	const std::string strContents = '\n' + ReadKernelFile( pchPath );
+	const size_t iColon = strContents.find( ':', strContents.find( '\n' + strLabel ) );
+	return iColon != strContents.npos ? Q_atof( &strContents[iColon + 1] ) : 0;
+}
+
+// Logical and physical processors.
+std::pair< int, int > CountProcessors()
 {
 	cpu_set_t allowed;
 	if ( sched_getaffinity( 0, sizeof( allowed ), &allowed ) != 0 )
@@ -44,6 +56,27 @@ CPUInformation_t CountProcessors()
 			setCores.insert( CoreOfProcessor( iProcessor ) );
 	}
 	return { CPU_COUNT( &allowed ), static_cast< int >( setCores.size() ) };
+}
+
+CPUInformation_t ReadCPUInformation()
+{
+	CPUInformation_t cpu = {};
+	std::tie( cpu.m_cLogicalProcessors, cpu.m_cPhysicalProcessors ) = CountProcessors();
+	cpu.m_nSpeedHz = int64( ReadKernelNumber( "/proc/cpuinfo", "cpu MHz" ) * 1e6 );
+
+	unsigned unHighestLeaf, rgunVendor[3] = {};
+	__get_cpuid( 0, &unHighestLeaf, &rgunVendor[0], &rgunVendor[2], &rgunVendor[1] );
+	memcpy( cpu.m_rgchVendor, rgunVendor, sizeof( rgunVendor ) );
+
+	__builtin_cpu_init();
+	cpu.m_bFCMOV = __builtin_cpu_supports( "cmov" );
+	cpu.m_bSSE2 = __builtin_cpu_supports( "sse2" );
+	cpu.m_bSSE3 = __builtin_cpu_supports( "sse3" );
+	cpu.m_bSSSE3 = __builtin_cpu_supports( "ssse3" );
+	cpu.m_bSSE41 = __builtin_cpu_supports( "sse4.1" );
+	cpu.m_bSSE42 = __builtin_cpu_supports( "sse4.2" );
+	cpu.m_bSSE4a = __builtin_cpu_supports( "sse4a" );
+	return cpu;
 }
 }  // namespace
 
@@ -71,6 +104,43 @@ const char *GetNameFromOSType( int32 nOSType )
 	return iName >= 0 && iName < std::ssize( k_rgpchNames ) ? k_rgpchNames[iName] : "unknown";
 }
 
+int32 GetPlatformFromOS( int32 nOSType )
+{
+	// Each platform has a range of numbers that begins with its type "any version", and rises with the version.
+	static constexpr struct
+	{
+		int32 m_nFirstOSType;
+		int32 m_nLastOSType;
+		int32 m_nPlatform;
+	} k_rgRanges[] = { { 0, 99, 1 }, { -203, -103, 3 }, { -102, -2, 4 }, { -300, -300, 5 } };
+	for ( const auto &range : k_rgRanges )
+	{
+		if ( nOSType >= range.m_nFirstOSType && nOSType <= range.m_nLastOSType )
+			return range.m_nPlatform;
+	}
+	return 0;
+}
+
+bool OSTypesAreCompatible( int32 nOSType, int32 nOSTypeRequired )
+{
+	const int32 nPlatform = GetPlatformFromOS( nOSType );
+	return nPlatform != 0 && nPlatform == GetPlatformFromOS( nOSTypeRequired ) && nOSType >= nOSTypeRequired;
+}
+
+bool GetOSDetailString( char *pchDest, int cubDest )
+{
+	utsname names;
+	if ( uname( &names ) != 0 )
+		return false;
+	Q_snprintf( pchDest, cubDest, "%s %s %s", names.sysname, names.release, names.machine );
+	return true;
+}
+
+const char *GetCRunTimeVersion()
+{
+	return gnu_get_libc_version();
+}
+
 const char *GetPlatformName( uint32 )
 {
 	return "linux";
@@ -78,8 +148,18 @@ const char *GetPlatformName( uint32 )
 
 const CPUInformation_t &GetCPUInformation()
 {
-	static const CPUInformation_t s_information = CountProcessors();
+	static const CPUInformation_t s_information = ReadCPUInformation();
 	return s_information;
+}
+
+int32 GetInstalledRAM()
+{
+	return int32( ReadKernelNumber( "/proc/meminfo", "MemTotal" ) / 1024 );
+}
+
+int32 GetAvailableRAM()
+{
+	return int32( ReadKernelNumber( "/proc/meminfo", "MemAvailable" ) / 1024 );
 }
 
 bool GetLocalHostname( char *pchDest, int cubDest )
@@ -102,8 +182,5 @@ float WeakRandomFloat( float flLow, float flHigh )
 
 bool Plat_IsInDebugSession()
 {
-	constexpr std::string_view k_label = "\nTracerPid:";
-	std::string strStatus = ReadKernelFile( "/proc/self/status" );
-	size_t iLabel = strStatus.find( k_label );
-	return iLabel != strStatus.npos && Q_atoi( &strStatus[iLabel + k_label.size()] ) != 0;
+	return ReadKernelNumber( "/proc/self/status", "TracerPid" ) != 0;
 }

@@ -224,6 +224,14 @@ int Q_UnicodeRepair( char *pchText, EStringConvertErrorPolicy ePolicy )
 	return cWrong;
 }
 
+int Q_UnicodeLength( const char *pchText )
+{
+	int cCharacters = 0;
+	for ( ; *pchText; cCharacters++ )
+		Decode( pchText );
+	return cCharacters;
+}
+
 char *Q_UnicodeAdvance( char *pchText, int cCharacters )
 {
 	const char *pch = pchText;

@@ -29,6 +29,9 @@ CORE0_INTERFACE int Q_UTF16ToUTF32(
 // Answers how many sequences were wrong.
 CORE0_INTERFACE int Q_UnicodeRepair( char *pchText, EStringConvertErrorPolicy ePolicy = k_EStringConvertErrorReplace );
 
+// The number of characters in a UTF-8 string.
+CORE0_INTERFACE int Q_UnicodeLength( const char *pchText );
+
 // Where character number cCharacters begins, or the text's end.
 CORE0_INTERFACE char *Q_UnicodeAdvance( char *pchText, int cCharacters );
 

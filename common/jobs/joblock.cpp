@@ -76,16 +76,14 @@ bool CJob::BYieldingAcquireLock( CLock *pLock )
 	{
 		CLogger::Log(
 			k_ELogGroupJob, k_ESpewWarning, 2, 1, "Job (%s) trying to wait on more than one lock at a time", GetName() );
-		if ( static bool s_bAsserted = false; !std::exchange( s_bAsserted, true ) )
-			Assert( m_pWaitingOnLock == NULL );
+		AssertOnce( m_pWaitingOnLock == NULL );
 		return false;
 	}
 	if ( this == pLock->m_pJob )
 	{
 		CLogger::Log(
 			k_ELogGroupJob, k_ESpewMessage, 2, 2, "Job (%s) is trying to take the same lock more than once", GetName() );
-		if ( static bool s_bAsserted = false; !std::exchange( s_bAsserted, true ) )
-			Assert( this != pLock->m_pJob );
+		AssertOnce( this != pLock->m_pJob );
 		return true;
 	}
 

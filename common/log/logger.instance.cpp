@@ -73,8 +73,7 @@ bool CLogInstance::BTearOffLogFile()
 	if ( BClose() )
 		return BOpen();
 
-	static bool s_bReported = false;
-	AssertMsg( std::exchange( s_bReported, true ), "Failed to close logfile with prefix %s during BTearOffLogFile call!", GetFileName() );
+	AssertMsgOnce( false, "Failed to close logfile with prefix %s during BTearOffLogFile call!", GetFileName() );
 	return false;
 }
 

@@ -86,10 +86,9 @@ bool CNet::BYieldingRunOnResolver( CWorkItem *pWorkItem )
 	if ( !g_pJobCur || !sm_bInitialized )
 		return false;
 
-	static bool s_bReported = false;
 	if ( !sm_pResolverJobMgr )
 		sm_pResolverJobMgr = g_pJobCur->GetJobMgr();
-	AssertMsg( sm_pResolverJobMgr == g_pJobCur->GetJobMgr() || std::exchange( s_bReported, true ), "The Job Manager changed, that seems bad." );
+	AssertMsgOnce( sm_pResolverJobMgr == g_pJobCur->GetJobMgr(), "The Job Manager changed, that seems bad." );
 
 	pWorkItem->SetTimeout( k_cMicroSecResolveTimeout );
 	bool bCompleted = g_pJobCur->BYieldingQueueAndWaitForWorkItem( pWorkItem, sm_pResolverThreadPool );

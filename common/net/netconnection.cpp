@@ -203,8 +203,7 @@ bool CNetConnection::BAsyncSend( const void *pubData, uint32 cubData, bool bData
 
 bool CNetConnection::BAsyncSendThroughSSL( const void *pubData, uint32 cubData, bool bDatagram )
 {
-	static bool s_bReported = false;
-	AssertMsg( !bDatagram || std::exchange( s_bReported, true ), "Can't use datagrams with SSL connections, SSL requires reliability." );
+	AssertMsgOnce( !bDatagram, "Can't use datagrams with SSL connections, SSL requires reliability." );
 
 	ISSLConnection *pSession = GetSSLSession();
 	if ( !pSession || !pSession->BAcceptsSends() )
@@ -231,9 +230,8 @@ bool CNetConnection::BSendEncryptedData( const void *pubData, uint32 cubData )
 		return true;
 
 	// On a connection that is ending, the session's last words may well come too late.
-	static bool s_bReported = false;
-	if ( m_EConnectionState == k_EConnectionStateConnected && !std::exchange( s_bReported, true ) )
-		Assert( m_pSSLConnectionData->m_pSSLConnection->BConnectionHasShutdown() );
+	if ( m_EConnectionState == k_EConnectionStateConnected )
+		AssertOnce( m_pSSLConnectionData->m_pSSLConnection->BConnectionHasShutdown() );
 	return false;
 }
 

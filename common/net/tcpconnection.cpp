@@ -431,8 +431,7 @@ bool CTCPConnection::BCheckBacklog()
 	if ( cSecBacklogged < s_cSecBacklogAllowed.GetInt() && cubOutstanding <= s_cubBacklogAllowed.GetInt() )
 		return true;
 
-	static bool s_bReported = false;
-	AssertMsg( std::exchange( s_bReported, true ),
+	AssertMsgOnce( false,
 		"CTCPConnection::BInternalAsyncSend(): Outstanding sends has reached %lld bytes.  Connection %d to %s with %d "
 		"outstanding bytes self-destructing. Backlogged for %d seconds.",
 		cubOfAll, m_hConnection, NetAdrToString( m_adrRemote ), int( cubOutstanding ), cSecBacklogged );

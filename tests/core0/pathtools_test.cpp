@@ -33,6 +33,31 @@ TEST( PathTools, MakesPathsAbsolute )
 	}
 }
 
+TEST( PathTools, NormalisesNamesAndRefusesThoseThatLeaveTheirRoot )
+{
+	// NULL: refused.
+	const std::pair< const char *, const char * > rgCases[] = { { "a\\.\\b//c", "a/b/c" }, { "/a/../b/", "/b/" }, { "a/..", "" },
+		{ "", "" }, { "..a/b..", "..a/b.." }, { "..", NULL }, { "/..", NULL }, { "a/../../a", NULL }, { "..\\a", NULL },
+		{ "1234567", "1234567" }, { "12345678", NULL }, { "12345678/../a", "a" } };
+	for ( const auto &[pchPath, pchResult] : rgCases )
+	{
+		char rgchResult[8];
+		EXPECT_EQ( V_FixupPathName( rgchResult, sizeof( rgchResult ), pchPath ), pchResult != NULL ) << pchPath;
+		EXPECT_STREQ( rgchResult, pchResult ? pchResult : "" ) << pchPath;
+	}
+}
+
+TEST( PathTools, StripsOneFolderAtATime )
+{
+	char rgchPath[] = "a/b\\c/";
+	for ( const char *pchRest : { "a/b\\", "a/", "" } )
+	{
+		EXPECT_TRUE( Q_StripLastDir( rgchPath ) );
+		EXPECT_STREQ( rgchPath, pchRest );
+	}
+	EXPECT_FALSE( Q_StripLastDir( rgchPath ) );
+}
+
 TEST( PathTools, FixesSlashesAndSplitsOffTheName )
 {
 	char rgchPath[] = "//a\\/b\\c.txt";

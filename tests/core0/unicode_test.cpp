@@ -77,6 +77,7 @@ TEST( Unicode, StripsWhatCannotBeSeen )
 	EXPECT_TRUE( Q_StripUnprintable( rgchName ) );
 	EXPECT_STREQ( rgchName, "é €x" );
 	EXPECT_FALSE( Q_AggressiveStripPrecedingAndTrailingWhitespace( rgchName ) );
+	EXPECT_EQ( Q_UnicodeLength( rgchName ), 4 );
 	EXPECT_STREQ( Q_UnicodeAdvance( rgchName, 3 ), "x" );
 	EXPECT_STREQ( Q_UnicodeAdvance( rgchName, 9 ), "" );
 

@@ -283,10 +283,8 @@ EResult CDepotHTTPDownloadInterface::YldDownloadManifest( DepotId_t unDepotID, G
 // one that was asked for.
 EResult CDepotHTTPDownloadInterface::EYieldingDeliverManifest( DepotId_t unDepotID, GID_t gidManifest, const CUtlBuffer &bufBody )
 {
-	static bool s_bKeyReported = false;
 	const ClientKey_t key = GetManifestKey( GTavokEngine().GetConnectedUniverse() );
-	if ( key.m_cubKey == 0 && !std::exchange( s_bKeyReported, true ) )
-		AssertMsg( false, "Can't decode content manifest public key" );
+	AssertMsgOnce( key.m_cubKey != 0, "Can't decode content manifest public key" );
 
 	CJobLocal< CRefPtr< CManifestResponseData > > pRecord( AdoptRef( new CManifestResponseData( unDepotID, gidManifest ) ) );
 	CContentManifest &manifest = *( *pRecord )->m_pManifest;
