@@ -1,8 +1,10 @@
 # Prepares a Debian 12 machine for building and running the product. Sourced by the scripts in the top folder.
 
-build_tools=( g++-multilib cmake ninja-build pkg-config ccache lld protobuf-compiler python3 googletest valgrind )
+build_tools=( g++-multilib cmake ninja-build pkg-config ccache lld protobuf-compiler python3 googletest valgrind
+	libnice-dev )  # its i386 twin does not install; the headers serve both widths
 libraries=( libssl-dev libcrypto++-dev libprotobuf-dev zlib1g-dev libbz2-dev libpng-dev libjpeg62-turbo-dev
-	libutf8proc-dev libboost-context-dev libbenchmark-dev libexpat1-dev libc6-dbg )
+	libutf8proc-dev libboost-context-dev libbenchmark-dev libexpat1-dev libc6-dbg libpcre3-dev libopus-dev libspeexdsp-dev
+	libtag1-dev libglib2.0-dev libnice10 )
 
 # Installs those of the given packages that are missing.
 install_packages()
