@@ -47,6 +47,7 @@ public:
 
 	// For the engine (user.cpp).
 	CUser *GetCUser() override { return this; }
+	CUserStats *UserStats() override { return m_pUserStats.get(); }
 	void RunFrame() override;
 	void KillDependentJobs() override;
 	void Validate( CValidator &validator, const char *pchName ) override;
@@ -458,6 +459,7 @@ private:
 	CFavorites m_favorites{ *this };
 	CMasterServerQueries m_masterServerQueries{ *this };
 	CClientUnifiedServiceTransport m_serviceTransport{ *this };
+	std::unique_ptr< CUserStats > m_pUserStats;
 	std::unique_ptr< CUserAppInfo > m_pAppInfo;
 	std::unique_ptr< CUserAppManager > m_pAppManager;
 };

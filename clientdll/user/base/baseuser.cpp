@@ -35,6 +35,12 @@ CBaseUser::~CBaseUser()
 	CBaseUser::KillDependentJobs();
 }
 
+CUserStats *CBaseUser::UserStats()
+{
+	AssertMsg( false, "UserStats() called on incorrect user type" );
+	return NULL;
+}
+
 void CBaseUser::RemoveServerPipe( HTavokPipe hPipe )
 {
 	int *pcReferences = m_mapHServerPipes.FindElement( hPipe );

@@ -33,6 +33,7 @@ class CGameServer;
 class CJob;
 class CUsageEvents;
 class CUser;
+class CUserStats;
 
 // The top-level keys of the user's local store. Hosts name them by these numbers.
 enum EUserConfigSection : int32
@@ -101,6 +102,9 @@ public:
 	virtual CUser *GetCUser() { return NULL; }
 	virtual CGameServer *GetCGameServer() { return NULL; }
 	virtual CContentServer *GetCContentServer() { return NULL; }
+
+	// Client users and game servers have stats. For any other user this asserts and returns NULL.
+	virtual CUserStats *UserStats();
 
 	// Callbacks. Each pipe gets one copy, in the order of the handles. Nothing reaches a pipe while the engine is not running.
 
