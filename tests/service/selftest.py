@@ -20,10 +20,8 @@ from cryptography.hazmat.primitives.asymmetric import padding
 
 from kit import depot, notation, protobuf, wire
 from kit.reliable import Type
-from selftest_client import CLIENT_ID, PATIENCE, Client, Running, UdpClient, encrypted_for, fetch, response_with
-
-ALICE = "50=alice 51=secret"
-ANONYMOUS = 10
+from selftest_client import ALICE, ANONYMOUS, CLIENT_ID, Client, Running, Story, UdpClient
+from selftest_client import encrypted_for, fetch, response_with
 
 
 class PeerTest(unittest.TestCase):
@@ -138,33 +136,8 @@ class FormatTest(unittest.TestCase):
         self.assertEqual(subprocess.run(["diff", "-r", source, out / "copy"], check=False).returncode, 0)
 
 
-class ServiceTest(unittest.TestCase):
-    """Stories against the service. Each ends with as many violations as it expects."""
-
-    def setUp(self):
-        self.service = Running(self, "service")
-        self.violations = 0
-        self.ask("account alice")
-
-    def tearDown(self):
-        self.assertEqual(self.ask("get violations"), str(self.violations))
-
-    def ask(self, command):
-        answer = self.service.ask(command)
-        self.assertFalse(answer.startswith("error "), f"{command}: {answer}")
-        return answer
-
-    def await_answer(self, command, expected):
-        deadline = time.monotonic() + PATIENCE
-        while (answer := self.ask(command)) != expected and time.monotonic() < deadline:
-            time.sleep(0.002)
-        self.assertEqual(answer, expected)
-
-    def logged_on(self, fields=ALICE, account_type=1, transport="tcp"):
-        client = Client(self, self.service, transport)
-        self.assertEqual(client.log_on(fields, account_type).number(1), 1)
-        client.pushed = {message.id: message for message in client.settle()}
-        return client
+class ServiceTest(Story):
+    """The core, and the areas of logon and content. The other areas have their stories in stories/."""
 
     def test_both_transports_log_on_and_a_second_logon_ousts_the_first(self):
         first = self.logged_on(transport="udp")

@@ -1,4 +1,4 @@
-"""What selftest.py plays a test and a client with."""
+"""What selftest.py and stories/ play a test and a client with."""
 
 import collections
 import contextlib
@@ -12,6 +12,7 @@ import subprocess
 import sys
 import tempfile
 import time
+import unittest
 import urllib.parse
 import zlib
 
@@ -24,6 +25,8 @@ from kit.reliable import CONNECT_MASK, Pace, Packet, Peer, Type
 
 PATIENCE = 60  # seconds
 CLIENT_ID = 0x600
+ALICE = "50=alice 51=secret"
+ANONYMOUS = 10
 
 
 class Running:
@@ -143,12 +146,14 @@ class Client:
 
     JOB = 0x1234
 
-    def __init__(self, test, service, transport="tcp"):
-        connected = service.connect(test, socket.SOCK_STREAM if transport == "tcp" else socket.SOCK_DGRAM)
+    def __init__(self, test, service, transport="tcp", address=None, is_encrypted=True):
+        connected = service.connect(test, socket.SOCK_STREAM if transport == "tcp" else socket.SOCK_DGRAM, address)
         self.link = TcpClient(connected) if transport == "tcp" else UdpClient(connected)
-        self.key = os.urandom(32)
+        self.key = os.urandom(32) if is_encrypted else b""
         self.header = Header()
         self.passed = []  # the messages that `expect` has read past
+        if not is_encrypted:
+            return
         test.assertEqual(self.link.receive(), wire.struct_message(1303, 1, 2))
         self.link.send(response_with(self.key, service))
         test.assertEqual(self.link.receive(), wire.struct_message(1305, 1))
@@ -156,11 +161,13 @@ class Client:
     def send(self, message):
         """Sends a MESSAGE of the notation, as from a job."""
         self.header.source = self.JOB
-        self.link.send(wire.seal(self.key, self.header.written_packet(notation.parse(message))))
+        packet = self.header.written_packet(notation.parse(message))
+        self.link.send(wire.seal(self.key, packet) if self.key else packet)
 
     def receive(self):
         """The next message."""
-        return Message(None, wire.unseal(self.key, self.link.receive()))
+        packet = self.link.receive()
+        return Message(None, wire.unseal(self.key, packet) if self.key else packet)
 
     def expect(self, message_id):
         """The next message of that id."""
@@ -197,3 +204,39 @@ def fetch(address, path, form=None, headers=None):
         connection.request("GET" if form is None else "POST", path, body, headers or {})
         response = connection.getresponse()
         return response.status, response.read(), response.headers
+
+
+class Story(unittest.TestCase):
+    """The base of stories against the service. Each ends with as many violations as it expects."""
+
+    def setUp(self):
+        self.service = Running(self, "service")
+        self.violations = 0
+        self.ask("account alice")
+
+    def tearDown(self):
+        self.assertEqual(self.ask("get violations"), str(self.violations))
+
+    def ask(self, command):
+        answer = self.service.ask(command)
+        self.assertFalse(answer.startswith("error "), f"{command}: {answer}")
+        return answer
+
+    def await_answer(self, command, expected):
+        deadline = time.monotonic() + PATIENCE
+        while (answer := self.ask(command)) != expected and time.monotonic() < deadline:
+            time.sleep(0.002)
+        self.assertEqual(answer, expected)
+
+    def logged_on(self, fields=ALICE, account_type=1, transport="tcp"):
+        client = Client(self, self.service, transport)
+        self.assertEqual(client.log_on(fields, account_type).number(1), 1)
+        client.pushed = {message.id: message for message in client.settle()}
+        return client
+
+    def beside(self, client, server_type, is_encrypted=True):
+        """A connection to the server of that type in a client's server list."""
+        (entry,) = (each for each in client.pushed[880].fields.messages(1) if each.number(1) == server_type)
+        other = Client(self, self.service, address=("127.0.0.1", entry.number(3)), is_encrypted=is_encrypted)
+        other.header.account = client.header.account
+        return other

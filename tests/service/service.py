@@ -58,7 +58,7 @@ class Service(control.StandIn):
         """Runs a command, on the sessions of `choice` unless it has a prefix."""
         (_, name), *arguments = items
         if str(name).startswith("@"):
-            return self.run(arguments, Choice(self.sessions.all, name[1:].lower()))
+            return self.run(arguments, self.sessions.choice_for(name[1:].lower()))
         if name not in self.commands:
             raise ValueError(f"no such command: {name}")
         outer_choice, self.chosen = self.chosen, choice

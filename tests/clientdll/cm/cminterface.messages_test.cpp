@@ -348,6 +348,7 @@ TEST_F( Requests, ADepotKeyRequestGivesUpWithoutAConnectionOrAReply )
 
 TEST_F( Requests, TheUploadServersAddressIsAwaited )
 {
+	Service( "set upload=unlisted" );
 	m_ui.LogOn( "alice" );
 	auto address = StartJob( []( CCMInterface &session ) { return session.BYieldingGetMDSServerAddress(); } );
 	Service( "send 880 1={ 1=35 2=9 3=10 }" );

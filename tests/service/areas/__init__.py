@@ -2,6 +2,8 @@
 
 from .account_requests import AccountRequests
 from .cells import Cells
+from .cloud import Cloud
+from .cloud_server import CloudServer
 from .content import Content
 from .depot_keys import DepotKeys
 from .dfs import Dfs
@@ -11,6 +13,7 @@ from .products import Products
 from .publishing import Publishing
 from .sentries import Sentries
 from .tickets import Tickets
+from .uploads import Uploads
 from .web_api import WebApi
 
 ALL = (
@@ -26,4 +29,7 @@ ALL = (
     Content,
     Publishing,
     Dfs,
+    Cloud,
+    CloudServer,
+    Uploads,
 )

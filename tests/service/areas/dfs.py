@@ -22,7 +22,7 @@ HTTP_PORT_DISTANCE = 4
 class DfsConnection:
     """A client's connection. The client frames its messages; the server's go out bare."""
 
-    name = "dfs"  # With `account` it makes this a session to the records, under the prefix "@dfs".
+    name = server = "dfs"  # With `account` it makes this a session to the records, under the prefix "@dfs".
     account = None
 
     def __init__(self, dfs, connection):

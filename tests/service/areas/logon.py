@@ -43,6 +43,7 @@ class Logon(Area):
         self.offered_keys = {}  # by key id: the account and the key, until a client accepts it
         self.minutes_played = collections.defaultdict(dict)
         self.servers = []  # pairs of server type and address, for the server list
+        self.token_owners = {}  # by session token: the session that was given it
 
     @handles(LOGON, LOGON_GAME_SERVER, needs_logon=False)
     def on_logon_request(self, request):
@@ -97,7 +98,9 @@ class Logon(Area):
         session.send(WALLET, {1: True, 2: account.balance, 3: account.currency})
         self._send_minutes(session)
         session.send(FRIENDS_LIST, {1: False})
-        session.send(SESSION_TOKEN, {1: secrets.randbits(64)})
+        token = secrets.randbits(64)
+        self.token_owners[token] = session
+        session.send(SESSION_TOKEN, {1: token})
 
     def login_keys(self, account):
         """The keys that open an account. A client holds a new key before its acceptance arrives, so that counts too."""

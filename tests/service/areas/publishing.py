@@ -3,6 +3,7 @@
 import dataclasses
 import hashlib
 import hmac
+import itertools
 import pathlib
 import secrets
 import time
@@ -46,6 +47,7 @@ class Publishing(Area):
 
     def start(self):
         self.builds = {}
+        self.build_ids = itertools.count(1)
 
     def tree_of(self, depot):
         """Where a depot's content lies."""
@@ -57,9 +59,32 @@ class Publishing(Area):
         options = Options(depot=app_id + 1)
         commands.update(options, rest)
         manifest = self._make_build(folder, options)
-        self._describe(app_id, manifest, options)
-        self._license(app_id, options)
+        self.go_live(app_id, manifest, next(self.build_ids), options)
         return manifest.id
+
+    @command
+    def set_live(self, app_id: int, manifest_id: int, *, rest):
+        """Makes a manifest that the service holds the current one of its depot."""
+        manifest = self.builds[manifest_id]
+        options = Options(manifest.depot)
+        commands.update(options, rest)
+        self.go_live(app_id, manifest, next(self.build_ids), options)
+
+    def go_live(self, app_id, manifest, build_id, options):
+        """Enters a manifest in an app's info, and licenses the app and the depot."""
+        self._describe(app_id, manifest, build_id, options)
+        self._license(app_id, options)
+
+    def packed(self, manifest, signature="good", encrypt_names=True):
+        """A manifest as it is served."""
+        keys = self.service.deployment
+        sign = {"good": keys.manifest_key.sign, "wrong": keys.channel_key.sign, "none": None}[signature]
+        return manifest.packed(self.service.depot_keys.keys[manifest.depot] if encrypt_names else b"", sign)
+
+    def store(self, manifest, packed):
+        """Hands a manifest to the content servers."""
+        self.tree_of(manifest.depot).add_manifest(manifest.id, packed)
+        self.builds[manifest.id] = manifest
 
     def _make_build(self, folder, options):
         tree = self.tree_of(options.depot)
@@ -70,13 +95,10 @@ class Publishing(Area):
             files[name].name = new_name
 
         manifest = Manifest(options.depot, secrets.randbits(64), int(time.time()), list(files.values()))
-        keys = self.service.deployment
-        sign = {"good": keys.manifest_key.sign, "wrong": keys.channel_key.sign, "none": None}[options.signature]
-        tree.add_manifest(manifest.id, manifest.packed(tree.key if options.encrypt_names else b"", sign))
-        self.builds[manifest.id] = manifest
+        self.store(manifest, self.packed(manifest, options.signature, options.encrypt_names))
         return manifest
 
-    def _describe(self, app_id, manifest, options):
+    def _describe(self, app_id, manifest, build_id, options):
         info = self.service.products.edit_app(app_id).info
         installdir = options.installdir or info.get("config", {}).get("installdir", f"app{app_id}")
         manifest_id = str(manifest.id)
@@ -87,7 +109,7 @@ class Publishing(Area):
             f"{depot}/maxsize": str(sum(file.size for file in manifest.files)),
             f"{depot}/manifests/{branch}": None if options.password else manifest_id,
             f"{depot}/encryptedmanifests/{branch}": encrypted_id if options.password else None,
-            f"depots/branches/{branch}/buildid": len(self.builds),
+            f"depots/branches/{branch}/buildid": build_id,
         }
         merge(info, Block(keys.items()))
         if options.name:

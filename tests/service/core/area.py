@@ -36,6 +36,7 @@ class Result(enum.IntEnum):
     """The values of `EResult` that the service gives."""
 
     OK = 1
+    FAILURE = 2
     INVALID_PASSWORD = 5
     LOGGED_IN_ELSEWHERE = 6
     INVALID_PROTOCOL = 7
@@ -45,6 +46,8 @@ class Result(enum.IntEnum):
     ACCESS_DENIED = 15
     ACCOUNT_NOT_FOUND = 18
     SERVICE_UNAVAILABLE = 20
+    DUPLICATE_REQUEST = 29
+    DATA_CORRUPTION = 53
     ACCOUNT_LOGON_DENIED = 63
     INVALID_LOGIN_AUTH_CODE = 65
 
@@ -86,9 +89,9 @@ def command(method):
     return _mark(command_name=method.__name__.strip("_").replace("_", "-"))(method)
 
 
-def handles(*message_ids, needs_logon=True):
-    """Makes a method the usual handling of these messages."""
-    return _mark(message_ids=message_ids, needs_logon=needs_logon)
+def handles(*message_ids, needs_logon=True, server=""):
+    """Makes a method the usual handling of these messages: at the CM, or at the `SideServer` of that name."""
+    return _mark(message_ids=message_ids, needs_logon=needs_logon, server=server)
 
 
 def serves(http_method, path):

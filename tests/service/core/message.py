@@ -97,6 +97,11 @@ class Message:
         """Sends a message to the job that sent this one."""
         self.session.send(message_id, body, target=self.header.source)
 
+    def refuse(self, message_id, body, why):
+        """Replies to a request that a sound client never sends, and raises the `Violation`."""
+        self.reply(message_id, body)
+        raise Violation(f"message {self.id} with {why}")
+
     def reply_as_written(self, items):
         """Sends a MESSAGE of the notation to the job that sent this one."""
         self.session.send_packet(self.session.header(target=self.header.source).written_packet(items))

@@ -1,5 +1,6 @@
 """The record of what clients have sent, and the commands that read it."""
 
+import copy
 import dataclasses
 import os
 import re
@@ -16,6 +17,8 @@ from .message import Message
 
 FIELD = re.compile(r"(\d+)(?:\[(-?\d+)\]|(#))?(?::(signed|float))?")
 OFFSET = re.compile(r"(\w+)(?:\[(\d+)\])?@(\d+)")
+LARGE = 4096  # bytes
+ROOM_FOR_LARGE = 64 << 20  # Beyond this, large messages are recorded without their bytes.
 
 
 def answer_for(value):
@@ -111,11 +114,17 @@ class Records(Area):
 
     def start(self):
         self.messages = []
+        self.large_bytes = 0
 
     def add(self, message):
         """Records a message."""
-        self.messages.append(message)
         self.trace_packet("from", message.session, message.packet)
+        if len(message.body) > LARGE:
+            self.large_bytes += len(message.body)
+            message = copy.copy(message)  # so that the record does not keep the parsed fields too
+            if self.large_bytes > ROOM_FOR_LARGE:
+                message.body = message.packet = b""
+        self.messages.append(message)
 
     def trace(self, text):
         """Prints a line of the trace, if that is on."""
@@ -186,4 +195,5 @@ class Records(Area):
     def forget(self):
         """Empties the records."""
         self.messages.clear()
+        self.large_bytes = 0
         self.service.web.requests.clear()

@@ -50,6 +50,8 @@ class Scripts(Area):
         if not handler or (handler.needs_logon and not request.session.is_online):
             return
         try:
+            if handler.server != request.session.server:
+                raise Violation(f"message {request.id} to the wrong server")
             handler(request)
         except Violation as violation:
             self.service.report_violation(violation)
@@ -96,6 +98,12 @@ class Scripts(Area):
     def once(self, message_id: int, *, rest):
         """Adds a script for one message."""
         self.single[message_id].append(self._script_of(rest))
+
+    @command
+    def after(self, count: int, message_id: int, *, rest):
+        """Adds a script for the message that follows so many usual ones."""
+        self.single[message_id] += [self._script_of([(None, "usual")]) for _ in range(count)]
+        self.once(message_id, rest=rest)
 
     @command
     def release(self, message_id: int):

@@ -34,6 +34,8 @@ class Session:
     it, and stays None for those who log on without one.
     """
 
+    server = ""  # the name of a side server; empty at the CM
+
     def __init__(self, service, link):
         self.service = service
         self.link = link
@@ -43,7 +45,11 @@ class Session:
         self.name = ""
         self.account_id = 0
         self.account = None
-        link.send(wire.struct_message(cm.ENCRYPT_REQUEST, cm.PROTOCOL_VERSION, service.settings.universe))
+        self.greet()
+
+    def greet(self):
+        """Begins the handshake."""
+        self.link.send(wire.struct_message(cm.ENCRYPT_REQUEST, cm.PROTOCOL_VERSION, self.service.settings.universe))
 
     @property
     def is_online(self):
@@ -91,7 +97,7 @@ class Session:
         was_online = self.is_online
         if self.state != State.CLOSED:
             self.state = state
-        if was_online:
+        if was_online and not self.server:
             self.service.tell_areas("on_logoff", self)
 
     def end(self):
@@ -135,7 +141,7 @@ class Choice:
         if self.word.lstrip("-").isdigit():
             return session in self.sessions[int(self.word) :][:1]
         kind = "server" if session.account and not session.is_user else ""
-        return self.word in ("", "all", session.name, kind)
+        return self.word in ("", "all", session.name, kind, session.server)
 
     def latest(self):
         """The latest of them, open or not."""
@@ -161,6 +167,7 @@ class Sessions(Area):
 
     def start(self):
         self.all = []
+        self.at_side_servers = {}  # by the server's name; these sessions are not in `all`
         self.service.gauges |= {
             "connections": lambda: len(self.all),
             "tcp-connections": lambda: sum(session.link.transport == "tcp" for session in self.all),
@@ -173,6 +180,10 @@ class Sessions(Area):
         """The session of a new connection."""
         self.all.append(Session(self.service, link))
         return self.all[-1]
+
+    def choice_for(self, word):
+        """The sessions that a prefix names."""
+        return Choice(self.at_side_servers.get(word, self.all), word)
 
     def online(self, account=None):
         """The sessions that are logged on; with an account, those of that account."""
