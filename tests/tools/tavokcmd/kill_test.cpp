@@ -5,16 +5,12 @@
 
 #include "tests/tools/tavokcmd/installerfixture.h"
 
+#include "tests/support/trialsize.h"
+
 #include <random>
 #include <signal.h>
 
 namespace fs = std::filesystem;
-
-static int FromEnvironment( const char *pchVariable, int nDefault )
-{
-	const char *pchValue = getenv( pchVariable );
-	return pchValue ? atoi( pchValue ) : nDefault;
-}
 
 class Killed : public CInstallerTest
 {
