@@ -12,7 +12,7 @@ from core.sockets import address_number
 from kit.values import u32
 
 LOG_OFF, LOGON_RESPONSE, LOGGED_OFF = 706, 751, 757
-FRIENDS_LIST, ACCOUNT_INFO, SESSION_TOKEN, SERVER_LIST = 767, 768, 850, 880
+ACCOUNT_INFO, SESSION_TOKEN, SERVER_LIST = 768, 850, 880
 IS_LIMITED, EMAIL_INFO, NEW_LOGIN_KEY, LOGIN_KEY_ACCEPTED = 5430, 5456, 5463, 5464
 SERVERS_AVAILABLE, MINUTES_PLAYED, LOGON, WALLET, LOGON_GAME_SERVER = 5501, 5507, 5514, 5528, 5559
 
@@ -97,7 +97,7 @@ class Logon(Area):
         session.send(IS_LIMITED, {1: account.limited, 2: account.banned})
         session.send(WALLET, {1: True, 2: account.balance, 3: account.currency})
         self._send_minutes(session)
-        session.send(FRIENDS_LIST, {1: False})
+        self.service.friends.send_list(session)
         token = secrets.randbits(64)
         self.token_owners[token] = session
         session.send(SESSION_TOKEN, {1: token})

@@ -17,12 +17,14 @@ class AccountType(enum.IntEnum):
     GAME_SERVER = 3
     ANONYMOUS_GAME_SERVER = 4
     CONTENT_SERVER = 6
+    CLAN = 7
+    CHAT = 8
     ANONYMOUS_USER = 10
 
 
-def make_id(universe, account_type, number):
-    """A 64-bit account id, of instance 1."""
-    return universe << 56 | account_type << 52 | 1 << 32 | number
+def make_id(universe, account_type, number, instance=1):
+    """A 64-bit account id."""
+    return universe << 56 | account_type << 52 | instance << 32 | number
 
 
 def in_instance_of(claimed_id, account_id):

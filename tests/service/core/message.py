@@ -14,7 +14,7 @@ STRUCT_HEADER = struct.Struct("<IBHQQBQI")
 STRUCT_VERSION = 2
 CANARY = 0xEF
 CANARY_OFFSET = 23
-ACCOUNT, SESSION, SOURCE, TARGET = 1, 2, 10, 11  # the fields of a protobuf header
+ACCOUNT, SESSION, ROUTING_APP, SOURCE, TARGET = 1, 2, 3, 10, 11  # the fields of a protobuf header
 
 
 @dataclasses.dataclass
@@ -85,6 +85,17 @@ class Message:
         if not self.is_protobuf:
             raise Violation(f"message {self.id} without a protobuf header")
         return protobuf.Fields(self.body)
+
+    @property
+    def app(self):
+        """The app that a protobuf header routes the message to."""
+        return protobuf.Fields(self.header_bytes).number(ROUTING_APP)
+
+    def unpack(self, layout):
+        """The numbers that the body of a struct message starts with; `layout` is a format of the module struct."""
+        if self.is_protobuf or len(self.body) < struct.calcsize(layout):
+            raise Violation(f"message {self.id} without its structure")
+        return struct.unpack_from(layout, self.body)
 
     def strings(self, count):
         """The strings of a struct message that has an empty structure and then exactly so many."""

@@ -9,7 +9,7 @@ import sys
 
 from kit.notation import escaped
 from kit.protobuf import Fields
-from kit.values import FORMATS, Fixed
+from kit.values import FORMATS, Fixed, as_bytes
 from kit.wire import Violation
 
 from .area import Area, command
@@ -33,6 +33,12 @@ def answer_for(value):
 def listed(values):
     """Several values as one answer."""
     return " ".join(map(str, values)) or "-"
+
+
+def pairs(keys):
+    """The keys of a `KeyValues` section as one answer, in their order: "a=1 b={ c=2 }"."""
+    shown = ((name, f"{{ {pairs(value)} }}" if isinstance(value, dict) else value) for name, value in keys.items())
+    return escaped(as_bytes(listed(f"{name}={value}" for name, value in shown)))
 
 
 def look_up(message, path):

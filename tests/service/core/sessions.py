@@ -11,7 +11,7 @@ from kit.values import Block
 
 from .accounts import AccountType, type_of
 from .area import Area, command
-from .message import Header, Message
+from .message import ROUTING_APP, Header, Message
 
 MULTI = 1
 LOGONS = (5514, 5559)
@@ -65,8 +65,11 @@ class Session:
         """The header of a message to this session."""
         return Header(self.account_id, self.id, **job_ids)
 
-    def send(self, message_id, body, **job_ids):
-        """Sends an area's message, unless it is muted: a protobuf message for a dict, a struct message for bytes."""
+    def send(self, message_id, body, app=None, **job_ids):
+        """Sends an area's message, unless it is muted: a protobuf message for a dict, a struct message for bytes.
+
+        With `app` the protobuf header routes the message to that app.
+        """
         scripts = self.service.scripts
         if message_id in scripts.muted:
             return
@@ -74,7 +77,8 @@ class Session:
             self.send_packet(self.header(**job_ids).struct_packet(message_id, body))
             return
         fields = Block.of(body).replaced(scripts.amendments.get(message_id, ()))
-        self.send_packet(self.header(**job_ids).protobuf_packet(message_id, protobuf.encode(fields)))
+        routing = Block.of({ROUTING_APP: app})
+        self.send_packet(self.header(**job_ids).protobuf_packet(message_id, protobuf.encode(fields), routing))
 
     def send_packet(self, packet):
         """Sends a whole message. After the end of the connection it is dropped."""

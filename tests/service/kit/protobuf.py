@@ -90,6 +90,10 @@ class Fields:
         """A field of any integer type, as unsigned."""
         return [default, *self.numbers(number)][-1]
 
+    def signed(self, number):
+        """An int32 or uint32 field, as a signed 32-bit number."""
+        return (self.number(number) + (1 << 31)) % (1 << 32) - (1 << 31)
+
     def data(self, number):
         """A bytes field; empty when it is absent."""
         return [b"", *self._checked(number, self.all(number), bytes)][-1]
