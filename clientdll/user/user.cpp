@@ -2,6 +2,7 @@
 #include "clientdll/apps/userappmanager.h"
 #include "clientdll/content/download/csinterface.h"
 #include "clientdll/stats/userstats.h"
+#include "clientdll/friends/userfriends.h"
 #include "clientdll/user/user.internal.h"
 #include "core1/validateptr.h"
 #include "core1/zprofscope.h"

@@ -37,6 +37,7 @@ class CDepotDownloadMgr;
 
 class CUserAppInfo;
 class CUserAppManager;
+class CUserFriends;
 
 class CUser final : public CBaseUser, public IClientUser, public IClientBilling
 {
@@ -59,6 +60,7 @@ public:
 	CDepotDownloadMgr &GetDownloadManager() const { return *m_pDownloadManager; }
 	CUserAppInfo &GetAppInfo() const { return *m_pAppInfo; }
 	CUserAppManager &GetAppManager() const { return *m_pAppManager; }
+	CUserFriends &UserFriends() const { return *m_pUserFriends; }
 	CFavorites &GetFavorites() { return m_favorites; }
 	CMasterServerQueries &GetMasterServerQueries() { return m_masterServerQueries; }
 	IClientUnifiedServiceTransport *GetUnifiedServiceTransport() { return &m_serviceTransport; }
@@ -460,6 +462,7 @@ private:
 	CMasterServerQueries m_masterServerQueries{ *this };
 	CClientUnifiedServiceTransport m_serviceTransport{ *this };
 	std::unique_ptr< CUserStats > m_pUserStats;
+	std::unique_ptr< CUserFriends > m_pUserFriends;
 	std::unique_ptr< CUserAppInfo > m_pAppInfo;
 	std::unique_ptr< CUserAppManager > m_pAppManager;
 };

@@ -1,0 +1,147 @@
+#pragma once
+
+// What the friends component keeps about one user, one clan and one chat room. CUserFriends owns the records, and hands
+// out pointers that are good until the current interface call or message has been handled.
+
+#include "clientdll/friends/chathistory.h"
+#include "core1/KeyValues.h"
+#include "core1/utlmap.h"
+#include "public/callbacks/chat.h"
+
+#include <array>
+
+class CUserFriends;
+
+using AvatarHash_t = std::array< uint8, 20 >;
+
+// The picture of a user or a clan, as handles of the engine's image cache. 0 is no picture.
+struct Avatar_t
+{
+	static constexpr int k_iImageNotLoaded = -1;
+
+	AvatarHash_t m_shaAvatarHash = {};  // zeros if none is set
+	int m_iAvatarSmall = 0;
+	int m_iAvatarMedium = 0;
+	int m_iAvatarLarge = k_iImageNotLoaded;  // downloaded only when a caller asks for it
+};
+
+// A known user: a friend, the local user, or anybody else whom the service has described.
+//
+// The service reports on a user only while there is a reason: a relationship, or a shared friend source. When the last
+// reason has gone, the record would grow stale, so it is set offline.
+struct ClFriend_t
+{
+	ClFriend_t( CUserFriends *pOwner, CTavokID tavokID ) : m_TavokID( tavokID ), m_pUserFriends( pOwner ) {}
+
+	// These add to m_unPersonaChangeFlags. The caller announces the change with PostPersonaStateCallback.
+	void SetPersonaState( EPersonaState ePersonaState );
+	void SetRelationship( EFriendRelationship eRelationship );
+	void ClearRelationship() { SetRelationship( k_EFriendRelationshipNone ); }
+	void AddFriendSource( CTavokID tavokIDSource );
+	bool BRemoveFriendSource( CTavokID tavokIDSource );  // returns true if that was the last reason
+	void SetFacebookInfo( const char *pchFacebookName, uint64 ulFacebookID );
+
+	// A change in either direction counts as having played with the user.
+	void SetOnGameServer( bool bOnServer );
+
+	bool BHasFlags( uint32 unFriendFlags ) const { return m_unFriendFlags & unFriendFlags; }  // any of these EFriendFlags
+	void SetFlags( uint32 unFriendFlags, bool bSet );
+	bool BOnline() const { return m_ePersonaState != k_EPersonaStateOffline; }
+	void Validate( CValidator &validator, const char *pchName );
+
+	const CTavokID m_TavokID;  // always with instance 1
+	bool m_bIsSelf = false;
+	EFriendRelationship m_eRelationship = k_EFriendRelationshipNone;
+	uint32 m_unPersonaChangeFlags = 0;  // of EPersonaChange: what has not been announced yet
+
+	CUtlString m_sPersonaName;  // sanitised
+	EPersonaState m_ePersonaState = k_EPersonaStateOffline;
+	uint32 m_unPersonaStateFlags = 0;
+	FriendSessionStateInfo_t m_sessionState;
+	RTime32 m_rtLastLogoff = k_RTime32Nil;
+	RTime32 m_rtLastLogon = k_RTime32Nil;
+
+	FriendGamePlayed_t m_game;
+	CUtlString m_sGameExtraInfo;
+	bool m_bGameOnConsole = false;
+
+	Avatar_t m_avatar;
+	bool m_bAvatarKnown = false;       // the hash has been received or loaded
+	bool m_bAvatarImageReady = false;  // a download for that hash has ended, with or without success
+
+	CUtlString m_sFacebookName;
+	uint64 m_ulFacebookID = 0;
+	CKeyValuesAutoDelete m_pkv;  // the profile; NULL until it has been fetched
+
+	CChatHistory m_history;
+	CUtlVector< uint8 > m_vecSerializedChatDlg;
+
+private:
+	void ClearGameInfo();
+
+	CUserFriends *const m_pUserFriends;
+	uint32 m_unFriendFlags = 0;
+	int m_cClanSources = 0;
+	int m_cTrackingRefs = 0;  // the reasons
+};
+
+struct ClClan_t
+{
+	void Validate( CValidator &validator, const char *pchName );
+
+	CTavokID m_TavokID;
+	CUtlString m_sClanName = {};
+	CUtlString m_sClanTag = {};
+	Avatar_t m_avatar = {};
+	EClanRelationship m_eRelationship = k_EClanRelationshipNone;  // set it through CUserFriends::SetClanRelationship
+	bool m_bPublic = false;
+	bool m_bLarge = false;  // the service does not report on each member
+
+	// Members, as the service last counted them.
+	uint32 m_cOnline = 0;
+	uint32 m_cChatting = 0;
+	uint32 m_cInGame = 0;
+};
+
+struct ClChatMember_t
+{
+	uint32 m_unDetails = 0;
+	bool m_bVoiceSpeaker = false;
+};
+
+// A room that the service has let the user enter. The record outlasts a sign-out, and the next sign-in joins it again.
+//
+// The user interface and any number of games share the one membership. The room is left when the window is closed and
+// no game uses it.
+struct ClChatRoom_t
+{
+	static constexpr int k_cVoiceSlots = 25;
+
+	enum EState
+	{
+		k_EStateDisconnected,
+		k_EStateRejoining,
+		k_EStateJoined,
+	};
+
+	bool BJoined() const { return m_eState == k_EStateJoined; }
+	bool BLobby() const { return m_eType == k_EChatRoomTypeLobby; }
+	void Validate( CValidator &validator, const char *pchName );
+
+	CTavokID m_TavokID;
+	CTavokID m_tavokIDLocalUser;  // who entered it
+	EState m_eState = k_EStateDisconnected;
+	EChatRoomType m_eType = k_EChatRoomTypeFriend;
+	CUtlString m_sName;
+	uint8 m_rgfFlags = 0;  // of EChatRoomFlags
+	uint32 m_rgfPermissions = 0;
+	int32 m_cMemberLimit = 0;
+	CUtlMap< CTavokID, ClChatMember_t > m_mapChatMembers;
+
+	int m_cInGameUses = 0;
+	bool m_bWindowOpen = false;           // the user interface has been sent m_enterResult, and has not left since
+	ChatRoomEnterResult_t m_enterResult;  // the service's last answer
+
+	CChatHistory m_history;
+	CUtlVector< uint8 > m_vecSerializedChatDlg;
+};

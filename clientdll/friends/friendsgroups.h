@@ -1,0 +1,80 @@
+#pragma once
+
+#include "core1/utlmap.h"
+#include "public/tavokid.h"
+
+#include <optional>
+
+// For each key, an ordered set of values and the position of one enumeration. A position is the value that was last
+// returned, so it stays meaningful when values come and go.
+template < class TKey, class TValue >
+class CEnumerableSets
+{
+public:
+	void Insert( TKey key, TValue value ) { m_mapSets.FindOrInsert( key ).InsertIfAbsent( value ); }
+	void Remove( TKey key, TValue value )
+	{
+		Set_t *pSet = m_mapSets.FindElement( key );
+		if ( pSet && pSet->Remove( value ) && pSet->IsEmpty() )
+			m_mapSets.Remove( key );
+	}
+
+	// Empty for an unknown key.
+	const CUtlRBTree< TValue > &Get( TKey key ) const
+	{
+		const Set_t *pSet = m_mapSets.FindElement( key );
+		return pSet ? *pSet : m_setEmpty;
+	}
+
+	// The values in ascending order. Once there is none, there is none until First is called again.
+	std::optional< TValue > First( TKey key ) { return MoveTo( key, Get( key ).FirstInorder() ); }
+	std::optional< TValue > Next( TKey key )
+	{
+		const TValue *pLast = m_mapPositions.FindElement( key );
+		return pLast ? MoveTo( key, FindFirstAbove( Get( key ), *pLast ) ) : std::nullopt;
+	}
+	void EndEnumerations() { m_mapPositions.RemoveAll(); }
+
+	void Validate( CValidator &validator, const char *pchName )
+	{
+		m_mapSets.Validate( validator, pchName );
+		m_mapPositions.Validate( validator, pchName );
+	}
+
+private:
+	using Set_t = CUtlRBTree< TValue >;
+
+	static int FindFirstAbove( const Set_t &set, TValue value )
+	{
+		const auto position = set.FindInsertionPosition( value, false );
+		return set.IsEmpty() || position.m_bLeftChild ? position.m_iParent : set.NextInorder( position.m_iParent );
+	}
+
+	std::optional< TValue > MoveTo( TKey key, int iValue )
+	{
+		if ( iValue != Set_t::InvalidIndex() )
+			return m_mapPositions.FindOrInsert( key ) = Get( key )[iValue];
+		m_mapPositions.Remove( key );
+		return std::nullopt;
+	}
+
+	CUtlMap< TKey, Set_t > m_mapSets;
+	CUtlMap< TKey, TValue > m_mapPositions;
+	Set_t m_setEmpty;
+};
+
+// The named groups into which the user sorts friends. Names and memberships are independent of each other: a group that
+// is deleted keeps its members until the service removes them.
+struct FriendsGroups_t
+{
+	void AddMember( FriendsGroupID_t nGroupID, CTavokID tavokID );
+	void RemoveMember( FriendsGroupID_t nGroupID, CTavokID tavokID );
+	void EndEnumerations();
+	void Validate( CValidator &validator, const char *pchName );
+
+	CUtlMap< FriendsGroupID_t, CUtlString > m_mapNames;
+
+	// The same pairs, from both sides.
+	CEnumerableSets< FriendsGroupID_t, CTavokID > m_membersOfGroup;
+	CEnumerableSets< CTavokID, FriendsGroupID_t > m_groupsOfUser;
+};

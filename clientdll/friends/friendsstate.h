@@ -1,0 +1,122 @@
+#pragma once
+
+// Everything that the friends component knows about one account. One CUser can serve several accounts in turn, and nothing
+// of one may reach the next, so all of it stands in one struct that CUserFriends replaces as a whole.
+
+#include "clientdll/friends/friendrecords.h"
+#include "clientdll/friends/friendsgroups.h"
+#include "clientdll/friends/friendsource.h"
+
+#include <memory>
+
+class CAPIJobRequestPersonaNameHistory;
+
+inline constexpr int k_cMaxNamesInHistory = 10;
+
+// The names that a user has had, as the service lists them.
+struct ClPersonaNameHistory_t
+{
+	struct Name_t
+	{
+		void Validate( CValidator &validator, const char *pchName ) { m_strName.Validate( validator, pchName ); }
+
+		RTime32 m_rtNameSince;
+		CUtlString m_strName;
+	};
+
+	void Validate( CValidator &validator, const char *pchName ) { m_vecNames.Validate( validator, pchName ); }
+
+	bool m_bLoaded = false;  // false for an account that the service does not know
+	RTime32 m_rtFetched = k_RTime32Nil;
+	CUtlVector< Name_t > m_vecNames;
+};
+
+struct ClClanEvent_t
+{
+	void Validate( CValidator &validator, const char *pchName ) { m_sHeadline.Validate( validator, pchName ); }
+
+	CTavokID m_tavokIDClan;
+	RTime32 m_rtimeEvent = k_RTime32Nil;
+	CUtlString m_sHeadline;
+	CGameID m_gameID;
+	bool m_bPending = true;  // its start has not been announced
+};
+
+// The last time that the local user played with somebody.
+struct CoplayEvent_t
+{
+	CGameID m_gameID;
+	RTime32 m_rtime = k_RTime32Nil;
+};
+
+struct FriendsWhoPlayGameData_t
+{
+	void Validate( CValidator &validator, const char *pchName ) { m_vecFriendIDs.Validate( validator, pchName ); }
+
+	RTime32 m_rtime = k_RTime32Nil;  // of the last reply; before that, of the first request
+	CUtlVector< CTavokID > m_vecFriendIDs;
+};
+
+struct AppAndAccountID_t
+{
+	bool operator==( const AppAndAccountID_t & ) const = default;
+
+	AppId_t m_nAppID;
+	uint32 m_unAccountID;
+};
+
+// The rich presence of one user in one app.
+struct RichPresence_t
+{
+	void Validate( CValidator &validator, const char *pchName );
+
+	std::unique_ptr< KeyValues > m_pkv = std::make_unique< KeyValues >( "RP" );
+	double m_flUpdateTime = 0;  // by Plat_FloatTime
+};
+
+struct FriendsState_t
+{
+	void Validate( CValidator &validator, const char *pchName );
+
+	CTavokID m_tavokIDAccount;  // whose state this is; invalid until the first logon
+
+	// The user's own persona.
+	CUtlString m_sPersonaName;
+	EPersonaState m_ePersonaState = k_EPersonaStateOnline;
+	bool m_bAutoAway = false;  // the state was set because the user is idle
+	bool m_bSignedInToFriends = false;
+	uint32 m_unUserRestrictions = 0;
+	uint64 m_ulFacebookID = 0;
+	CUtlString m_sFacebookName;
+	bool m_bUsePushToTalk = false;
+	int32 m_nPushToTalkKey = 0;
+
+	// What a complete friends list replaces. Users and clans are never removed one by one.
+	bool m_bFriendsListReceived = false;  // since the last LogOn
+	CUtlHashMap< CTavokID, std::unique_ptr< ClFriend_t > > m_mapFriends;
+	CUtlHashMap< CTavokID, std::unique_ptr< ClClan_t > > m_mapClans;
+	CUtlVector< ClClan_t * > m_vecClClans;  // the same records, by name
+	CUtlHashMap< CTavokID, CFriendSource > m_mapClFriendSources;
+	FriendsGroups_t m_groups;
+
+	// Friend requests and clan invitations. Each is announced once, when there is a name and a picture to show.
+	CUtlVector< CTavokID > m_vecTavokIDInvites;
+	CUtlRBTree< CTavokID > m_treeTavokIDInvitesPosted;
+
+	CUtlMap< CTavokID, CUtlString > m_mapPlayerNicknames;
+	CUtlHashMap< CTavokID, bool > m_mapPersonaFeedSubscriptions;  // false: the service has yet to be told of the end
+	CUtlMap< GID_t, ClClanEvent_t > m_mapEvents;
+	CUtlVector< std::unique_ptr< ClChatRoom_t > > m_vecPClChatRooms;
+
+	CUtlMap< CTavokID, ClPersonaNameHistory_t > m_mapNameHistories;
+	CUtlMap< CTavokID, TavokAPICall_t > m_mapPersonaHistoryInFlight;
+	CAPIJobRequestPersonaNameHistory *m_pPendingNameHistoryJob = NULL;  // the job that still collects users
+
+	CUtlMap< CTavokID, CoplayEvent_t > m_mapCoplayEvents;
+	bool m_bCoplayDirty = false;
+	CUtlMap< CGameID, FriendsWhoPlayGameData_t > m_MapFriendsWhoPlayGames;
+
+	CUtlHashMap< AppAndAccountID_t, RichPresence_t > m_mapFriendToRichPresence;  // the user's own too
+	CUtlVector< AppId_t > m_vecRichPresenceAppIDsToUpload;
+	bool m_bRequestFriendsRichPresence = false;  // with the next upload
+};

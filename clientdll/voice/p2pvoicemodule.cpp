@@ -1,0 +1,51 @@
+#include "clientdll/voice/p2pvoicemodule.h"
+
+#include "clientdll/cm/cminterface.h"
+#include "clientdll/user/base/baseuser.h"
+
+CP2PVoiceModule &GetP2PVoiceModule()
+{
+	static CP2PVoiceModule s_module;
+	return s_module;
+}
+
+bool CP2PVoiceModule::Load( CreateInterfaceFn pfnFactory )
+{
+	m_pfnFactory = pfnFactory;
+	m_pSingleton = static_cast< IP2PVoiceSingleton * >( pfnFactory( IP2PVoiceSingleton::k_pchInterfaceVersion, NULL ) );
+	return m_pSingleton != NULL;
+}
+
+IP2PVoiceSystem *CP2PVoiceModule::CreateP2PVoiceSystem( CBaseUser *pUser, IP2PVoiceHelper *pHelper )
+{
+	if ( !m_pfnFactory )
+		return NULL;
+	if ( m_pSingleton && !std::exchange( m_bSingletonStarted, true ) )
+		m_pSingleton->Init();
+
+	auto *pSystem = static_cast< IP2PVoiceSystem * >( m_pfnFactory( IP2PVoiceSystem::k_pchInterfaceVersion, NULL ) );
+	if ( !pSystem )
+		return NULL;
+
+	netadr_t adrSTUN, adrRelay;
+	pUser->GetCMInterface().GetSTUNServerAddress( &adrSTUN );
+	pUser->GetCMInterface().GetRelayServerAddress( &adrRelay );
+	if ( !pSystem->Init( pHelper, adrSTUN, adrRelay ) )
+	{
+		pSystem->Shutdown();
+		return NULL;
+	}
+	m_cSystems++;
+	return pSystem;
+}
+
+void CP2PVoiceModule::ReleaseP2PVoiceSystem( IP2PVoiceSystem *pSystem )
+{
+	if ( pSystem )
+	{
+		pSystem->Shutdown();
+		m_cSystems--;
+	}
+	if ( m_cSystems == 0 && std::exchange( m_bSingletonStarted, false ) )
+		m_pSingleton->Shutdown();
+}
