@@ -209,8 +209,10 @@ def fetch(address, path, form=None, headers=None):
 class Story(unittest.TestCase):
     """The base of stories against the service. Each ends with as many violations as it expects."""
 
+    SETTINGS = ()
+
     def setUp(self):
-        self.service = Running(self, "service")
+        self.service = Running(self, "service", *self.SETTINGS)
         self.violations = 0
         self.ask("account alice")
 

@@ -1,11 +1,10 @@
 """The areas of the service, in the order in which they start and hear of a logon."""
 
+from . import multiplayer, storage
 from .account_requests import AccountRequests
 from .cells import Cells
 from .chat_rooms import ChatRooms
 from .clans import Clans
-from .cloud import Cloud
-from .cloud_server import CloudServer
 from .content import Content
 from .depot_keys import DepotKeys
 from .dfs import Dfs
@@ -51,7 +50,7 @@ ALL = (
     Stats,
     Leaderboards,
     Lobbies,
-    Cloud,
-    CloudServer,
     Uploads,
+    *storage.ALL,
+    *multiplayer.ALL,
 )

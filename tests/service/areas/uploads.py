@@ -276,7 +276,8 @@ class Uploads(Area):
     @command
     def manifest_files(self, manifest_id: int):
         """The names in a stored manifest."""
-        return listed(sorted(file.name.replace("\\", "/") for file in self.service.publishing.builds[manifest_id].files))
+        files = self.service.publishing.builds[manifest_id].files
+        return listed(sorted(file.name.replace("\\", "/") for file in files))
 
     @command
     def uploaded_chunks(self):

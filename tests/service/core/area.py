@@ -47,6 +47,7 @@ class Result(enum.IntEnum):
     ACCOUNT_NOT_FOUND = 18
     SERVICE_UNAVAILABLE = 20
     DUPLICATE_REQUEST = 29
+    NO_MATCH = 42
     DATA_CORRUPTION = 53
     ACCOUNT_LOGON_DENIED = 63
     INVALID_LOGIN_AUTH_CODE = 65
@@ -65,6 +66,12 @@ class Area:
 
     def start(self):
         """Sets the area up. The areas that are listed before it have started."""
+
+    def on_own_host(self, host, keep):
+        """A CM server takes an address of its own. The area opens its fixed ports there, as in `open_somewhere`.
+
+        This comes before `start`.
+        """
 
     def on_settings_changed(self):
         """A command has changed settings."""

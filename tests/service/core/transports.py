@@ -5,6 +5,7 @@ A link has `transport`, `host`, `send(message)`, `close()` and `reset()`.
 
 import dataclasses
 import itertools
+import random
 import zlib
 from typing import Literal
 
@@ -154,6 +155,7 @@ class Transports(Area):
         """How many hosts there are, and which transports answer."""
 
         hosts: int = 1
+        own_hosts: bool = False
         tcp: Literal["open", "refuse", "swallow"] = "open"
         udp: Literal["open", "refuse", "swallow"] = "open"
         speed: float = 1
@@ -171,8 +173,12 @@ class Transports(Area):
             listener.listen(self.settings.tcp != "refuse")
 
     def _open_port(self, port, keep):
-        addresses = [(f"127.0.0.{number + 1}", port) for number in range(self.settings.hosts)]
+        is_own = self.settings.own_hosts
+        network = f"127.{random.randrange(1, 255)}.{random.randrange(256)}" if is_own else "127.0.0"
+        addresses = [(f"{network}.{number + 1}", port) for number in range(self.settings.hosts)]
         for address in addresses:
+            if is_own:
+                self.service.tell_areas("on_own_host", address[0], keep)
             keep(UdpPort(self.service, address, self.pace))
         return [keep(Listener(self.service, address, self._on_connection)) for address in addresses]
 

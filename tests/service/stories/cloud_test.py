@@ -22,7 +22,8 @@ class CloudTest(Story):
         """The result. The first piece asks for a heartbeat."""
         travelling = content if travelling is None else travelling
         digest = "hex:" + hashlib.sha1(content).hexdigest()
-        response = self.cloud.ask(f'5202 1=10 2={len(travelling)} 3={len(content)} 4={digest} 5={time} 6="{name}"', 5203)
+        sizes = f"2={len(travelling)} 3={len(content)}"
+        response = self.cloud.ask(f'5202 1=10 {sizes} 4={digest} 5={time} 6="{name}"', 5203)
         if response.fields.number(1) != 1:
             return response.fields.number(1)
         for offset in range(0, len(travelling), 10240):

@@ -47,7 +47,8 @@ class UploadsTest(Story):
             stored = self.tree.chunk_path(digest).read_bytes()
             data = depot.original_chunk(self.tree.key, stored)
             sizes = f"2={zlib.adler32(data, 0)} 3={len(data)} 5={len(stored)} 6={zlib.crc32(stored)}"
-            entries.append(f"2={{ 1=hex:{digest.hex()} {sizes} {'' if is_description else '4=hex:' + stored.hex()} {changes} }}")
+            content = "" if is_description else f"4=hex:{stored.hex()}"
+            entries.append(f"2={{ 1=hex:{digest.hex()} {sizes} {content} {changes} }}")
         return self.server.ask(f"5807 1=11 3={int(is_description)} {' '.join(entries)}", 5808).fields.number(1)
 
     def fetch_manifest(self, manifest_id):
@@ -70,7 +71,8 @@ class UploadsTest(Story):
         self.assertEqual((rest, reply.number(3), reply.number(4)), (missing[33:], 40, 7))
         self.assertEqual(self.send_chunks(rest), 1)
         manifest_id, packed = reply.number(2), self.fetch_manifest(reply.number(2))
-        self.assertEqual(depot.Manifest.read(packed, self.tree.key), depot.Manifest(11, manifest_id, 1, self.manifest.files))
+        self.manifest.id = manifest_id
+        self.assertEqual(depot.Manifest.read(packed, self.tree.key), self.manifest)
 
         self.assertEqual(self.server.ask(f"5840 1={build} 2=10", 5841).fields.number(1), 1)
         customer = self.logged_on("", ANONYMOUS)
@@ -97,6 +99,7 @@ class UploadsTest(Story):
         self.begin("5=1")
         reply, missing = self.send_manifest("9=1")
         self.assertEqual(self.send_chunks(missing, is_description=True), 1)
-        self.assertEqual(depot.Manifest.read(self.fetch_manifest(reply.number(2)), self.tree.key).files, self.manifest.files)
+        stored = depot.Manifest.read(self.fetch_manifest(reply.number(2)), self.tree.key)
+        self.assertEqual(stored.files, self.manifest.files)
         self.assertEqual([self.begin("5=1"), self.begin()], [reply.number(2), wire.NO_JOB])
         self.assertEqual(len(self.send_manifest()[1]), 40)

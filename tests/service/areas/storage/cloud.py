@@ -113,7 +113,15 @@ class Cloud(Area):
 
     @command
     def cloud_put(
-        self, owner: str, app: int, name: str, content: bytes, *, time: int = None, platforms: int = -1, zip: bool = False
+        self,
+        owner: str,
+        app: int,
+        name: str,
+        content: bytes,
+        *,
+        time: int = None,
+        platforms: int = -1,
+        zip: bool = False,
     ):
         """Stores a file, as another machine would."""
         account = self.service.accounts[owner]

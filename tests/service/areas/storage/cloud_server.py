@@ -13,7 +13,7 @@ from kit.depot import unzipped
 from kit.wire import NO_JOB, Violation
 
 from .cloud import ALL_PLATFORMS
-from .logon import PROTOCOL_VERSION
+from ..logon import PROTOCOL_VERSION
 
 UPLOAD_REQUEST, UPLOAD_RESPONSE, UPLOAD_PIECE, UPLOAD_FINISHED = range(5202, 5206)
 DOWNLOAD_REQUEST, DOWNLOAD_RESPONSE, DOWNLOAD_PIECE, LOGON, LOGON_RESPONSE = range(5210, 5215)
