@@ -91,6 +91,6 @@ class RelayTest(Story):
         peer.sendto(b"\xbb", own)
         self.expect(client, "bb", relay)
         stranger.sendto(b"\xcc", own)
-        attributes = f"{COOKIE} 0012 {address_hex(stranger.getsockname())} 00130001 cc"
-        self.expect(client, f"0115 0019 {'00' * 16} {attributes}", relay)
+        attributes = f"{COOKIE} 0012 {address_hex(stranger.getsockname())} 00130001 cc 000000"
+        self.expect(client, f"0115 001c {'00' * 16} {attributes}", relay)
         self.assertEqual([self.ask("get relayed"), self.ask("get allocations")], ["4", "1"])

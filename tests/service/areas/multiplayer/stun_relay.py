@@ -26,6 +26,7 @@ SECONDS = struct.pack(">I", 600)
 def packed(kind, transaction, attributes):
     """A message, from its attributes by type."""
     body = b"".join(ATTRIBUTE.pack(name, len(value)) + value for name, value in attributes.items())
+    body += bytes(-len(body) % 4)  # libnice drops a message of any other size. Only the last attribute may be odd.
     return HEADER.pack(kind, len(body), transaction) + body
 
 
