@@ -14,8 +14,8 @@ from kit import keyvalues
 from kit.values import Block, Fixed, u64
 from kit.wire import Violation
 
-from .chat_rooms import INVITE as CHAT_INVITE
-from .chat_rooms import Entry
+from ..community.chat_rooms import INVITE as CHAT_INVITE
+from ..community.chat_rooms import Entry
 
 CREATE, CREATED, JOIN, JOINED, LEAVE, LEFT, GET_LIST, LIST, SET_DATA, DATA_SET, GET_DATA, DATA = range(6601, 6613)
 SEND_CHAT, CHAT, SET_OWNER, OWNER_SET, SET_SERVER, SERVER_SET, USER_JOINED, USER_LEFT, INVITE = range(6613, 6622)
