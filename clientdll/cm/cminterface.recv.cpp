@@ -180,9 +180,8 @@ void CCMInterface::HandleUpdateUserGameInfo( const CMsgClientUpdateUserGameInfo 
 	if ( !pUser )
 		return;
 
-	const GameServerInfo_t server = { CTavokID( body.tavokid_idgs() ), body.game_ip(), uint16( body.game_port() ) };
 	const std::span token( reinterpret_cast< const uint8 * >( body.token().data() ), body.token().size() );
-	pUser->GetRunningGames().UpdateGameServerTavokID( CGameID( body.gameid() ), server, token );
+	pUser->UpdateGameServerTavokID( CGameID( body.gameid() ), body.game_ip(), body.game_port(), token, CTavokID( body.tavokid_idgs() ) );
 }
 
 void CCMInterface::HandleGSStatusReply( const CMsgGSStatusReply &body )

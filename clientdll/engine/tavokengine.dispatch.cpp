@@ -4,6 +4,10 @@
 #include "clientdll/apps/userappmanager.h"
 #include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokengine.h"
+#include "clientdll/gameserver/clientgamestats.h"
+#include "clientdll/gameserver/contentserver.h"
+#include "clientdll/gameserver/gamecoordinator.h"
+#include "clientdll/gameserver/gameserver.h"
 #include "clientdll/ipc/remoting.h"
 #include "clientdll/user/user.h"
 #include "clientdll/web/clienthttp.h"
@@ -58,6 +62,14 @@ void DispatchToUser( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlB
 		return DispatchIClientApps( &user.GetCUser()->GetAppInfo(), bufIn, bufOut );
 	case IClientAppManager::k_nInterfaceID:
 		return DispatchIClientAppManager( &user.GetCUser()->GetAppManager(), bufIn, bufOut );
+	case IClientGameServer::k_nInterfaceID:
+		return DispatchIClientGameServer( user.GetCGameServer(), bufIn, bufOut );
+	case IClientContentServer::k_nInterfaceID:
+		return DispatchIClientContentServer( user.GetCContentServer(), bufIn, bufOut );
+	case IClientGameCoordinator::k_nInterfaceID:
+		return DispatchIClientGameCoordinator( &user.GetGameCoordinator(), bufIn, bufOut );
+	case IClientGameStats::k_nInterfaceID:
+		return DispatchIClientGameStats( &user.GetGameStats(), bufIn, bufOut );
 	case IClientConfigStore::k_nInterfaceID:
 		return DispatchIClientConfigStore( &user.GetConfigStore(), bufIn, bufOut );
 	case IClientHTTP::k_nInterfaceID:

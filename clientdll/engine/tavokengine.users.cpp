@@ -3,6 +3,8 @@
 
 #include "clientdll/engine/modules/legacylibrary.h"
 #include "clientdll/engine/tavokengine.h"
+#include "clientdll/gameserver/contentserver.h"
+#include "clientdll/gameserver/gameserver.h"
 #include "clientdll/user/user.h"
 #include "common/ipc/tavokservice.h"
 
@@ -18,8 +20,9 @@ static CBaseUser *NewUser( HTavokUser hUser, EAccountType eAccountType )
 		return new CUser( hUser );
 	case k_EAccountTypeGameServer:
 	case k_EAccountTypeAnonGameServer:
+		return new CGameServer( hUser );
 	case k_EAccountTypeContentServer:
-		return new CBaseUser( hUser );
+		return new CContentServer( hUser );
 	default:
 		AssertMsg( false, "attempting to create a user of an unsupported account type." );
 		return new CUser( hUser );

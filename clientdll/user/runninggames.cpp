@@ -2,6 +2,7 @@
 
 #include "clientdll/apps/info/userappinfo.h"
 #include "clientdll/apps/userappmanager.h"
+#include "clientdll/gameserver/gamecoordinator.h"
 #include "clientdll/user/user.internal.h"
 #include "common/ipc/tavokservice.h"
 #include "common/log/enum_names.h"
@@ -159,6 +160,7 @@ bool CRunningGames::UpdateClientGame( const ClientGameUpdate_t &update )
 	{
 		iGame = m_VecClientGame.AddToTail();
 		m_VecClientGame[iGame].Init( update.m_unProcessID );
+		m_user.GetGameCoordinator().RegisterApp( update.m_gameID.AppID() );
 	}
 
 	CClientGame &game = m_VecClientGame[iGame];
@@ -196,6 +198,7 @@ void CRunningGames::RemoveClientGame( int iGame )
 	Msg( "Game removed: AppID %u \"%s\", ProcID %u \n", game.m_gameID.AppID(), game.m_strExtraInfo.Get(), game.m_unProcessID );
 	StopWatchingProcess( game.m_unProcessID );
 	m_user.GetAppManager().SetAppRunning( game.m_gameID.AppID(), false );
+	m_user.GetGameCoordinator().UnregisterApp( game.m_gameID.AppID() );
 	ScheduleGamesPlayedUpdate();
 }
 

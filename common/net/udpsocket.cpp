@@ -65,9 +65,9 @@ bool CUDPSocket::BSend( int hSocket, bool, const netadr_t *pAdrTo, void *pubPkt,
 	return bSent;
 }
 
-bool CUDPSocket::BReceivePackets( int hSocket, IUDPSocketCallback *pCallback )
+bool CUDPSocket::BReceivePackets( int hSocket, IUDPSocketCallback *pCallback, int cMaxPackets )
 {
-	for ( bool bReceived = false;; bReceived = true )
+	for ( int cReceived = 0; cReceived < cMaxPackets; cReceived++ )
 	{
 		uint8 rgubPkt[k_cubRecvBuffer];
 		sockaddr_in adr;
@@ -75,7 +75,7 @@ bool CUDPSocket::BReceivePackets( int hSocket, IUDPSocketCallback *pCallback )
 		ssize_t cubPkt =
 			recvfrom( hSocket, rgubPkt, sizeof( rgubPkt ), MSG_DONTWAIT, reinterpret_cast< sockaddr * >( &adr ), &cubAdr );
 		if ( cubPkt < 0 )
-			return bReceived || !BMeansIdle( GetLastSocketError() );
+			return cReceived > 0 || !BMeansIdle( GetLastSocketError() );
 
 		netadr_t adrFrom;
 		adrFrom.SetFromSockadr( reinterpret_cast< sockaddr * >( &adr ) );
@@ -83,6 +83,7 @@ bool CUDPSocket::BReceivePackets( int hSocket, IUDPSocketCallback *pCallback )
 		CNet::ExemptRunFromHistory();
 		pCallback->UDPRecvPkt( hSocket, adrFrom, rgubPkt, cubPkt );
 	}
+	return true;
 }
 
 bool CUDPSocket::BIsReadable( int hSocket )

@@ -29,8 +29,9 @@ public:
 	// The same for a block of g_pMemAllocTavok, which is freed whatever happens. bIOCP means nothing on Linux.
 	static bool BSend( int hSocket, bool bIOCP, const netadr_t *pAdrTo, void *pubPkt, int cubPkt );
 
-	// Hands over datagrams until the socket is empty. False when there was neither a datagram nor an error.
-	static bool BReceivePackets( int hSocket, IUDPSocketCallback *pCallback );
+	// Hands over datagrams until the socket is empty, or cMaxPackets of them. False when there was neither a datagram nor
+	// an error.
+	static bool BReceivePackets( int hSocket, IUDPSocketCallback *pCallback, int cMaxPackets = INT32_MAX );
 
 	static bool BIsReadable( int hSocket );
 

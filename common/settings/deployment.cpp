@@ -57,6 +57,7 @@ ConVar g_PackageIDCyberCafe( "@PackageIDCyberCafe", "900002", FCVAR_NONE, "The p
 ConVar g_PackageIDsAcademic( "@PackageIDsAcademic", "900003,900004", FCVAR_NONE, "The packages that mark an academic account" );
 ConVar g_AppIDsKD( "@AppIDsKD", "900011,900012,900013", FCVAR_NONE, "The apps that bAllowGMSQueryViaCM_KD governs" );
 ConVar g_AppIDGMSQueryAlways( "@AppIDGMSQueryAlways", "900014", FCVAR_NONE, "The app that may always query through the CM" );
+ConVar g_AppIDsNeverServed( "@AppIDsNeverServed", "", FCVAR_NONE, "Reserved apps that no game server serves" );
 ConVar g_AppIDLauncherTool( "@AppIDLauncherTool", "900015", FCVAR_NONE, "A launcher tool, not tracked as a game" );
 ConVar g_AppIDFirstLauncherTool( "@AppIDFirstLauncherTool", "900200", FCVAR_NONE, "The first of 200 further launcher tools" );
 

@@ -10,6 +10,7 @@
 
 #include "clientdll/cm/cminterface.h"
 #include "clientdll/engine/tavokengine.h"
+#include "clientdll/user/base/ticketsections.h"
 #include "common/messages/msgprotobuf.h"
 #include "core1/checksum_crc.h"
 #include "public/callbacks/auth.h"
@@ -44,21 +45,6 @@ T ReadFront( Bytes_t bytes )
 	T value;
 	memcpy( static_cast< void * >( &value ), bytes.data(), sizeof( value ) );
 	return value;
-}
-
-// Moves the next section from the front of rest into section. Returns false if it is not all there.
-bool BTakeSection( Bytes_t &rest, Bytes_t &section )
-{
-	if ( rest.size() < sizeof( uint32 ) )
-		return false;
-	uint32 cubSection = ReadFront< uint32 >( rest );
-	rest = rest.subspan( sizeof( uint32 ) );
-	if ( cubSection > rest.size() )
-		return false;
-
-	section = rest.first( cubSection );
-	rest = rest.subspan( cubSection );
-	return true;
 }
 
 bool BIsGameServer( CTavokID tavokID )

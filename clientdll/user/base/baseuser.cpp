@@ -4,6 +4,8 @@
 #include "clientdll/cm/cminterface.h"
 #include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokengine.h"
+#include "clientdll/gameserver/clientgamestats.h"
+#include "clientdll/gameserver/gamecoordinator.h"
 #include "clientdll/user/base/baseusermessages.h"
 #include "clientdll/user/base/clientjob.h"
 #include "clientdll/user/base/usageevents.h"
@@ -24,6 +26,8 @@ CBaseUser::CBaseUser( HTavokUser hTavokUser ) : m_hTavokUser( hTavokUser )
 	m_pCMInterface = std::make_unique< CCMInterface >();
 	m_pConfigStore = std::make_unique< CConfigStore >( this );
 	m_pClientHTTP = std::make_unique< CClientHTTP >( this );
+	m_pClientGameCoordinator = std::make_unique< CClientGameCoordinator >( this );
+	m_pGameStats = std::make_unique< CGameStats >( this );
 	m_pUsageEvents = std::make_unique< CUsageEvents >( *this );
 	m_pClientGUIUsage = std::make_unique< CClientGUIUsage >( *this );
 	m_pCMInterface->Init( this );
@@ -203,6 +207,8 @@ void CBaseUser::Validate( CValidator &validator, const char *pchName )
 	ValidatePtr( m_pCMInterface );
 	ValidatePtr( m_pConfigStore );
 	ValidatePtr( m_pClientHTTP );
+	ValidatePtr( m_pClientGameCoordinator );
+	ValidatePtr( m_pGameStats );
 	ValidatePtr( m_pUsageEvents );
 	ValidatePtr( m_pClientGUIUsage );
 }

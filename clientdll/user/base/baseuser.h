@@ -24,12 +24,14 @@
 #include <memory>
 
 class CBaseAPIJob;
+class CClientGameCoordinator;
 class CClientGUIUsage;
 class CClientHTTP;
 class CCMInterface;
 class CConfigStore;
 class CContentServer;
 class CGameServer;
+class CGameStats;
 class CJob;
 class CUsageEvents;
 class CUser;
@@ -97,6 +99,8 @@ public:
 	CCMInterface &GetCMInterface() const { return *m_pCMInterface; }
 	CConfigStore &GetConfigStore() const { return *m_pConfigStore; }
 	CClientHTTP &GetClientHTTP() const { return *m_pClientHTTP; }
+	CClientGameCoordinator &GetGameCoordinator() const { return *m_pClientGameCoordinator; }
+	CGameStats &GetGameStats() const { return *m_pGameStats; }
 
 	// Each returns NULL unless the user is of that kind.
 	virtual CUser *GetCUser() { return NULL; }
@@ -288,6 +292,8 @@ private:
 	std::unique_ptr< CCMInterface > m_pCMInterface;
 	std::unique_ptr< CConfigStore > m_pConfigStore;
 	std::unique_ptr< CClientHTTP > m_pClientHTTP;
+	std::unique_ptr< CClientGameCoordinator > m_pClientGameCoordinator;
+	std::unique_ptr< CGameStats > m_pGameStats;
 	std::unique_ptr< CUsageEvents > m_pUsageEvents;
 	std::unique_ptr< CClientGUIUsage > m_pClientGUIUsage;
 };

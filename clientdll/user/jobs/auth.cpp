@@ -1,5 +1,6 @@
 // Credentials that the service hands out, and its side of the exchange about session tickets (see baseuser.h).
 
+#include "clientdll/gameserver/gameserver.h"
 #include "clientdll/user/base/messagejob.h"
 #include "clientdll/user/user.internal.h"
 #include "core1/checksum_crc.h"
@@ -59,6 +60,9 @@ void OnTicketAuthComplete( CBaseUser &user, CProtoBufMsg< CMsgClientTicketAuthCo
 		user.RaiseLastRequestSeqFromServer( body.ticket_sequence() );
 	if ( !user.BUpdateClientAuthInstances( tavokIDParty, eState, body.eauth_session_response(), GetTicketCRC( body ) ) )
 		return;
+
+	if ( CGameServer *pServer = user.GetCGameServer() )
+		pServer->SetAuthSessionResponse( tavokIDParty, body.eauth_session_response() );
 
 	// A game server that validates the user's ticket is the server that the user plays on.
 	if ( CUser *pUser = user.GetCUser(); pUser && eState == k_EAuthTicketStateIssuedInUse && BIsGameServer( tavokIDParty ) )

@@ -1,0 +1,129 @@
+// Session tickets: the server's own, and those of its players. CBaseUser keeps the auth list that the service judges.
+
+#include "clientdll/gameserver/gameserver.internal.h"
+
+namespace
+{
+constexpr int k_cMaxTicketAttempts = 10;
+
+// The three sections of a ticket (baseuser.auth.cpp). A game server's has no token and no trailer.
+#pragma pack( push, 1 )
+struct GameServerTicket_t
+{
+	uint32 m_cubToken = 0;
+	uint32 m_cubHeader = 52;
+	uint32 m_rgunVersions[2] = { 1, 1 };
+	CTavokID m_tavokIDIssuer;
+	uint32 m_msIssued = 0;
+	uint32 m_unSequence = 0;
+	AppId_t m_nAppID;
+	uint32 m_eUniverse;
+	uint32 m_bSecure;
+	uint32 m_unGameIP;
+	uint32 m_unGamePort;
+	uint32 m_unSpectatorPort;
+	uint32 m_unServerFlags;
+	uint32 m_cubTrailer = 0;
+};
+#pragma pack( pop )
+static_assert( sizeof( GameServerTicket_t ) == 64 );
+
+constexpr uint32 k_cubReported = offsetof( GameServerTicket_t, m_cubTrailer );
+
+bool BMayBePlayer( CTavokID tavokID )
+{
+	return !tavokID.BPersistentGameServerAccount() && !BIsBotOrGuest( tavokID ) && !tavokID.BBlankAnonAccount();
+}
+}  // namespace
+
+HAuthTicket CGameServer::GetAuthSessionTicket( void *pvTicket, int32 cubMaxTicket, uint32 *pcubTicket )
+{
+	*pcubTicket = 0;
+	if ( BytesOf( pvTicket, cubMaxTicket ).size() < sizeof( GameServerTicket_t ) )
+		return k_hAuthTicketInvalid;
+
+	GameServerTicket_t ticket{ .m_tavokIDIssuer = GetTavokID(),
+		.m_nAppID = m_nAppID,
+		.m_eUniverse = uint32( GTavokEngine().GetConnectedUniverse() ),
+		.m_bSecure = BSecure(),
+		.m_unGameIP = m_unGameIP,
+		.m_unGamePort = m_usGamePort,
+		.m_unSpectatorPort = m_usSpectatorPort,
+		.m_unServerFlags = m_unServerFlags };
+
+	// The service tells tickets apart by their CRC, so one that equals a recent CRC is written anew.
+	for ( int iAttempt = 0; iAttempt < k_cMaxTicketAttempts; iAttempt++ )
+	{
+		ticket.m_msIssued = Plat_MSTime();
+		ticket.m_unSequence = NextTicketSequence();
+		if ( BAddTicketCRC( &ticket, k_cubReported ) )
+			break;
+	}
+	memcpy( pvTicket, &ticket, sizeof( ticket ) );
+	*pcubTicket = sizeof( ticket );
+
+	HAuthTicket hAuthTicket = k_hAuthTicketInvalid;
+	AddClientAuthInstance(
+		k_EAuthTicketStateIssued, GetGameID(), &ticket, sizeof( ticket ), k_cubReported, CTavokID(), &hAuthTicket );
+	return hAuthTicket;
+}
+
+EBeginAuthSessionResult CGameServer::BeginAuthSession( const void *pvTicket, int32 cubTicket, CTavokID tavokID )
+{
+	const Bytes_t ticket = BytesOf( pvTicket, cubTicket );
+	uint32 cubReported = 0;
+	CTavokID tavokIDOwner;
+	const EBeginAuthSessionResult eResult =
+		ValidateAuthSessionTicket( GetGameID(), ticket.data(), ticket.size(), &cubReported, &tavokIDOwner, tavokID );
+	if ( eResult != k_EBeginAuthSessionResultOK )
+		return eResult;
+	if ( tavokIDOwner != tavokID || !BMayBePlayer( tavokID ) )
+		return k_EBeginAuthSessionResultInvalidTicket;
+
+	if ( !FindRecord( m_VecUserGameRecordFromNewAuthAPI, tavokID ) )
+	{
+		CUserGameRecord &record = m_VecUserGameRecordFromNewAuthAPI[m_VecUserGameRecordFromNewAuthAPI.AddToTail()];
+		record.m_TavokIDUser = tavokID;
+		record.m_flConnectTime = Plat_FloatTime();
+	}
+
+	HAuthTicket hAuthTicket = k_hAuthTicketInvalid;
+	return AddClientAuthInstance(
+		k_EAuthTicketStateValidating, GetGameID(), ticket.data(), ticket.size(), cubReported, tavokID, &hAuthTicket );
+}
+
+void CGameServer::EndAuthSession( CTavokID tavokID )
+{
+	if ( FindRecord( m_VecUserGameRecordFromNewAuthAPI, tavokID ) )
+	{
+		RemovePlayer( m_VecUserGameRecordFromNewAuthAPI, tavokID );
+		AssertAs( !FindRecord( m_VecUserGameRecord, tavokID ),
+			"m_VecUserGameRecord.Find( userGameRecord ) == m_VecUserGameRecord.InvalidIndex()" );
+	}
+	else if ( BIsBotOrGuest( tavokID ) )
+	{
+		WarnGame( "CGameServer::EndAuthSession(%s) -- called on anonymous tavok ID\n", tavokID.FormatText() );
+		RemoveUnauthenticatedUser( tavokID );
+	}
+	else if ( FindRecord( m_VecUserGameRecord, tavokID ) )
+	{
+		WarnGame( "CGameServer::EndAuthSession(%s) -- registered with old auth system\n", tavokID.FormatText() );
+	}
+	else
+	{
+		WarnGame( "CGameServer::EndAuthSession(%s) -- wasn't in auth list\n", tavokID.FormatText() );
+	}
+
+	if ( tavokID.IsValid() )
+		CBaseUser::EndAuthSession( tavokID, GetGameID() );
+	else
+		WarnGame( "CGameServer::EndAuthSession called with invalid tavokid " );
+}
+
+void CGameServer::CancelAuthTicket( HAuthTicket hAuthTicket )
+{
+	if ( hAuthTicket != k_hAuthTicketInvalid )
+		CBaseUser::CancelAuthTicket( hAuthTicket, GetGameID() );
+	else
+		WarnGame( "CancelAuthTicket called on invalid ticket " );
+}

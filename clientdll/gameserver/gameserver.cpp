@@ -1,0 +1,347 @@
+// The game server's life, its published properties and its logon.
+
+#include "clientdll/engine/config/configstore.h"
+#include "clientdll/gameserver/gamecoordinator.h"
+#include "clientdll/gameserver/gameserver.internal.h"
+#include "common/messages/msgprotobuf.h"
+#include "common/settings/deployment.h"
+#include "core1/fileio.h"
+#include "core1/validateptr.h"
+#include "public/rtime.h"
+#include "tavokmessages_clientserver.pb.h"
+
+static constexpr char k_szAppIDFile[] = "tavok_appid.txt";
+static constexpr AppId_t k_nMaxReservedAppID = 1000;
+
+void CUserGameRecord::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CUserGameRecord", this, pchName );
+	ValidateObj( m_vecToken );
+	ValidateObj( m_sPlayerName );
+}
+
+CGameServer::CGameServer( HTavokUser hTavokUser )
+	: CBaseUser( hTavokUser ), m_CallbackServersConnected( hTavokUser, this, &CGameServer::OnServersConnected ),
+	  m_CallbackPolicyResponse( hTavokUser, this, &CGameServer::OnPolicyResponse )
+{
+	GetCMInterface().SetConnectionLogPort( m_usGamePort );
+}
+
+CGameServer::~CGameServer()
+{
+	ResetQuerySocket();
+}
+
+void CGameServer::KillDependentJobs()
+{
+	GetConfigStore().FlushToDisk( true );
+	CBaseUser::KillDependentJobs();
+}
+
+bool CGameServer::InitGameServer(
+	uint32 unIP, uint16 usGamePort, uint16 usQueryPort, uint32 unFlags, AppId_t nAppID, const char *pchVersion )
+{
+	AssertAs( GetLogonState() == k_ELogonStateNotLoggedOn, "m_CMInterface.GetLogonState() == k_ELogonStateNotLoggedOn" );
+	if ( nAppID == k_uAppIdInvalid )
+		return false;
+
+	if ( nAppID != m_nAppID )
+	{
+		GetGameCoordinator().UnregisterApp( m_nAppID );
+		GetGameCoordinator().RegisterApp( nAppID );
+		m_nAppID = nAppID;
+	}
+	m_unGameIP = unIP;
+	m_usGamePort = usGamePort;
+	m_unServerFlags = unFlags;
+	m_sVersion = pchVersion;
+	GetCMInterface().SetConnectionLogPort( usGamePort );
+
+	Assert( usGamePort != usQueryPort );
+	return BSetQueryPort( usQueryPort );
+}
+
+// For a game that names no app.
+AppId_t CGameServer::FindAppID( const char *pchGameDir )
+{
+	if ( m_nAppID != k_uAppIdInvalid )
+		return m_nAppID;
+
+	AppId_t nAppID = k_uAppIdInvalid;
+	if ( pchGameDir )
+		nAppID = ReadAppIDFromFile( CUtlStringBuilder( "%s%c%s", pchGameDir, '/', k_szAppIDFile ) );
+	if ( nAppID == k_uAppIdInvalid )
+		nAppID = ReadAppIDFromFile( k_szAppIDFile );
+	if ( nAppID != k_uAppIdInvalid )
+	{
+		GTavokEngine().SetAppIDForCurrentPipe( nAppID, false );
+		return nAppID;
+	}
+
+	nAppID = GTavokEngine().GetAppID();
+	AssertMsg( nAppID > k_nMaxReservedAppID || !BSettingListsID( g_AppIDsNeverServed, nAppID ),
+		"A game server cannot serve the reserved app %u", nAppID );
+	return nAppID;
+}
+
+bool CGameServer::_GSSetServerType( AppId_t nAppID, uint32 unFlags, uint32 unIP, uint16 usGamePort, uint16 usSpectatorPort,
+	uint16 usQueryPort, const char *pchGameDir, const char *pchVersion, bool bLANMode )
+{
+	unFlags = bLANMode ? ( unFlags | k_EServerFlagLAN ) & ~k_EServerFlagSecure : unFlags & ~k_EServerFlagLAN;
+	if ( nAppID == k_uAppIdInvalid )
+		nAppID = FindAppID( pchGameDir );
+	if ( nAppID == k_uAppIdInvalid || !InitGameServer( unIP, usGamePort, usQueryPort, unFlags, nAppID, pchVersion ) )
+		return false;
+
+	SetModDir( pchGameDir );
+	SetSpectatorPort( usSpectatorPort );
+	return true;
+}
+
+void CGameServer::MarkChange()
+{
+	if ( m_rtFirstPendingChange == 0 )
+		m_rtFirstPendingChange = CRTime::RTime32TimeCur();
+}
+
+// Stores as much of the string as fits. Returns whether the field has changed.
+bool CGameServer::BSetPublishedText( std::span< char > field, const char *pchText, const char *pchLabel )
+{
+	const std::string_view text( pchText, strnlen( pchText, field.size() - 1 ) );
+	const bool bChanged = text != field.data();
+	Q_strncpy( field.data(), pchText, field.size() );
+	if ( pchText[text.size()] != '\0' )
+		WarnGame( "%s '%s' normalized to '%s'", pchLabel, pchText, field.data() );
+	if ( bChanged )
+		MarkChange();
+	return bChanged;
+}
+
+static bool BIsGivenElseWarn( const char *pchText, const char *pchWarning )
+{
+	const bool bGiven = pchText && *pchText;
+	if ( !bGiven )
+		WarnGame( "%s", pchWarning );
+	return bGiven;
+}
+
+static const char *OrEmptyAndWarn( const char *pchText, const char *pchWarning )
+{
+	if ( !pchText )
+		WarnGame( "%s", pchWarning );
+	return pchText ? pchText : "";
+}
+
+void CGameServer::SetServerName( const char *pchName )
+{
+	if ( BIsGivenElseWarn( pchName, "Empty server name" ) )
+		BSetPublishedText( m_szServerName, pchName, "Server name" );
+}
+
+void CGameServer::SetGameDescription( const char *pchDescription )
+{
+	if ( BIsGivenElseWarn( pchDescription, "Game server passed empty GameDescription." ) )
+		BSetPublishedText( m_szGameDescription, pchDescription, "Game description" );
+}
+
+void CGameServer::SetProduct( const char *pchProduct )
+{
+	if ( BIsGivenElseWarn( pchProduct, "Game server passed empty product." ) )
+		SetPublished< CUtlString >( m_sProduct, pchProduct );
+}
+
+void CGameServer::SetMapName( const char *pchMap )
+{
+	BSetPublishedText( m_szMapName, OrEmptyAndWarn( pchMap, "NULL map name" ), "Map name" );
+}
+
+void CGameServer::SetSpectatorServerName( const char *pchName )
+{
+	BSetPublishedText(
+		m_szSpectatorServerName, OrEmptyAndWarn( pchName, "NULL spectator server name" ), "Spectator Server name" );
+}
+
+void CGameServer::SetGameTags( const char *pchTags )
+{
+	BSetPublishedText( m_szGameTags, OrEmptyAndWarn( pchTags, "NULL game tags" ), "Game tags" );
+}
+
+void CGameServer::SetGameData( const char *pchData )
+{
+	if ( BSetPublishedText( m_szGameData, OrEmptyAndWarn( pchData, "NULL game data" ), "Game data" ) )
+		m_nGameDataVersion++;
+}
+
+void CGameServer::SetRegion( const char *pchRegion )
+{
+	SetPublished< CUtlString >( m_sRegion, pchRegion );
+}
+
+void CGameServer::SetModDir( const char *pchModDir )
+{
+	if ( pchModDir && strlen( pchModDir ) > sizeof( m_szModDir ) )
+		WarnGame( "SetModDir() - too long!\n" );
+	Q_strncpy( m_szModDir, pchModDir ? pchModDir : "", sizeof( m_szModDir ) );
+}
+
+void CGameServer::SetMaxPlayerCount( int32 cPlayersMax )
+{
+	Assert( cPlayersMax >= 0 );
+	SetPublished( m_cPlayersMax, std::max( cPlayersMax, 0 ) );
+}
+
+void CGameServer::SetServerFlag( EServerFlags eFlag, bool bSet )
+{
+	SetPublished< uint32 >( m_unServerFlags, bSet ? m_unServerFlags | eFlag : m_unServerFlags & ~eFlag );
+}
+
+void CGameServer::SetDedicatedServer( bool bDedicated )
+{
+	if ( BConnected() || BTryingToLogin() )
+		WarnGame( "Calling ITavokGameServer::SetDedicatedServer after CM connection already initiated." );
+	SetServerFlag( k_EServerFlagDedicated, bDedicated );
+}
+
+void CGameServer::SetKeyValue( const char *pchKey, const char *pchValue )
+{
+	if ( pchKey )
+		m_dictKeyValues.FindOrInsert( pchKey ) = pchValue;
+}
+
+bool CGameServer::_GSUpdateStatus(
+	int32, int32, int32 cBots, const char *pchServerName, const char *pchSpectatorName, const char *pchMap )
+{
+	SetBotPlayerCount( cBots );
+	SetServerName( pchServerName );
+	SetSpectatorServerName( pchSpectatorName );
+	SetMapName( pchMap );
+	return true;
+}
+
+void CGameServer::_SetBasicServerData( uint16, bool bDedicated, const char *pchRegion, const char *pchProduct, uint16 cPlayersMax,
+	bool bPasswordProtected, const char *pchDescription )
+{
+	SetDedicatedServer( bDedicated );
+	SetMaxPlayerCount( cPlayersMax );
+	SetPasswordProtected( bPasswordProtected );
+	SetRegion( pchRegion );
+	SetProduct( pchProduct );
+	SetGameDescription( pchDescription );
+}
+
+// Gives the session a blank id, for the service to fill in. Returns false, and leaves the session as it is, if a logon is
+// under way or done: without its id the session would drop every further message of the service.
+bool CGameServer::BPrepareLogOn( EAccountType eAccountType, const char *pchMethod )
+{
+	if ( GetLogonState() != k_ELogonStateNotLoggedOn )
+		WarnGame( "ITavokGameServer::%s called when we're already loggon on", pchMethod );
+	if ( m_nAppID == k_uAppIdInvalid )
+		WarnGame( "ITavokGameServer::%s called but we don't know our AppID", pchMethod );
+
+	CCMInterface &session = GetCMInterface();
+	if ( session.BLogOnUnderWay() )
+		return false;
+
+	const bool bForceUDP = BHasServerFlag( k_EServerFlagDedicated ) && !BHasServerFlag( k_EServerFlagLAN );
+	session.ForceConnectionType( bForceUDP ? k_EConnectionTypeUDP : EConnectionType() );
+	CTavokID tavokID( 0, 0, GTavokEngine().GetConnectedUniverse(), eAccountType );
+	session.SetTavokID( tavokID );
+	session.SetGameServerAppID( m_nAppID );
+	return true;
+}
+
+void CGameServer::StartLogOn()
+{
+	GetCMInterface().LogOn();
+	HoldConnectionPriority( true );
+}
+
+void CGameServer::LogOn( const char *pchAccountName, const char *pchPassword )
+{
+	if ( BPrepareLogOn( k_EAccountTypeGameServer, "LogOn" ) )
+	{
+		GetCMInterface().SetAccountName( pchAccountName );
+		GetCMInterface().SetPassword( pchPassword );
+	}
+	StartLogOn();
+}
+
+void CGameServer::LogOnAnonymous()
+{
+	BPrepareLogOn( k_EAccountTypeAnonGameServer, "LogOnAnonymous" );
+	StartLogOn();
+}
+
+// The request belongs to no pipe: the session would drop it with that pipe, and give its handle to somebody else.
+void CGameServer::HoldConnectionPriority( bool bHold )
+{
+	CCMInterface &session = GetCMInterface();
+	if ( !bHold )
+		session.ResetConnectionPriority( std::exchange( m_hConnectionPriority, 0 ) );
+	else if ( m_hConnectionPriority == 0 )
+		m_hConnectionPriority = session.RaiseConnectionPriority( k_EConnectionPriorityMedium, CCMInterface::k_hNoPipe );
+}
+
+// The service knows nothing of an earlier session, so each logon tells it everything again.
+void CGameServer::OnServersConnected( TavokServersConnected_t * )
+{
+	SendServerType();
+	SendPlayerList();
+	ScheduleClientAuthListUpdate( false );
+	HoldConnectionPriority( GetUserCount() > 0 );
+}
+
+void CGameServer::SendServerType()
+{
+	if ( m_nAppID == k_uAppIdInvalid )
+		return;
+
+	CProtoBufMsg< CMsgGSServerType > msg( k_EMsgGSServerType );
+	CMsgGSServerType &body = msg.Body();
+	body.set_app_id_served( m_nAppID );
+	body.set_flags( m_unServerFlags );
+	body.set_game_ip_address( m_unGameIP );
+	body.set_game_port( m_usGamePort );
+	body.set_game_dir( m_szModDir );
+	body.set_game_version( m_sVersion.Get() );
+	body.set_game_query_port( GetQueryPort() );
+	GetCMInterface().BSendProtoBufMsgIfLoggedOn( msg );
+}
+
+bool CGameServer::BSecure()
+{
+	return GetCMInterface().BSecure();
+}
+
+uint32 CGameServer::GetPublicIP()
+{
+	return GetCMInterface().GetPublicIP();
+}
+
+uint32 CGameServer::RaiseConnectionPriority( EConnectionPriority ePriority )
+{
+	return CBaseUser::RaiseConnectionPriority( ePriority );
+}
+
+void CGameServer::TrackTavokUsageEvent( int32 eEvent, const void *pvKeyValues, int32 cubKeyValues )
+{
+	CBaseUser::TrackTavokUsageEvent( eEvent, pvKeyValues, cubKeyValues );
+}
+
+void CGameServer::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CGameServer", this, pchName );
+	CBaseUser::Validate( validator, pchName );
+	ValidateObj( m_sVersion );
+	ValidateObj( m_sProduct );
+	ValidateObj( m_sRegion );
+	ValidateObj( m_dictKeyValues );
+	ValidateObj( m_VecUserGameRecord );
+	ValidateObj( m_VecUserGameRecordFromNewAuthAPI );
+	ValidateObj( m_VecUnauthenticatedUserGameRecord );
+	ValidateObj( m_Tavok2GameServerAuth );
+	ValidateObj( m_VecTavok2AuthOutstanding );
+	ValidateObj( m_challenges );
+	ValidateObj( m_bufReply );
+	ValidateObj( m_queueOutgoingPackets );
+}

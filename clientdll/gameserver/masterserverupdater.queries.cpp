@@ -1,0 +1,253 @@
+// The server's side of the server browser's UDP protocol. Every datagram is four bytes 0xFF, a letter, and its fields.
+// Numbers are little-endian, and strings end with a NUL.
+//
+//	'T' "Kalder Engine Query"   ->  'I' info
+//	'U' challenge               ->  'D' players,  or 'A' and the right challenge
+//	'V' challenge               ->  'E' rules,    or 'A' and the right challenge
+//
+// A reply is one datagram, however long it is. Anything else that arrives is dropped in silence.
+
+#include "clientdll/engine/tavokclient.h"
+#include "clientdll/gameserver/gameserver.internal.h"
+#include "common/net/net.h"
+#include "common/net/net_misc.h"
+
+namespace
+{
+constexpr char k_szInfoRequest[] = "Kalder Engine Query";
+constexpr uint32 k_unPacketHeader = 0xFFFFFFFF;
+constexpr uint16 k_usQueryPortShared = 0xFFFF;
+constexpr int k_cMaxOutgoingPackets = 20;
+constexpr int k_cMaxPlayersInReply = 255;
+
+// A flood of queries must leave time for the game's calls and for the session.
+constexpr int k_cMaxQueriesPerPass = 64;
+
+// The optional fields at the end of an info reply, in the order in which they are written.
+enum EExtraData : uint8
+{
+	k_EExtraDataGamePort = 0x80,
+	k_EExtraDataServerID = 0x10,
+	k_EExtraDataSpectator = 0x40,
+	k_EExtraDataTags = 0x20,
+	k_EExtraDataGameID = 0x01,
+};
+
+// Browsers take the protocol byte as a sign of the game's generation.
+uint8 GetProtocolVersion( AppId_t nAppID )
+{
+	return nAppID >= 200 ? 17 : 48;
+}
+
+uint8 ClampToByte( int32 nCount )
+{
+	return std::clamp( nCount, 0, 255 );
+}
+}  // namespace
+
+bool CGameServer::BSetQueryPort( uint16 usQueryPort )
+{
+	ResetQuerySocket();
+	if ( usQueryPort == 0 || usQueryPort == k_usQueryPortShared )
+		return true;
+
+	const netadr_t adrBind( GTavokClient().GetLocalIPBinding().ip, usQueryPort );
+	m_hQuerySocket = CreateBoundSocket( k_EConnectionTypeUDP, &adrBind, 0, NULL, true );
+	m_usQueryPort = usQueryPort;
+	return m_hQuerySocket != INVALID_SOCKET;
+}
+
+void CGameServer::ResetQuerySocket()
+{
+	SetReadingQuerySocket( false );
+	CloseSocketIfValid( std::exchange( m_hQuerySocket, INVALID_SOCKET ) );
+	m_queueOutgoingPackets.RemoveAll();
+}
+
+// A query ends the main loop's wait and is answered at once, because browsers show the delay as the server's ping.
+void CGameServer::SetReadingQuerySocket( bool bRead )
+{
+	if ( m_hQuerySocket == INVALID_SOCKET || bRead == m_FrameFuncReadQueries.BIsRegistered() )
+		return;
+
+	CFrameFunctionMgr &frameFunctionMgr = GTavokEngine().GetFrameFunctionMgr();
+	if ( bRead )
+	{
+		frameFunctionMgr.Register( &m_FrameFuncReadQueries );
+		CNet::WatchSocket( m_hQuerySocket );
+	}
+	else
+	{
+		frameFunctionMgr.Deregister( &m_FrameFuncReadQueries );
+		CNet::UnwatchSocket( m_hQuerySocket );
+	}
+}
+
+// It never reports work left: what stays in the socket ends the next wait, and the pipes are served in between.
+bool CGameServer::BFrameFuncReadQueries( const CCycleTimer & )
+{
+	CUDPSocket::BReceivePackets( m_hQuerySocket, this, k_cMaxQueriesPerPass );
+	return false;
+}
+
+void CGameServer::UDPRecvPkt( int, const netadr_t &adrFrom, const void *pvData, int cubData )
+{
+	HandleQueryPacket( pvData, cubData, adrFrom );
+}
+
+bool CGameServer::HandleIncomingPacket( const void *pvData, int32 cubData, uint32 unIP, uint16 usPort )
+{
+	AssertAsOrReturn( m_hQuerySocket == INVALID_SOCKET, "false", false );
+	HandleQueryPacket( pvData, cubData, netadr_t( unIP, usPort ) );
+	return true;
+}
+
+void CGameServer::HandleQueryPacket( const void *pvData, int cubData, const netadr_t &adrFrom )
+{
+	if ( !BIsPublished() || cubData <= int( sizeof( k_unPacketHeader ) ) )
+		return;
+
+	CUtlBuffer buf( pvData, cubData, CUtlBuffer::READ_ONLY );
+	buf.GetUnsignedInt();  // the header may be anything
+	const char chType = buf.GetChar();
+	if ( chType == 'T' )
+	{
+		const char *pchRequest = buf.GetStringFast();
+		if ( pchRequest && Q_stricmp( pchRequest, k_szInfoRequest ) == 0 )
+			ReplyInfo( adrFrom );
+		return;
+	}
+
+	const uint32 unChallenge = buf.GetUnsignedInt();
+	if ( ( chType != 'U' && chType != 'V' ) || !buf.IsValid() )
+		return;
+
+	if ( !m_challenges.BCheckChallenge( adrFrom.ip, unChallenge ) )
+		ReplyChallenge( adrFrom );
+	else if ( chType == 'U' )
+		ReplyPlayers( adrFrom );
+	else
+		ReplyRules( adrFrom );
+}
+
+CUtlBuffer &CGameServer::BeginReply( char chType )
+{
+	m_bufReply.Clear();
+	m_bufReply.PutUnsignedInt( k_unPacketHeader );
+	m_bufReply.PutChar( chType );
+	return m_bufReply;
+}
+
+void CGameServer::ReplyChallenge( const netadr_t &adrTo )
+{
+	CUtlBuffer &buf = BeginReply( 'A' );
+	buf.PutUnsignedInt( m_challenges.GetChallenge( adrTo.ip ) );
+	SendPacket( buf, adrTo );
+}
+
+void CGameServer::ReplyInfo( const netadr_t &adrTo )
+{
+	CUtlBuffer &buf = BeginReply( 'I' );
+	buf.PutUnsignedChar( GetProtocolVersion( m_nAppID ) );
+	buf.PutString( m_szServerName );
+	buf.PutString( m_szMapName );
+	buf.PutString( m_szModDir );
+	buf.PutString( m_szGameDescription );
+	buf.PutUnsignedShort( m_nAppID <= UINT16_MAX ? m_nAppID : 0 );
+	buf.PutUnsignedChar( ClampToByte( GetUserCount() ) );
+	buf.PutUnsignedChar( ClampToByte( m_cPlayersMax ) );
+	buf.PutUnsignedChar( ClampToByte( m_cBotPlayers ) );
+	buf.PutChar( BHasServerFlag( k_EServerFlagDedicated ) ? 'd' : 'l' );  // dedicated, or a listen server
+	buf.PutChar( 'l' );                                                   // Linux
+	buf.PutUnsignedChar( BHasServerFlag( k_EServerFlagPassworded ) );
+	buf.PutUnsignedChar( BSecure() );
+	buf.PutString( m_sVersion );
+
+	const uint8 ubExtra = ( m_usGamePort ? k_EExtraDataGamePort : 0 ) | ( GetTavokID().IsValid() ? k_EExtraDataServerID : 0 ) |
+		( m_usSpectatorPort ? k_EExtraDataSpectator : 0 ) | ( m_szGameTags[0] ? k_EExtraDataTags : 0 ) | k_EExtraDataGameID;
+	buf.PutUnsignedChar( ubExtra );
+	if ( ubExtra & k_EExtraDataGamePort )
+		buf.PutUnsignedShort( m_usGamePort );
+	if ( ubExtra & k_EExtraDataServerID )
+		buf.PutUint64( GetTavokID().ToUint64() );
+	if ( ubExtra & k_EExtraDataSpectator )
+	{
+		buf.PutUnsignedShort( m_usSpectatorPort );
+		buf.PutString( m_szSpectatorServerName );
+	}
+	if ( ubExtra & k_EExtraDataTags )
+		buf.PutString( m_szGameTags );
+	buf.PutUint64( GetGameID().ToUint64() );
+	SendPacket( buf, adrTo );
+}
+
+void CGameServer::ReplyPlayers( const netadr_t &adrTo )
+{
+	if ( GetUserCount() > k_cMaxPlayersInReply )
+		WarnGame( "> 255 players in ReplyPlayers." );
+
+	int cLeft = std::min( GetUserCount(), k_cMaxPlayersInReply );
+	CUtlBuffer &buf = BeginReply( 'D' );
+	buf.PutUnsignedChar( cLeft );
+
+	const double flNow = Plat_FloatTime();
+	for ( const Records_t *pRecords : GetAllRecords() )
+	{
+		const int cTaken = std::min( pRecords->Count(), cLeft );
+		cLeft -= cTaken;
+		for ( const CUserGameRecord &record : std::span( pRecords->Base(), cTaken ) )
+		{
+			buf.PutUnsignedChar( 0 );  // an index, which no browser reads
+			buf.PutString( record.m_sPlayerName );
+			buf.PutUnsignedInt( record.m_unScore );
+			buf.PutFloat( float( flNow - record.m_flConnectTime ) );
+		}
+	}
+	SendPacket( buf, adrTo );
+}
+
+void CGameServer::ReplyRules( const netadr_t &adrTo )
+{
+	if ( m_dictKeyValues.IsEmpty() )
+		return;
+
+	CUtlBuffer &buf = BeginReply( 'E' );
+	buf.PutShort( m_dictKeyValues.Count() );
+	for ( const auto &[strKey, strValue] : m_dictKeyValues )
+	{
+		buf.PutString( strKey );
+		buf.PutString( strValue );
+	}
+	SendPacket( buf, adrTo );
+}
+
+void CGameServer::SendPacket( const CUtlBuffer &buf, const netadr_t &adrTo )
+{
+	if ( m_hQuerySocket != INVALID_SOCKET )
+	{
+		CUDPSocket::BSendTo( m_hQuerySocket, adrTo, buf.Base(), buf.TellPut() );
+		return;
+	}
+
+	if ( m_queueOutgoingPackets.Count() == k_cMaxOutgoingPackets )
+		m_queueOutgoingPackets.PopHead();
+	OutgoingPacket_t packet{ adrTo, {} };
+	packet.m_vecPayload.SetFromArray( static_cast< const uint8 * >( buf.Base() ), buf.TellPut() );
+	m_queueOutgoingPackets.AddToTail( std::move( packet ) );
+}
+
+int32 CGameServer::GetNextOutgoingPacket( void *pvOut, int32 cubMaxOut, uint32 *punIP, uint16 *pusPort )
+{
+	while ( !m_queueOutgoingPackets.IsEmpty() )
+	{
+		const OutgoingPacket_t packet = m_queueOutgoingPackets.PopHead();
+		if ( packet.m_vecPayload.Count() > cubMaxOut )
+			continue;
+
+		memcpy( pvOut, packet.m_vecPayload.Base(), packet.m_vecPayload.Count() );
+		*punIP = packet.m_adrTo.ip;
+		*pusPort = packet.m_adrTo.port;
+		return packet.m_vecPayload.Count();
+	}
+	return 0;
+}
