@@ -181,7 +181,8 @@ void CCMInterface::HandleUpdateUserGameInfo( const CMsgClientUpdateUserGameInfo 
 		return;
 
 	const std::span token( reinterpret_cast< const uint8 * >( body.token().data() ), body.token().size() );
-	pUser->UpdateGameServerTavokID( CGameID( body.gameid() ), body.game_ip(), body.game_port(), token, CTavokID( body.tavokid_idgs() ) );
+	pUser->UpdateGameServerTavokID(
+		CGameID( body.gameid() ), body.game_ip(), body.game_port(), token, CTavokID( body.tavokid_idgs() ) );
 }
 
 void CCMInterface::HandleGSStatusReply( const CMsgGSStatusReply &body )

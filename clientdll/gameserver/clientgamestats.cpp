@@ -69,10 +69,10 @@ EResult SetAttribute( auto *pOwner, const char *pchName, TValue value )
 	if constexpr ( std::is_pointer_v< TValue > )
 	{
 		if ( !value )
-			return k_EResultInvalidParam;
+			return k_EResultInvalidParameter;
 	}
 	if ( !pchName )
-		return k_EResultInvalidParam;
+		return k_EResultInvalidParameter;
 	if ( !pOwner )
 		return k_EResultFileNotFound;
 
@@ -82,7 +82,8 @@ EResult SetAttribute( auto *pOwner, const char *pchName, TValue value )
 
 bool BIsValidReport( const char *pchText, const void *pvData, int32 cubData, int32 cubMaxData )
 {
-	return pchText && strlen( pchText ) <= k_cchMaxReportText && ( cubData == 0 || ( pvData && cubData > 0 && cubData <= cubMaxData ) );
+	return pchText && strlen( pchText ) <= k_cchMaxReportText &&
+		( cubData == 0 || ( pvData && cubData > 0 && cubData <= cubMaxData ) );
 }
 }  // namespace
 
@@ -98,7 +99,8 @@ TavokAPICall_t CGameStats::GetNewSession( int8 nAccountType, uint64 ulAccountID,
 		const MsgClientOGSBeginSessionResponse_t &body = pReply->Body();
 		m_mapSessions.FindOrInsert( uint64( body.m_ulSessionID ) ).m_bCollecting = body.m_bCollecting;
 		PostResultAndCallback( *m_pUser, job,
-			GameStatsSessionStarted_t{ body.m_ulSessionID, body.m_eResult, body.m_bCollecting != 0, body.m_bCollectingAux != 0 } );
+			GameStatsSessionStarted_t{
+				body.m_ulSessionID, body.m_eResult, body.m_bCollecting != 0, body.m_bCollectingAux != 0 } );
 	};
 
 	auto *pJob = new CRequestJob< MsgClientOGSBeginSession_t, MsgClientOGSBeginSessionResponse_t >( m_pUser,
@@ -199,7 +201,7 @@ EResult CGameStats::AddRowAttributeInt64( uint64 ulRowID, const char *pchName, i
 EResult CGameStats::AddNewRow( uint64 *pulRowID, uint64 ulSessionID, const char *pchTableName )
 {
 	if ( !pulRowID )
-		return k_EResultInvalidParam;
+		return k_EResultInvalidParameter;
 	CSessionCollectingState *pSession = m_mapSessions.FindElement( ulSessionID );
 	if ( !pSession )
 		return k_EResultFileNotFound;
@@ -254,7 +256,7 @@ EResult CGameStats::SendReportString(
 	if ( !m_mapSessions.HasElement( ulSessionID ) )
 		return k_EResultFileNotFound;
 	if ( !BIsValidReport( pchFormat, pvArgs, cubArgs, k_cubMaxReportArgs ) )
-		return k_EResultInvalidParam;
+		return k_EResultInvalidParameter;
 
 	CProtoBufMsg< CMsgClientOGSReportString > msg( k_EMsgClientOGSReportString );
 	msg.Body().set_accumulated( bAccumulated );
@@ -266,7 +268,8 @@ EResult CGameStats::SendReportString(
 	return k_EResultOK;
 }
 
-EResult CGameStats::ReportStringV( uint64 ulSessionID, uint32 nSeverity, const char *pchFormat, int32 cubArgs, const void *pvArgs )
+EResult CGameStats::ReportStringV(
+	uint64 ulSessionID, uint32 nSeverity, const char *pchFormat, int32 cubArgs, const void *pvArgs )
 {
 	return SendReportString( false, ulSessionID, nSeverity, pchFormat, cubArgs, pvArgs );
 }
@@ -289,12 +292,13 @@ EResult CGameStats::ReportStringAccumulated( uint64, uint32, const char *, ... )
 	return k_EResultRemoteCallFailed;
 }
 
-EResult CGameStats::ReportBugScreenshot( uint64 ulSessionID, const char *pchBugText, int32 cubScreenshot, const void *pvScreenshot )
+EResult CGameStats::ReportBugScreenshot(
+	uint64 ulSessionID, const char *pchBugText, int32 cubScreenshot, const void *pvScreenshot )
 {
 	if ( !m_mapSessions.HasElement( ulSessionID ) )
 		return k_EResultFileNotFound;
 	if ( !BIsValidReport( pchBugText, pvScreenshot, cubScreenshot, k_cubMaxScreenshot ) )
-		return k_EResultInvalidParam;
+		return k_EResultInvalidParameter;
 
 	CProtoBufMsg< CMsgClientOGSReportBug > msg( k_EMsgClientOGSReportBug );
 	msg.Body().set_sessionid( ulSessionID );

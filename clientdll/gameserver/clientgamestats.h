@@ -11,7 +11,7 @@
 //	stats.AddSessionAttributeInt( ulSessionID, "Rounds", 3 );
 //	stats.EndSession( ulSessionID, rtNow, nReason );     // sends the session's attributes
 //
-//  - An unknown session or row gives k_EResultFileNotFound; a NULL string or an oversized report k_EResultInvalidParam.
+//  - An unknown session or row gives k_EResultFileNotFound; a NULL string or an oversized report k_EResultInvalidParameter.
 //  - Nothing is stored on disk or sent again. A row that is committed without a connection is lost.
 //  - A second GetNewSession or EndSession supersedes one that still waits: the reply to that one is ignored, and its handle
 //    then never completes.

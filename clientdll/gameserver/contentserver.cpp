@@ -44,7 +44,8 @@ void RelayVerdict( CBaseUser &user, CClientMsg< TBody > &msg )
 	user.PostCallbackToAll( std::bit_cast< TRecord >( msg.Body() ) );
 }
 
-const CMessageJobType s_approve( "CSApprove", k_EMsgCSUserContentApprove, RelayVerdict< CSContentApproved_t, MsgCSContentApprove_t > );
+const CMessageJobType s_approve(
+	"CSApprove", k_EMsgCSUserContentApprove, RelayVerdict< CSContentApproved_t, MsgCSContentApprove_t > );
 const CMessageJobType s_deny( "CSDeny", k_EMsgCSUserContentDeny, RelayVerdict< CSContentDenied_t, MsgCSContentDeny_t > );
 }  // namespace
 

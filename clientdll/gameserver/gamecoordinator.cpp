@@ -11,7 +11,8 @@ namespace
 {
 // Hosts know the setting by this flag, to which the library gives no meaning.
 constexpr int64 k_nFlagsGCNameOverride = int64( 1 ) << 47;
-ConVar s_GCNameOverride( "@GCNameOverride", "", k_nFlagsGCNameOverride, "The game coordinator to talk to, in place of the app's usual one" );
+ConVar s_GCNameOverride(
+	"@GCNameOverride", "", k_nFlagsGCNameOverride, "The game coordinator to talk to, in place of the app's usual one" );
 
 #pragma pack( push, 1 )
 struct MsgClientGCMsgFailed_t
@@ -73,7 +74,8 @@ void CClientGameCoordinator::OnMessageReceived( AppId_t unAppID, uint32 unMsgTyp
 {
 	// An app that runs twice has lost its queue when the first of the two ended.
 	CUser *pClientUser = m_pUser->GetCUser();
-	if ( !m_mapMessageQueues.HasElement( unAppID ) && !( pClientUser && pClientUser->BIsGameRunning( CGameID::FromAppID( unAppID ) ) ) )
+	if ( !m_mapMessageQueues.HasElement( unAppID ) &&
+		!( pClientUser && pClientUser->BIsGameRunning( CGameID::FromAppID( unAppID ) ) ) )
 		return;
 
 	CGCMessage message{ unMsgType, {} };

@@ -90,6 +90,10 @@ bool CGameServer::_GSSetServerType( AppId_t nAppID, uint32 unFlags, uint32 unIP,
 	unFlags = bLANMode ? ( unFlags | k_EServerFlagLAN ) & ~k_EServerFlagSecure : unFlags & ~k_EServerFlagLAN;
 	if ( nAppID == k_uAppIdInvalid )
 		nAppID = FindAppID( pchGameDir );
+
+	// The oldest interfaces know one port, and pass it for all three. The game has its own socket on that port.
+	if ( usQueryPort == usGamePort )
+		usQueryPort = k_usQueryPortShared;
 	if ( nAppID == k_uAppIdInvalid || !InitGameServer( unIP, usGamePort, usQueryPort, unFlags, nAppID, pchVersion ) )
 		return false;
 

@@ -196,6 +196,7 @@ private:
 	using Bytes_t = std::span< const uint8 >;
 	using Records_t = CUtlVector< CUserGameRecord >;
 
+	static constexpr uint16 k_usQueryPortShared = 0xFFFF;
 	static constexpr int32 k_cSecDefaultHeartbeatInterval = 300;
 
 	// A player whose old-protocol key is being validated.

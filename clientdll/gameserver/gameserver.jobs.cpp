@@ -1,9 +1,11 @@
 // What a game server asks of the service, and the messages that the service sends it unasked.
 
 #include "clientdll/gameserver/gameserver.internal.h"
+#include "clientdll/stats/userstats.h"
 #include "clientdll/user/base/messagejob.h"
 #include "clientdll/user/base/requestjob.h"
 #include "common/log/enum_names.h"
+#include "public/rtime.h"
 #include "tavokmessages_clientserver.pb.h"
 
 namespace
@@ -96,16 +98,19 @@ const CGSMessageJobType s_kick( "GSKick", k_EMsgGSKick, []( CGameServer &server,
 	server.OnUserKicked( CTavokID( body.tavok_id() ), body.edeny_reason() );
 } );
 
-const CGSMessageJobType s_groupStatus( "CClientJobReceiveUserGroupStatus", k_EMsgGSGetUserGroupStatusResponse,
+const CGSMessageJobType s_groupStatus(
+	"CClientJobReceiveUserGroupStatus", k_EMsgGSGetUserGroupStatusResponse,
 	[]( CGameServer &server, const MsgGSGetUserGroupStatusResponse_t &body ) {
 		const bool bOfficer = body.m_nRank == 1 || body.m_nRank == 2;
 		server.PostCallbackToAll( GSUserGroupStatus_t{ body.m_tavokIDUser, body.m_tavokIDGroup, body.m_nRank != 0, bOfficer } );
-	}, k_EShortMsgReadsZeros );
+	},
+	k_EShortMsgReadsZeros );
 
 const CGSMessageJobType s_outOfDate( "CGSClientJobReceiveGameServerOutOfDate", k_EMsgGameServerOutOfDate,
 	[]( CGameServer &server, const CMsgGameServerOutOfDate &body ) { server.SetRestartRequested( body.reject() ); } );
 
-const CGSMessageJobType s_hardwareSurvey( "CGSClientJobReceiveHardwareSurveyRequest", k_EMsgGSPerformHardwareSurvey,
+const CGSMessageJobType s_hardwareSurvey(
+	"CGSClientJobReceiveHardwareSurveyRequest", k_EMsgGSPerformHardwareSurvey,
 	[]( CGameServer &server, const MsgGSPerformHardwareSurvey_t & ) { server.SendHardwareSurvey(); }, k_EShortMsgReadsZeros );
 
 // Unlike the other requests, this one does not wait for a logon, and its outcome goes to every pipe.
@@ -149,6 +154,49 @@ private:
 	}
 
 	CClientMsg< MsgGSGetPlayStats_t > m_msgRequest;
+};
+
+// Fetches a player's stats as a host would, and reports one achievement. If the fetch fails or takes too long, nothing is posted.
+class CGSClientJobGetUserAchievementStatus final : public CBaseClientJob
+{
+public:
+	CGSClientJobGetUserAchievementStatus( CGameServer &server, CTavokID tavokID, const char *pchAchievement )
+		: CBaseClientJob( &server, "CGSClientJobGetUserAchievementStatus" ), m_gameID( server.GetGameID() ), m_tavokID( tavokID ),
+		  m_strAchievement( pchAchievement )
+	{}
+
+private:
+	static constexpr uint32 k_cMicroSecPoll = 100'000;
+	static constexpr int k_cSecTimeout = 60;
+
+	bool BYieldingRunClientJob() override
+	{
+		IClientGameServerStats &stats = *m_pBaseUser->UserStats();
+		const CRTime rtStart;
+		const TavokAPICall_t hCall = stats.RequestUserStats( m_tavokID, m_gameID );
+		GameServerStatsFetched_t fetched;
+		bool bFailed = false;
+		do
+		{
+			if ( !BYieldingSleepUnlessExpiredSeconds( k_cMicroSecPoll, rtStart, k_cSecTimeout ) )
+				return false;
+		} while ( !GTavokEngine().GetAPICallResult( hCall, &fetched, sizeof( fetched ), fetched.k_iCallback, &bFailed ) );
+		if ( bFailed )
+			return false;
+
+		bool bAchieved = false;
+		if ( fetched.m_eResult == k_EResultOK )
+			stats.GetUserAchievement( m_tavokID, m_gameID, m_strAchievement, &bAchieved, NULL );
+
+		GSUserAchievementStatus_t status{ .m_TavokID = m_tavokID, .m_bAchieved = bAchieved };
+		Q_strncpy( status.m_rgchAchievement, m_strAchievement, sizeof( status.m_rgchAchievement ) );
+		m_pBaseUser->PostCallbackToAll( status );
+		return true;
+	}
+
+	const CGameID m_gameID;
+	const CTavokID m_tavokID;
+	const CUtlString m_strAchievement;
 };
 
 constexpr RequestType_t GSRequest( const char *pchJobName, EMsg eRequest, EMsg eReply )
@@ -230,4 +278,12 @@ bool CGameServer::RequestUserGroupStatus( CTavokID tavokIDUser, CTavokID tavokID
 	CClientMsg< MsgGSGetUserGroupStatus_t > msg;
 	msg.Body() = { tavokIDUser, tavokIDGroup };
 	return GetCMInterface().BSendClientMsgIfLoggedOn( msg );
+}
+
+bool CGameServer::_BGetUserAchievementStatus( CTavokID tavokID, const char *pchAchievement )
+{
+	ConnectedUserInfo_t player;
+	if ( BGetUserGameRecord( tavokID, &player ) && player.m_eAuthState != k_EUserAuthStateDenied )
+		StartJob( new CGSClientJobGetUserAchievementStatus( *this, tavokID, pchAchievement ) );
+	return true;
 }

@@ -168,7 +168,8 @@ bool CGameServer::_GSSendUserDisconnect( CTavokID tavokID, uint32 unUserID )
 		}
 		else
 		{
-			WarnGame( "CGameServer::_GSSendUserDisconnect - tavok ID %s not found in m_VecUserGameRecord\n", tavokID.FormatText() );
+			WarnGame(
+				"CGameServer::_GSSendUserDisconnect - tavok ID %s not found in m_VecUserGameRecord\n", tavokID.FormatText() );
 		}
 		return true;
 	}

@@ -69,7 +69,8 @@ void CGameServer::SendHeartbeatIfDue()
 		return;
 	}
 
-	const bool bChangeIsDue = m_rtFirstPendingChange != 0 && CRTime( m_rtFirstPendingChange ).CSecsPassed() >= k_cSecMinUpdateDelay;
+	const bool bChangeIsDue =
+		m_rtFirstPendingChange != 0 && CRTime( m_rtFirstPendingChange ).CSecsPassed() >= k_cSecMinUpdateDelay;
 	if ( bListed && cSecElapsed < m_nHeartbeatInterval && !bChangeIsDue )
 		return;
 

@@ -16,7 +16,6 @@ namespace
 {
 constexpr char k_szInfoRequest[] = "Kalder Engine Query";
 constexpr uint32 k_unPacketHeader = 0xFFFFFFFF;
-constexpr uint16 k_usQueryPortShared = 0xFFFF;
 constexpr int k_cMaxOutgoingPackets = 20;
 constexpr int k_cMaxPlayersInReply = 255;
 

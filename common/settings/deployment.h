@@ -78,7 +78,7 @@ extern ConVar g_PackageIDCyberCafe;
 extern ConVar g_PackageIDsAcademic;      // a list
 extern ConVar g_AppIDsKD;                // a list: the title that "bAllowGMSQueryViaCM_KD" governs
 extern ConVar g_AppIDGMSQueryAlways;     // may query master servers through the CM whatever the settings say
-extern ConVar g_AppIDsNeverServed;  // a list: a game server that falls back on one of these is set up wrongly
+extern ConVar g_AppIDsNeverServed;       // a list: a game server that falls back on one of these is set up wrongly
 extern ConVar g_AppIDLauncherTool;       // launcher tools are not tracked as running games: this one,
 extern ConVar g_AppIDFirstLauncherTool;  // and the 200 ids that begin with this one
 

@@ -43,7 +43,7 @@ struct ConnectedUserInfo_t
 	uint32 m_unIPPublic = 0;
 	uint32 m_unScore = 0;
 	double m_flConnectTime = 0;
-	int32 m_eAuthState = 0;  // EUserAuthState
+	int32 m_eAuthState = 0;   // EUserAuthState
 	int32 m_eDenyReason = 0;  // EDenyReason
 };
 static_assert( sizeof( ConnectedUserInfo_t ) == 40 );

@@ -5,6 +5,8 @@
 #include "common/ids/machineid.h"
 #include "common/messages/messageobjects.h"
 #include "common/settings/deployment.h"
+#include "interfaces/iclientcontentserver.h"
+#include "interfaces/iclientgameserver.h"
 
 #include <set>
 #include <sstream>
@@ -29,13 +31,6 @@ Fields_t FieldsOfCredentialsForm()
 	CMachineIDInfo machineID;
 	return k_fieldsOfAnonymous + ( BGetMachineID( &machineID ) ? Fields_t{ 30, 96 } : Fields_t{ 96 } );
 }
-
-// A user that is no client user, as game servers and content servers are. It has no pipe.
-class CServerUser final : public CBaseUser
-{
-public:
-	CServerUser() : CBaseUser( 1000 ) {}
-};
 
 struct Logon : CSessionFixture
 {
@@ -66,42 +61,18 @@ struct Logon : CSessionFixture
 	}
 
 	// Logs a server on twice, and returns the fields of both messages.
-	std::vector< Fields_t > FieldsOfServerLogons( CTavokID tavokID, int nMsg )
+	std::vector< Fields_t > FieldsOfServerLogons( CClient &host, auto &server, int nMsg, const std::function< void() > &fnLogOn )
 	{
-		Service( "forget" );
-		CServerUser *pUser = NULL;
-		OnEngine( [&] {
-			pUser = new CServerUser;
-			CCMInterface &session = pUser->GetCMInterface();
-			session.SetTavokID( tavokID );
-			session.SetGameServerAppID( 440 );
-			if ( tavokID.BPersistentGameServerAccount() )
-			{
-				session.SetAccountName( "arena" );
-				session.SetPassword( "secret" );
-			}
-		} );
-
-		auto WaitForState = [&]( ELogonState eState ) {
-			WaitUntil( [&] {
-				bool bReached = false;
-				OnEngine( [&] { bReached = pUser->GetLogonState() == eState; } );
-				return bReached;
-			} );
-		};
 		std::vector< Fields_t > vecFields;
 		for ( int iLogon = 0; iLogon < 2; iLogon++ )
 		{
-			OnEngine( [&] { pUser->GetCMInterface().LogOn(); } );
-			WaitForState( k_ELogonStateLoggedOn );
+			fnLogOn();
+			host.WaitFor< TavokServersConnected_t >();
+			EXPECT_EQ( std::to_string( server.GetTavokID().ToUint64() ), Service( "session account-id" ) );
 			vecFields.push_back( FieldsOfLatest( nMsg ) );
-			OnEngine( [&] { pUser->LogOff(); } );
-			WaitForState( k_ELogonStateNotLoggedOn );
+			server.LogOff();
+			host.WaitFor< TavokServersDisconnected_t >();
 		}
-		OnEngine( [&] {
-			pUser->KillDependentJobs();
-			delete pUser;
-		} );
 		return vecFields;
 	}
 };
@@ -177,15 +148,26 @@ TEST_F( Logon, AnAnonymousUserNeverSendsCredentials )
 TEST_F( Logon, ServersSendTheirOwnForms )
 {
 	const Fields_t lastSession = { 4 };
-	const CTavokID tavokIDArena( std::stoull( Service( "account arena type=3" ) ) );
+	Service( "account arena type=3" );
+	CClient named = CClient::Local( k_EAccountTypeGameServer );
+	IClientGameServer &namedServer = named.Get( &IClientEngine::GetIClientGameServer );
+	namedServer.InitGameServer( 0, 27015, 0, 0, 440, "1" );
 	const Fields_t gameServer = FieldsOfCredentialsForm() + Fields_t{ 50, 51, 88, 94 };
-	EXPECT_THAT( FieldsOfServerLogons( tavokIDArena, 5559 ), ElementsAre( gameServer, gameServer + lastSession ) );
+	EXPECT_THAT( FieldsOfServerLogons( named, namedServer, 5559, [&] { namedServer.LogOn( "arena", "secret" ); } ),
+		ElementsAre( gameServer, gameServer + lastSession ) );
 	EXPECT_EQ( Service( "field 5559 0 94" ), "440" );
 
-	EXPECT_THAT( FieldsOfServerLogons( CTavokID( 0, 0, k_EUniverseBeta, k_EAccountTypeAnonGameServer ), 5514 ),
+	CClient anonymous = CClient::Local( k_EAccountTypeAnonGameServer );
+	IClientGameServer &anonymousServer = anonymous.Get( &IClientEngine::GetIClientGameServer );
+	EXPECT_THAT( FieldsOfServerLogons( anonymous, anonymousServer, 5514, [&] { anonymousServer.LogOnAnonymous(); } ),
 		ElementsAre( k_fieldsOfAnonymous, k_fieldsOfAnonymous + lastSession ) );
-	EXPECT_THAT( FieldsOfServerLogons( CTavokID( 5, k_EUniverseBeta, k_EAccountTypeContentServer ), 5514 ),
+	EXPECT_EQ( anonymousServer.GetTavokID().GetEAccountType(), k_EAccountTypeAnonGameServer );
+
+	CClient content = CClient::Local( k_EAccountTypeContentServer );
+	IClientContentServer &contentServer = content.Get( &IClientEngine::GetIClientContentServer );
+	EXPECT_THAT( FieldsOfServerLogons( content, contentServer, 5514, [&] { contentServer.LogOn( 12345 ); } ),
 		ElementsAre( k_fieldsOfAll, k_fieldsOfAll ) );
+	EXPECT_EQ( contentServer.GetTavokID(), CTavokID( 12345, 0, k_EUniverseBeta, k_EAccountTypeContentServer ) );
 }
 
 TEST_F( Logon, WithoutCredentialsTheMessageIsHeldBackUntilThereAreSome )
