@@ -149,6 +149,7 @@ TEST_F( Logon, ServersSendTheirOwnForms )
 {
 	const Fields_t lastSession = { 4 };
 	Service( "account arena type=3" );
+	m_ui.Release();  // a server runs an engine of its own
 	CClient named = CClient::Local( k_EAccountTypeGameServer );
 	IClientGameServer &namedServer = named.Get( &IClientEngine::GetIClientGameServer );
 	namedServer.InitGameServer( 0, 27015, 0, 0, 440, "1" );
