@@ -3,6 +3,7 @@
 #include "clientdll/cm/cminterface.h"
 
 #include "clientdll/apps/info/productinfojobs.h"
+#include "clientdll/cloud/jobsendlogs.h"
 #include "clientdll/cm/cmmessages.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
@@ -305,6 +306,8 @@ void CCMInterface::OnLogOnAccepted( const CMsgClientLogonResponse &body, CTavokI
 		pUser->OnLoggedOn();
 
 	SendConnectionStats();
+	if ( pUser && ( pUser->GetAccountFlags() & k_EAccountFlagsPendingLogRequestActive ) )
+		StartSendLogsJob( *pUser );
 }
 
 // The id in the response replaces ours: the service numbers anonymous accounts, and looks up the id of an account name.

@@ -1,10 +1,19 @@
 #include "clientdll/user/favorites.h"
 
+#include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/user/user.h"
+#include "common/settings/deployment.h"
 #include "core1/KeyValues.h"
 #include "core1/fileio.h"
 #include "core1/utlbuffer.h"
+#include "core1/zprofscope.h"
 #include "public/callbacks/user.h"
+
+static constexpr char k_szCloudFile[] = "serverbrowser_hist.vdf";
+static constexpr ERemoteStorageFileRoot k_eCloudRoot = k_ERemoteStorageFileRootDefault;
+
+// How many seconds a save waits for the cloud's copy. After that, a conflict is better than changes that are never saved.
+static constexpr int k_cMaxSavesDelayed = 30;
 
 bool CFavorites::GetFavoriteGame( int32 iFavorite, AppId_t *pnAppID, uint32 *punIP, uint16 *pusConnectionPort,
 	uint16 *pusQueryPort, uint32 *punFlags, RTime32 *prtimeLastPlayed ) const
@@ -49,12 +58,14 @@ int32 CFavorites::AddFavoriteGame(
 	added.m_unFlags = unFlagsAdded;
 
 	PostChange( favorite, true );
+	ScheduleSave();
 	return iFavorite;
 }
 
 bool CFavorites::RemoveFavoriteGame( AppId_t nAppID, uint32 unIP, uint16 usConnectionPort, uint16 usQueryPort, uint32 unFlags )
 {
 	Favorite_t favorite{ nAppID, netadr_t( unIP, usQueryPort ), usConnectionPort, unFlags };
+	ScheduleSave();
 	if ( !BRemove( favorite.m_netadr, unFlags ) )
 		return false;
 
@@ -70,9 +81,10 @@ void CFavorites::LoadFavorites()
 {
 	m_vecFavorites.RemoveAll();
 	m_mapIndexByAddress.RemoveAll();
+	m_unAccountIDLoaded = m_user.GetAccountID();
 	bool bLoaded = BLoadStoredList();
 
-	// Storage order is the order of the changes, because no entry is ever removed singly.
+	// Storage order is the order of the changes, as long as one account has made them.
 	for ( int iChange : m_mapUnsavedChanges.Slots() )
 	{
 		if ( m_mapUnsavedChanges.Key( iChange ).first != m_user.GetAccountID() )
@@ -81,6 +93,7 @@ void CFavorites::LoadFavorites()
 		BRemove( change.m_added.m_netadr, change.m_unFlagsRemoved );
 		if ( change.m_added.m_unFlags != 0 )
 			Add( change.m_added );
+		ScheduleSave();
 	}
 
 	if ( bLoaded )
@@ -89,15 +102,111 @@ void CFavorites::LoadFavorites()
 
 bool CFavorites::BLoadStoredList()
 {
-	CUtlBuffer bufFile;
+	// Older clients kept the list in a local file.
+	CUtlBuffer bufFile( 0, 0, CUtlBuffer::TEXT_BUFFER );
+	const bool bInCloud = m_user.GetRemoteStorage().FileExists( g_AppIDClient.GetInt(), k_eCloudRoot, k_szCloudFile );
+	const bool bRead = bInCloud ? BReadCloudFile( bufFile ) : BLoadFileIntoBuffer( "config/serverbrowser.vdf", bufFile, true );
+	m_sStoredText = CUtlString( bInCloud ? bufFile.PeekRemaining() : "" );
+
 	CKeyValuesAutoDelete pkvFilters( new KeyValues( "Filters" ) );
-	if ( !BLoadFileIntoBuffer( "config/serverbrowser.vdf", bufFile, true ) ||
-		!pkvFilters->LoadFromBuffer( "serverbrowser", bufFile ) )
+	if ( !bRead || !pkvFilters->LoadFromBuffer( "serverbrowser", bufFile ) )
 		return false;
 
 	AddStoredServers( pkvFilters->FindKey( "Favorites" ), k_EFavoriteFlagFavorite );
 	AddStoredServers( pkvFilters->FindKey( "History" ), k_EFavoriteFlagHistory );
 	return true;
+}
+
+bool CFavorites::BReadCloudFile( CUtlBuffer &bufText )
+{
+	CUserRemoteStorage &storage = m_user.GetRemoteStorage();
+	const int32 cubFile = storage.GetFileSize( g_AppIDClient.GetInt(), k_eCloudRoot, k_szCloudFile );
+	if ( cubFile <= 0 || !bufText.EnsureCapacity( cubFile ) ||
+		storage.FileRead( g_AppIDClient.GetInt(), k_eCloudRoot, k_szCloudFile, bufText.Base(), cubFile ) != cubFile )
+		return false;
+
+	bufText.SeekPut( CUtlBuffer::SEEK_HEAD, cubFile );
+	return true;
+}
+
+void CFavorites::ScheduleSave()
+{
+	if ( !m_ScheduledSave.BIsScheduled() )
+		m_ScheduledSave.Schedule( 1'000'000 );
+}
+
+bool CFavorites::BMustDelaySave()
+{
+	CUserRemoteStorage &storage = m_user.GetRemoteStorage();
+	const AppId_t nAppID = g_AppIDClient.GetInt();
+	if ( storage.IsAppSyncInProgress( nAppID ) )
+		return true;
+	if ( !storage.GetAppData( nAppID ) )
+	{
+		storage.LoadLocalFileInfoCache( nAppID );
+		return true;
+	}
+
+	// Just after a logon the cloud may have a newer file. A save now would conflict with it, and win as the later one.
+	const bool bMayBeStale = storage.GetRemoteStorageSyncState( nAppID ) == k_ERemoteStorageSyncStateUnknown ||
+		storage.EGetFileSyncState( nAppID, k_eCloudRoot, k_szCloudFile ) == k_ERemoteFileSyncStateNeedsDownload;
+	return bMayBeStale && ( m_user.BLoggedOn() || m_user.BTryingToLogin() ) && m_cSavesDelayed++ < k_cMaxSavesDelayed;
+}
+
+// If the save fails, the changes stay in the journal for the next one.
+void CFavorites::SaveFavorites()
+{
+	ZPROF_SCOPE( "CUser::SaveFavorites", ClientDLL );
+	const uint32 unAccountID = m_user.GetAccountID();
+	if ( !m_user.GetTavokID().BIndividualAccount() || unAccountID == 0 )
+		return;
+	if ( BMustDelaySave() )
+		return ScheduleSave();
+	m_cSavesDelayed = 0;
+
+	CUtlBuffer bufText( 0, 0, CUtlBuffer::TEXT_BUFFER );
+	if ( m_unAccountIDLoaded != unAccountID || ( BReadCloudFile( bufText ) && bufText.PeekRemaining() != m_sStoredText.Get() ) )
+		LoadFavorites();
+	m_ScheduledSave.Cancel();
+
+	KeyValues filters( "filters" );
+	WriteServers( filters.CreateKey( "favorites" ), k_EFavoriteFlagFavorite );
+	WriteServers( filters.CreateKey( "history" ), k_EFavoriteFlagHistory );
+	bufText.Clear();
+	if ( !filters.WriteAsText( bufText ) ||
+		m_user.GetRemoteStorage().FileWrite(
+			g_AppIDClient.GetInt(), k_eCloudRoot, k_szCloudFile, bufText.Base(), bufText.TellPut() ) != k_EResultOK )
+		return;
+
+	m_sStoredText = CUtlString( bufText.PeekRemaining() );
+	for ( int iChange : m_mapUnsavedChanges.Slots() )
+	{
+		if ( m_mapUnsavedChanges.Key( iChange ).first == unAccountID )
+			m_mapUnsavedChanges.RemoveAt( iChange );
+	}
+	if ( m_mapUnsavedChanges.IsEmpty() )
+		m_mapUnsavedChanges.Purge();
+}
+
+// A server's key is its position in the whole list, from 1.
+void CFavorites::WriteServers( KeyValues *pkvSection, uint32 unFlag ) const
+{
+	KeyValues *pkvServer = NULL;
+	for ( int i = 0; i < m_vecFavorites.Count(); i++ )
+	{
+		const Favorite_t &favorite = m_vecFavorites[i];
+		if ( !( favorite.m_unFlags & unFlag ) )
+			continue;
+
+		const CFormatBuffer< 16 > key( "%d", i + 1 );
+		pkvServer = pkvServer ? pkvServer->CreatePeerKey( key ) : pkvSection->CreateKey( key );
+		char rgchAddress[32];
+		favorite.m_netadr.ToString( rgchAddress, sizeof( rgchAddress ) );
+		pkvServer->SetString( "name", rgchAddress );
+		pkvServer->SetString( "address", rgchAddress );
+		pkvServer->SetInt( "lastplayed", favorite.m_rtimeLastPlayed );
+		pkvServer->SetInt( "appID", favorite.m_nAppID );
+	}
 }
 
 void CFavorites::AddStoredServers( const KeyValues *pkvSection, uint32 unFlags )
@@ -170,4 +279,5 @@ void CFavorites::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_vecFavorites );
 	ValidateObj( m_mapIndexByAddress );
 	ValidateObj( m_mapUnsavedChanges );
+	ValidateObj( m_sStoredText );
 }

@@ -2,15 +2,18 @@
 
 // The game servers that a user has marked as favorites or has played on lately.
 //
-// The list is loaded again at every logon and whenever a user interface attaches. A change that has not been saved yet
-// must survive that, so changes are also kept in a journal, which each load applies to what it has read.
+// The list is a cloud file of the client's own app, and is saved a second after a change. It is loaded again at every logon,
+// whenever a user interface attaches, and before a save if a synchronization has brought another file. A change that has not
+// been saved yet must survive that, so changes are also kept in a journal, which each load applies to what it has read.
 
+#include "common/jobs/scheduledfunction.h"
 #include "core1/netadr.h"
 #include "core1/utlmap.h"
 #include "core1/utlvector.h"
 #include "public/tavoktypes.h"
 
 class CUser;
+class CUtlBuffer;
 class KeyValues;
 
 enum EFavoriteFlags : uint32
@@ -61,6 +64,11 @@ private:
 	int Add( const Favorite_t &favorite );
 	bool BRemove( const netadr_t &netadr, uint32 unFlags );
 	bool BLoadStoredList();
+	bool BReadCloudFile( CUtlBuffer &bufText );
+	void ScheduleSave();
+	bool BMustDelaySave();
+	void SaveFavorites();
+	void WriteServers( KeyValues *pkvSection, uint32 unFlag ) const;
 	void AddStoredServers( const KeyValues *pkvSection, uint32 unFlags );
 	UnsavedChange_t &GetUnsavedChange( const netadr_t &netadr );
 	void PostChange( const Favorite_t &favorite, bool bAdded );
@@ -69,4 +77,11 @@ private:
 	CUtlVector< Favorite_t > m_vecFavorites;
 	CUtlMap< uint64, int > m_mapIndexByAddress;
 	CUtlMap< std::pair< uint32, uint64 >, UnsavedChange_t > m_mapUnsavedChanges;  // by account id and address
+
+	// The account that the list was loaded for, and the cloud file as it was last read or written.
+	uint32 m_unAccountIDLoaded = 0;
+	CUtlString m_sStoredText;
+
+	int m_cSavesDelayed = 0;
+	CScheduledFunction< CFavorites > m_ScheduledSave{ this, &CFavorites::SaveFavorites };
 };

@@ -1,5 +1,7 @@
 #include "clientdll/apps/info/userappinfo.h"
 #include "clientdll/apps/userappmanager.h"
+#include "clientdll/cloud/clientcloudschedule.h"
+#include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/content/download/csinterface.h"
 #include "clientdll/stats/userstats.h"
 #include "clientdll/friends/userfriends.h"
@@ -19,6 +21,8 @@ CUser::CUser( HTavokUser hTavokUser )
 {
 	m_pAppInfo = std::make_unique< CUserAppInfo >( *this );
 	m_pAppManager = std::make_unique< CUserAppManager >( *this );
+	m_pRemoteStorage = std::make_unique< CUserRemoteStorage >( *this );
+	m_pCloudSchedule = std::make_unique< CClientCloudSchedule >( *this );
 
 	CTavokID tavokID = GetProvisionalTavokID();
 	GetCMInterface().SetTavokID( tavokID );
@@ -37,6 +41,7 @@ void CUser::RunFrame()
 void CUser::KillDependentJobs()
 {
 	m_pAppManager->Shutdown();
+	m_pRemoteStorage->AbortSyncJob();  // it may hold the file of the roaming store
 	GetConfigStore().FlushToDisk( true );
 	CBaseUser::KillDependentJobs();
 }
@@ -58,6 +63,8 @@ void CUser::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( *m_pDownloadManager );
 	validator.ClaimMemory( m_pAppInfo.get() );
 	ValidatePtr( m_pAppManager );
+	ValidatePtr( m_pRemoteStorage );
+	validator.ClaimMemory( m_pCloudSchedule.get() );
 }
 
 uint32 CUser::RaiseConnectionPriority( EConnectionPriority ePriority )

@@ -33,10 +33,12 @@
 #include "interfaces/iclientuser.h"
 #include "public/callbacks/session.h"
 
+class CClientCloudSchedule;
 class CDepotDownloadMgr;
 
 class CUserAppInfo;
 class CUserAppManager;
+class CUserRemoteStorage;
 class CUserFriends;
 
 class CUser final : public CBaseUser, public IClientUser, public IClientBilling
@@ -61,6 +63,7 @@ public:
 	CUserAppInfo &GetAppInfo() const { return *m_pAppInfo; }
 	CUserAppManager &GetAppManager() const { return *m_pAppManager; }
 	CUserFriends &UserFriends() const { return *m_pUserFriends; }
+	CUserRemoteStorage &GetRemoteStorage() const { return *m_pRemoteStorage; }
 	CFavorites &GetFavorites() { return m_favorites; }
 	CMasterServerQueries &GetMasterServerQueries() { return m_masterServerQueries; }
 	IClientUnifiedServiceTransport *GetUnifiedServiceTransport() { return &m_serviceTransport; }
@@ -87,7 +90,7 @@ public:
 	void LogOn( bool bInteractive, CTavokID tavokID ) override;
 	void LogOnWithPassword( bool bInteractive, const char *pchAccountName, const char *pchPassword ) override;
 	void LogOnAndCreateNewTavokAccountIfNeeded( bool bInteractive ) override;
-	void LogOff() override { CBaseUser::LogOff(); }
+	void LogOff() override;
 	CTavokID GetConsoleTavokID() override;
 	bool GetEmailDomainFromLogonFailure( char *pchDomain, int32 cchDomain ) override;
 	bool BIsBehindNAT() override;
@@ -406,6 +409,7 @@ private:
 	void LoadUserConfig();
 	void LoadAccount();
 	void ClaimAccountValues();
+	void ClaimCloudStorage();
 
 	bool BInstallCachedLoginKey( const char *pchAccountName );
 	void ForgetLoginKey();
@@ -465,4 +469,6 @@ private:
 	std::unique_ptr< CUserFriends > m_pUserFriends;
 	std::unique_ptr< CUserAppInfo > m_pAppInfo;
 	std::unique_ptr< CUserAppManager > m_pAppManager;
+	std::unique_ptr< CUserRemoteStorage > m_pRemoteStorage;
+	std::unique_ptr< CClientCloudSchedule > m_pCloudSchedule;
 };

@@ -1,5 +1,8 @@
+#include "clientdll/cloud/clientcloudschedule.h"
+#include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/content/download/csinterface.h"
 #include "clientdll/user/user.internal.h"
+#include "common/settings/deployment.h"
 
 #include <dlfcn.h>
 
@@ -22,6 +25,17 @@ void CUser::SetSessionAccount( CTavokID tavokID )
 	if ( tavokID != GetTavokID() )
 		GetConfigStore().FlushToDisk( true );
 	GetCMInterface().SetTavokID( tavokID );
+	ClaimCloudStorage();
+}
+
+// The roaming store can be used as soon as the session has an id, and must not find another account's cloud files then.
+void CUser::ClaimCloudStorage()
+{
+	if ( !m_pRemoteStorage->BClaimForCurrentAccount() )
+		return;
+
+	m_pCloudSchedule->ResetThrottles();
+	m_pRemoteStorage->LoadLocalFileInfoCache( g_AppIDClient.GetInt() );
 }
 
 void CUser::LogOn( bool, CTavokID tavokID )
@@ -63,15 +77,23 @@ void CUser::LogOnAsAnonymousUser( const char *pchAccountName )
 	GetCMInterface().LogOn();
 }
 
+void CUser::LogOff()
+{
+	m_pCloudSchedule->Stop();
+	CBaseUser::LogOff();
+}
+
 // Reads what is stored for the session's account. Nothing is stored for the provisional id.
 void CUser::LoadUserConfig()
 {
 	if ( !GetTavokID().BIndividualAccount() || GetAccountID() == 0 )
 		return;
 
+	ClaimCloudStorage();
 	m_favorites.LoadFavorites();
 	LoadLicenses();
 	m_pDownloadManager->LoadDownloadRates();
+	m_pRemoteStorage->LoadLocalFileInfoCache( g_AppIDClient.GetInt() );
 }
 
 // Prepares a logon of the session's account, as far as its id is known.
@@ -123,6 +145,7 @@ void CUser::OnTavokServersConnected( TavokServersConnected_t * )
 	Assert( BLoggedOn() );
 	m_heldMessages.SendAll();
 	SendUIMode();
+	m_pCloudSchedule->Start();
 }
 
 void CUser::OnLoggedOn()

@@ -52,6 +52,8 @@ ConVar g_UsageEventFileMask( "@UsageEventFileMask", "2449562991", FCVAR_NONE, "S
 
 ConVar g_AppIDClient( "@AppIDClient", "900001", FCVAR_NONE, "The client's own app" );
 ConVar g_AppIDsClientUI( "@AppIDsClientUI", "900002,900003", FCVAR_NONE, "The apps of the client's own user interfaces" );
+ConVar g_AppIDScreenshots( "@AppIDScreenshots", "900004", FCVAR_NONE, "The app of the screenshot library" );
+ConVar g_AppIDClientLogs( "@AppIDClientLogs", "900005", FCVAR_NONE, "The app under which logs are uploaded" );
 ConVar g_PackageIDAnonymous( "@PackageIDAnonymous", "900001", FCVAR_NONE, "The package of anonymous accounts" );
 ConVar g_PackageIDCyberCafe( "@PackageIDCyberCafe", "900002", FCVAR_NONE, "The package that marks a cyber cafe" );
 ConVar g_PackageIDsAcademic( "@PackageIDsAcademic", "900003,900004", FCVAR_NONE, "The packages that mark an academic account" );

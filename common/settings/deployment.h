@@ -73,6 +73,8 @@ extern ConVar g_UsageEventFileMask;
 // Ids of the service's catalogue that the client treats specially.
 extern ConVar g_AppIDClient;         // the client itself, as an app with info and cloud files
 extern ConVar g_AppIDsClientUI;      // a list: the client's own user interfaces
+extern ConVar g_AppIDScreenshots;    // its cloud files are the user's screenshot library
+extern ConVar g_AppIDClientLogs;     // its cloud files are the logs that the service has asked for
 extern ConVar g_PackageIDAnonymous;  // what an anonymous account may download
 extern ConVar g_PackageIDCyberCafe;
 extern ConVar g_PackageIDsAcademic;      // a list

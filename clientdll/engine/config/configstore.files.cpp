@@ -150,6 +150,11 @@ bool CConfigStore::BLoadRoaming()
 
 	Store_t &store = GetStore( k_EConfigStoreUserRoaming );
 	ERemoteStorageSyncState eState = m_pRemoteStorage->GetRemoteStorageSyncState( g_AppIDClient.GetInt() );
+
+	// Until the records of the cloud files are loaded, the file would look missing. In offline mode it would then be replaced.
+	if ( eState == k_ERemoteStorageSyncStateUnknown && m_pRemoteStorage->IsAppSyncInProgress( g_AppIDClient.GetInt() ) )
+		return true;
+
 	bool bCurrent = BIsCurrent( eState ) || GTavokEngine().GetOfflineMode();
 	if ( !bCurrent && ( store.m_bLoaded || eState == k_ERemoteStorageSyncStateInProgress ) )
 		return true;

@@ -1,5 +1,6 @@
 // The service keeps the client's picture of the account up to date: its flags, e-mail address, limits and wallet.
 
+#include "clientdll/cloud/jobsendlogs.h"
 #include "clientdll/user/base/messagejob.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/user/usermessages.h"
@@ -44,7 +45,12 @@ void OnAccountInfo( CUser &user, CProtoBufMsg< CMsgClientAccountInfo > &msg )
 	}
 	UpdateGuardSettings( user.GetAccountValues().m_guard, body );
 	if ( body.has_account_flags() )
+	{
+		const uint32 unFlagsAdded = body.account_flags() & ~user.GetAccountFlags();
 		user.SetAccountFlags( body.account_flags() );
+		if ( unFlagsAdded & k_EAccountFlagsPendingLogRequestActive )
+			StartSendLogsJob( user );
+	}
 	user.PostCallbackToUI( AccountInfoUpdated_t() );
 }
 

@@ -27,6 +27,7 @@ public:
 	CFolderCloud() : CRecordingIClientRemoteStorage( m_otherCalls ) {}
 
 	ERemoteStorageSyncState GetRemoteStorageSyncState( AppId_t ) override { return m_eState; }
+	bool IsAppSyncInProgress( AppId_t ) override { return m_eState == k_ERemoteStorageSyncStateInProgress; }
 
 	int32 GetFileSize( AppId_t, ERemoteStorageFileRoot, const char *pchFile ) override
 	{

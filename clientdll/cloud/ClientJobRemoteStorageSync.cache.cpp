@@ -1,0 +1,149 @@
+// Loading an app's records and checking them against the disk. Both steps run on a work thread, on a copy of the records.
+
+#include "clientdll/cloud/ClientJobRemoteStorageSync.h"
+
+#include "clientdll/cloud/cloudlog.h"
+#include "clientdll/engine/tavokengine.h"
+#include "common/jobs/joblocal.h"
+#include "core1/pathmatch.h"
+
+#include <memory>
+
+namespace
+{
+struct RemoteFileCacheDataInfo_t
+{
+	void ThreadReadRemoteCacheFile();
+	void ThreadValidateRemoteCache();
+	bool BValidateFile( RemoteFileCacheData_t &file ) const;
+	void ResolveRoots( CUserRemoteStorage &storage, AppId_t nAppID );
+
+	AppId_t m_nStorageAppID = k_uAppIdInvalid;
+	CUtlString m_sCacheFilePath;
+	CUtlString m_rgsRootPaths[k_ERemoteStorageFileRootMax];  // each ends with a slash; empty if unresolved
+	bool m_bFileListReceived = false;
+	RTime32 m_rtimeServer = 0;
+
+	CRemoteFileList m_filesBefore;  // from memory, or from the cache file
+	CRemoteFileList m_filesFound;   // the same with the files that the scan has added; empty without a scan
+	CRemoteFileList m_filesAfter;
+	bool m_bChanged = false;
+};
+
+// Without a cache file, nothing says that the folder is this app's to manage, so it is not scanned.
+void RemoteFileCacheDataInfo_t::ThreadReadRemoteCacheFile()
+{
+	AssertAs( m_nStorageAppID != k_uAppIdInvalid, "unAppIDRedirect != k_uAppIdInvalid" );
+	if ( !m_filesBefore.BReadFile( m_nStorageAppID, m_sCacheFilePath ) )
+		return;
+
+	m_filesFound = m_filesBefore.MakeCopy();
+	m_filesFound.ScanDefaultRootForUnknownFiles( m_nStorageAppID, m_rgsRootPaths[k_ERemoteStorageFileRootDefault] );
+}
+
+void RemoteFileCacheDataInfo_t::ResolveRoots( CUserRemoteStorage &storage, AppId_t nAppID )
+{
+	bool rgbTried[k_ERemoteStorageFileRootMax] = {};
+	for ( const RemoteFileCacheData_t &file : m_filesBefore )
+	{
+		const ERemoteStorageFileRoot eRoot = file.m_eFileRoot;
+		AssertAs( BIsUsableFileRoot( eRoot ), "data.m_eFileRoot >= 0 && data.m_eFileRoot < k_ERemoteStorageFileRootMax" );
+		if ( BIsUsableFileRoot( eRoot ) && !std::exchange( rgbTried[eRoot], true ) )
+			storage.BResolvePath( nAppID, eRoot, "", &m_rgsRootPaths[eRoot] );
+	}
+}
+
+void RemoteFileCacheDataInfo_t::ThreadValidateRemoteCache()
+{
+	m_bChanged = m_filesFound.Count() > m_filesBefore.Count();
+	for ( const RemoteFileCacheData_t &listed : m_bChanged ? m_filesFound : m_filesBefore )
+	{
+		RemoteFileCacheData_t file = listed;
+		const bool bKeep = BValidateFile( file );
+		m_bChanged |= !bKeep || file != listed;
+		if ( bKeep )
+			m_filesAfter.AddIfAbsent( std::move( file ) );
+	}
+}
+
+// Brings the record up to date with the disk. Returns false if the record is to be dropped.
+bool RemoteFileCacheDataInfo_t::BValidateFile( RemoteFileCacheData_t &file ) const
+{
+	if ( !BIsUsableFileRoot( file.m_eFileRoot ) || m_rgsRootPaths[file.m_eFileRoot].IsEmpty() )
+		return true;
+
+	const CUtlStringBuilder sPath( "%s%s", m_rgsRootPaths[file.m_eFileRoot].Get(), file.m_sFileName.Get() );
+	struct stat status;
+	if ( PathMatchStat( sPath, &status ) == 0 )
+	{
+		if ( status.st_mtime == file.m_LocalTimeStamp && status.st_size == file.m_unFileSize )
+			return true;
+
+		if ( BDescribeLocalFile( sPath, &file ) )
+		{
+			file.m_TimeStamp = m_rtimeServer;
+			if ( file.BDeleted() && file.m_eSyncState == k_ERemoteFileSyncStateInSync )
+				file.m_ePersistState = k_ERemoteFilePersistStateForgotten;
+			if ( !file.BDeleted() && file.m_eSyncState != k_ERemoteFileSyncStateConflict )
+				file.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
+			return true;
+		}
+		AssertMsg( false, "Unable to load file even though BFileExits returned true" );
+	}
+
+	// The file is missing. If the cloud's list is still to come, that list will bring the record back.
+	if ( !m_bFileListReceived )
+		return !file.BPersisted() && !( file.BForgotten() && file.m_eSyncState == k_ERemoteFileSyncStateInSync );
+	if ( file.BPersisted() )
+		file.m_eSyncState = k_ERemoteFileSyncStateNeedsDownload;
+	return true;
+}
+}  // namespace
+
+bool CClientJobRemoteStorageSync::BYieldingLoadRemoteCache( AppId_t nAppID )
+{
+	if ( m_storage.BIsConsole() )
+	{
+		m_storage.GetOrCreateAppData( nAppID );
+		return true;
+	}
+
+	// On the heap, because another thread must not use the job's stack.
+	CJobLocal< std::unique_ptr< RemoteFileCacheDataInfo_t > > pInfo( new RemoteFileCacheDataInfo_t );
+	RemoteFileCacheDataInfo_t &info = **pInfo;
+	auto BYieldingRunStep = [&]( void ( RemoteFileCacheDataInfo_t::*pfnStep )(), const char *pchStep ) {
+		if ( BYieldingCallThreadFunctor( CreateFunctor( pfnStep, &info ) ) )
+			return true;
+		CloudLog( "[AppID %u] Timeout %s client remote storage file cache", nAppID, pchStep );
+		AssertMsg( false, "Timeout %s client remote storage file cache\n", pchStep );
+		return false;
+	};
+
+	if ( const RemoteFileAppData_t *pAppData = m_storage.GetAppData( nAppID ) )
+	{
+		info.m_filesBefore = pAppData->m_files.MakeCopy();
+		info.m_bFileListReceived = pAppData->m_bFileListReceived;
+	}
+	else
+	{
+		info.m_nStorageAppID = m_storage.GetRemoteStorageAppID( nAppID );
+		info.m_sCacheFilePath = m_storage.GetRemoteCacheFilePath( nAppID );
+		m_storage.BResolvePath(
+			nAppID, k_ERemoteStorageFileRootDefault, "", &info.m_rgsRootPaths[k_ERemoteStorageFileRootDefault] );
+		if ( !BYieldingRunStep( &RemoteFileCacheDataInfo_t::ThreadReadRemoteCacheFile, "reading" ) )
+			return false;
+	}
+
+	info.ResolveRoots( m_storage, nAppID );
+	info.m_rtimeServer = GTavokEngine().GetServerRealTime();
+	if ( !BYieldingRunStep( &RemoteFileCacheDataInfo_t::ThreadValidateRemoteCache, "validating" ) )
+		return false;
+
+	// A file operation during the waits may have changed records, or have loaded the cache file itself.
+	RemoteFileAppData_t *pAppData = m_storage.GetAppData( nAppID );
+	if ( !pAppData )
+		m_storage.GetOrCreateAppData( nAppID ).m_files = std::move( info.m_filesAfter );
+	else if ( info.m_bChanged )
+		pAppData->m_files.ApplyChanges( info.m_filesBefore, info.m_filesAfter );
+	return true;
+}

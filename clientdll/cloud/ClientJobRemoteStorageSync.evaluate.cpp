@@ -1,0 +1,275 @@
+// Comparing the records with the cloud's file list. Digests show whether two copies differ. Which side has changed shows in
+// the record's state, and in whether the cloud's time stamp is still the one that was last seen; clocks are never compared.
+
+#include "clientdll/cloud/ClientJobRemoteStorageSync.h"
+
+#include "clientdll/cloud/cloudlog.h"
+#include "clientdll/cm/cminterface.h"
+#include "clientdll/user/base/clientmsg.h"
+#include "clientdll/user/user.h"
+#include "common/jobs/joblocal.h"
+#include "common/log/enum_names.h"
+#include "common/settings/deployment.h"
+#include "core1/fileio.h"
+#include "public/callbacks/cloud.h"
+#include "tavokmessages_clientserver.pb.h"
+
+using CloudFile_t = CMsgClientUFSGetFileListForAppResponse_File;
+
+bool CClientJobRemoteStorageSync::BYieldingEvaluate()
+{
+	if ( !BYieldingMergeCloudList() )
+		return false;
+
+	for ( App_t &app : m_vecApps )
+		YieldingEvaluateApp( app );
+	return true;
+}
+
+bool CClientJobRemoteStorageSync::BYieldingMergeCloudList()
+{
+	CJobLocal< CProtoBufMsg< CMsgClientUFSGetFileListForApp > > msgRequest( k_EMsgClientUFSGetFileListForApp );
+	for ( App_t &app : m_vecApps )
+	{
+		// A list stays current for as long as the session lasts. Screenshots can also be changed on the web.
+		bool &bListReceived = m_storage.GetOrCreateAppData( app.m_nAppID ).m_bFileListReceived;
+		if ( BIsClientLogsAppID( app.m_nAppID ) )
+			bListReceived = true;
+		else if ( app.m_nCommands > k_EAppSyncCommandInit )
+			app.m_bListRequested =
+				!bListReceived || BIsScreenshotsAppID( app.m_nAppID ) || app.BHas( k_EAppSyncCommandResolveConflict );
+		if ( app.m_bListRequested )
+			msgRequest->Body().add_apps_to_query( app.m_nAppID );
+	}
+	if ( msgRequest->Body().apps_to_query_size() == 0 )
+		return true;
+
+	// A damaged reply counts as none: the files that it lacks would be taken for gone.
+	CJobLocal< CProtoBufMsg< CMsgClientUFSGetFileListForAppResponse > > msgReply;
+	IMsgNetPacket *pPacket = NULL;
+	msgRequest->SetSourceJobID( GetJobID() );
+	if ( !m_pUser->GetCMInterface().BSendProtoBufMsgIfLoggedOn( *msgRequest ) || !BYieldingWaitForMsg( &pPacket ) ||
+		pPacket->GetEMsg() != k_EMsgClientUFSGetFileListForAppResponse || !BReadMsg( *msgReply, pPacket ) )
+		return false;
+
+	for ( const App_t &app : m_vecApps )
+		m_storage.GetOrCreateAppData( app.m_nAppID ).m_bFileListReceived |= app.m_bListRequested;
+	for ( const CloudFile_t &entry : msgReply->Body().files() )
+	{
+		BYieldingYieldIfTimeSliceUsed();
+		MergeCloudFile( entry );
+	}
+	return true;
+}
+
+// Decides the state of a file whose two copies differ.
+static void MergeDifferentFile( RemoteFileCacheData_t &clientFile, ERemoteFilePersistState eRemoteState, int64 timeStampFile )
+{
+	const bool bDeletedInCloud = eRemoteState == k_ERemoteFilePersistStateDeleted;
+	switch ( clientFile.m_eSyncState )
+	{
+	case k_ERemoteFileSyncStateNeedsUpload:
+		if ( bDeletedInCloud && clientFile.BForgotten() )
+		{
+			clientFile.m_eSyncState = k_ERemoteFileSyncStateNeedsDownload;
+			clientFile.m_ePersistState = k_ERemoteFilePersistStateDeleted;
+		}
+		else if ( !( bDeletedInCloud && clientFile.BPersisted() ) && clientFile.m_RemoteTimeStamp != timeStampFile )
+		{
+			clientFile.m_eSyncState = k_ERemoteFileSyncStateConflict;
+			clientFile.m_RemoteTimeStamp = timeStampFile;
+		}
+		break;
+
+	case k_ERemoteFileSyncStateConflict:
+		clientFile.m_RemoteTimeStamp = timeStampFile;
+		break;
+
+	default:
+		Assert( timeStampFile >= clientFile.m_RemoteTimeStamp );
+		clientFile.m_eSyncState = k_ERemoteFileSyncStateNeedsDownload;
+		clientFile.m_ePersistState = eRemoteState;
+	}
+}
+
+void CClientJobRemoteStorageSync::MergeCloudFile( const CloudFile_t &entry )
+{
+	AssertAsOrReturn( entry.sha_file().size() == k_cubSHA1Hash, "Invalid SHA digest length" );
+	AssertAsOrReturn( BIsSyncingApp( entry.app_id() ), "false" );
+	const int64 timeStampFile = entry.time_stamp();
+	Assert( timeStampFile > 0 );
+
+	ERemoteStorageFileRoot eRoot;
+	const char *pchName;
+	ParseRootedFileName( entry.file_name().c_str(), &eRoot, &pchName );
+	AssertAsOrReturn(
+		BIsUsableFileRoot( eRoot ), "eFileRoot > k_ERemoteStorageFileRootInvalid && eFileRoot < k_ERemoteStorageFileRootMax" );
+	RemoteFileCacheKey_t key{ entry.app_id(), eRoot, pchName };
+	AssertAsOrReturn( key.m_sFileName.IsValid(), "cloudFilename.IsValid()" );
+
+	RemoteFileCacheData_t &clientFile = m_storage.GetOrCreateRemoteFileCacheData( key );
+	m_treeCloudFiles.InsertIfAbsent( std::move( key ) );
+
+	const CSHA sha( reinterpret_cast< const uint8 * >( entry.sha_file().data() ) );
+	const auto eRemoteState = entry.is_explicit_delete() ? k_ERemoteFilePersistStateDeleted : k_ERemoteFilePersistStatePersisted;
+	if ( m_storage.BIsConsole() )
+	{
+		clientFile.m_ePersistState = eRemoteState;
+		clientFile.m_RemoteTimeStamp = clientFile.m_TimeStamp = clientFile.m_LocalTimeStamp = timeStampFile;
+		clientFile.m_unFileSize = entry.raw_file_size();
+		clientFile.m_shaFile = sha;
+		clientFile.m_eSyncState = k_ERemoteFileSyncStateInSync;
+	}
+	else if ( clientFile.m_shaFile == sha && clientFile.m_ePersistState == eRemoteState )
+	{
+		AssertAs( clientFile.m_unFileSize > 0 || entry.raw_file_size() == 0, "clientFile.m_unFileSize > 0" );
+		clientFile.m_eSyncState = k_ERemoteFileSyncStateInSync;
+		clientFile.m_RemoteTimeStamp = timeStampFile;
+	}
+	else
+	{
+		MergeDifferentFile( clientFile, eRemoteState, timeStampFile );
+	}
+
+	clientFile.m_unRemoteFileSize = entry.raw_file_size();
+	clientFile.m_unRemotePlatformsToSync = entry.platforms_to_sync();
+	if ( clientFile.m_eSyncState == k_ERemoteFileSyncStateInSync ||
+		clientFile.m_eSyncState == k_ERemoteFileSyncStateNeedsDownload )
+		clientFile.m_unPlatformsToSync = entry.platforms_to_sync();
+}
+
+// Visits the files that the app has now, except those that a game removes while the job lets others run.
+template < class TVisit >
+void CClientJobRemoteStorageSync::YieldingForEachFile( const App_t &app, TVisit Visit )
+{
+	CJobLocal< Keys_t > vecKeys;
+	for ( const RemoteFileCacheData_t &file : m_storage.GetOrCreateAppData( app.m_nAppID ).m_files )
+		vecKeys->AddToTail( { app.m_nAppID, file.m_eFileRoot, file.m_sFileName } );
+
+	for ( const RemoteFileCacheKey_t &key : *vecKeys )
+	{
+		BYieldingYieldIfTimeSliceUsed();
+		if ( RemoteFileCacheData_t *pFile = m_storage.GetRemoteFileCacheData( key ) )
+			Visit( key, *pFile );
+	}
+}
+
+// For a persisted file that the cloud no longer lists, because another machine has forgotten it. A local change puts it back.
+static void OnGoneFromCloud( RemoteFileCacheData_t &file )
+{
+	if ( file.m_eSyncState == k_ERemoteFileSyncStateNeedsUpload || file.m_eSyncState == k_ERemoteFileSyncStateConflict )
+	{
+		file.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
+		return;
+	}
+
+	AssertMsg( file.m_eSyncState == k_ERemoteFileSyncStateInSync, "Forgotten file thought it needs download" );
+	file.m_eSyncState = k_ERemoteFileSyncStateInSync;
+	file.m_ePersistState = k_ERemoteFilePersistStateForgotten;
+}
+
+void CClientJobRemoteStorageSync::YieldingEvaluateApp( App_t &app )
+{
+	bool bConflict = false;
+	YieldingForEachFile( app, [&]( const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file ) {
+		if ( app.m_bListRequested && file.BPersisted() && !m_treeCloudFiles.HasElement( key ) )
+			OnGoneFromCloud( file );
+		if ( app.BHas( k_EAppSyncCommandResolveConflict ) )
+			ResolveFile( app, key, file );
+		bConflict |= file.m_eSyncState == k_ERemoteFileSyncStateConflict;
+	} );
+
+	// A game's files belong together, so one conflict holds back all of them.
+	if ( !bConflict )
+		YieldingForEachFile(
+			app, [&]( const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file ) { QueueFile( app, key, file ); } );
+	ReportEvaluation( app, bConflict );
+}
+
+// Lets the chosen side win for every file that is not in sync, whether it is in conflict or not.
+void CClientJobRemoteStorageSync::ResolveFile( const App_t &app, const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file )
+{
+	if ( file.m_eSyncState == k_ERemoteFileSyncStateInSync )
+		return;
+
+	const bool bUseLocal = app.BHas( k_EAppSyncCommandUpload );
+	const char *pchFile = key.m_sFileName.Get(), *pchUseLocal = PchNameFromBool( bUseLocal );
+	CloudLog(
+		"[AppID %u] Resolving file %s from state %d, bUseLocal = %s", app.m_nAppID, pchFile, file.m_eSyncState, pchUseLocal );
+
+	if ( !bUseLocal )
+	{
+		const bool bInCloud = m_treeCloudFiles.HasElement( key );
+		file.m_eSyncState = bInCloud ? k_ERemoteFileSyncStateNeedsDownload : k_ERemoteFileSyncStateInSync;
+		file.m_ePersistState = bInCloud ? k_ERemoteFilePersistStatePersisted : k_ERemoteFilePersistStateForgotten;
+		file.m_unPlatformsToSync = file.m_unRemotePlatformsToSync;
+		if ( !bInCloud )
+			CloudLog( "[AppID %u] File %s does not exist remotely and bUseLocal = %s. Setting local version forgotten instead",
+				app.m_nAppID, pchFile, pchUseLocal );
+		return;
+	}
+
+	CUtlString sPath;
+	file.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
+	if ( m_storage.BResolvePath( key, &sPath ) && BFileExists( sPath ) )
+		return;
+
+	// The client resolves its own conflicts unasked, so there a missing file must not cost the cloud's copy.
+	if ( app.m_nAppID != AppId_t( g_AppIDClient.GetInt() ) )
+	{
+		file.m_ePersistState = k_ERemoteFilePersistStateForgotten;
+		return;
+	}
+	file.m_ePersistState = k_ERemoteFilePersistStatePersisted;
+	file.m_eSyncState = k_ERemoteFileSyncStateNeedsDownload;
+	CloudLog( "[AppID %u] File %s is not on disk and bUseLocal = %s. Using remote version instead", app.m_nAppID, pchFile,
+		pchUseLocal );
+}
+
+// Logs what the file needs, and queues it if the app's commands allow that.
+void CClientJobRemoteStorageSync::QueueFile( App_t &app, const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file )
+{
+	const char *pchFile = key.m_sFileName.Get();
+	auto Need = [&]( const char *pchAction, EAppSyncCommand eCommand, Keys_t &vecQueue ) {
+		CloudLog( "[AppID %u] Need to %s file %s", app.m_nAppID, pchAction, pchFile );
+		if ( !app.BHas( eCommand ) )
+			return;
+		vecQueue.AddToTail( key );
+		file.m_bSyncing = true;
+	};
+
+	if ( file.m_eSyncState == k_ERemoteFileSyncStateInSync )
+		CloudLog( "[AppID %u] File is in sync %s", app.m_nAppID, pchFile );
+	else if ( file.m_eSyncState == k_ERemoteFileSyncStateConflict )
+		CloudLog( "[AppID %u] Sync conflict for file %s", app.m_nAppID, pchFile );
+	else if ( file.m_eSyncState == k_ERemoteFileSyncStateNeedsUpload )
+		Need( file.BPersisted()   ? "upload"
+				: file.BDeleted() ? "delete"
+								  : "forget",
+			k_EAppSyncCommandUpload, app.m_vecFilesToUpload );
+	else if ( file.m_unPlatformsToSync & m_storage.GetLocalStoragePlatform() )
+		Need( file.BDeleted() ? "locally delete" : "download", k_EAppSyncCommandDownload, app.m_vecFilesToDownload );
+	else
+		CloudLog( "[AppID %u] Skipping download of file %s to our platform", app.m_nAppID, pchFile );
+}
+
+// Answers the commands that need no transfer.
+void CClientJobRemoteStorageSync::ReportEvaluation( const App_t &app, bool bConflict )
+{
+	if ( app.BHas( k_EAppSyncCommandEval ) )
+	{
+		CloudLog( "[AppID %u] Eval complete", app.m_nAppID );
+		m_storage.PostCloudCallback( app.m_nAppID, RemoteStorageAppSyncStatusCheck_t{ app.m_nAppID, k_EResultOK } );
+		if ( BIsScreenshotsAppID( app.m_nAppID ) )
+			m_storage.SetScreenshotSyncStatusKnown( true );
+	}
+
+	for ( EDirection eDirection : { k_EUpload, k_EDownload } )
+	{
+		if ( !app.BWants( eDirection ) || !app.GetQueue( eDirection ).IsEmpty() )
+			continue;
+		CloudLog( "[AppID %u] %s %s in build list", app.m_nAppID, PchNameFromDirection( eDirection ),
+			bConflict ? "failed due to conflicts" : "complete" );
+		ReportTransfers( app, eDirection, bConflict ? k_EResultRemoteFileConflict : k_EResultOK );
+	}
+}

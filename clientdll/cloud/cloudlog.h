@@ -1,0 +1,9 @@
+#pragma once
+
+#include "clientdll/engine/apidebug.h"
+
+// Writes one line, cut to 255 characters, to "logs/cloud_log.txt". Main-loop thread only.
+void CloudLog( const char *pchFormat, ... ) PRINTF_FORMAT( 1, 2 );
+
+// APIWarning, if API debugging is on.
+#define CloudAPIWarning( ... ) ( g_bAPIDebuggingActive ? (void)APIWarning( __VA_ARGS__ ) : (void)0 )

@@ -1,0 +1,242 @@
+// The connection to the file server, and what the three operations share.
+
+#include "clientdll/cloud/remotestoragesynchelpers.h"
+
+#include "clientdll/cloud/userremotestorage.h"
+#include "clientdll/cm/cminterface.h"
+#include "clientdll/engine/tavokclient.h"
+#include "clientdll/engine/tavokengine.h"
+#include "clientdll/user/base/clientmsg.h"
+#include "clientdll/user/user.h"
+#include "common/jobs/joblocal.h"
+#include "common/net/clientkeymgr.h"
+#include "common/net/net.h"
+#include "core1/fileio.h"
+#include "tavokmessages_clientserver.pb.h"
+
+static constexpr uint32 k_nUFSProtocolVersion = 65576;
+static constexpr uint32 k_uUFSNetFlags = k_uNetFlagNoIOCP | k_uNetFlagBindPortRange | k_uNetFlagEncrypt;
+
+CRemoteStorageSyncHelpers::CRemoteStorageSyncHelpers( CUser &user, ISyncProgressCallback *pProgressCallback )
+	: m_user( user ), m_pProgressCallback( pProgressCallback ), m_TavokID( user.GetTavokID() )
+{}
+
+CRemoteStorageSyncHelpers::~CRemoteStorageSyncHelpers()
+{
+	DestroyConnection();
+}
+
+CUserRemoteStorage &CRemoteStorageSyncHelpers::Storage() const
+{
+	return m_user.GetRemoteStorage();
+}
+
+uint64 CRemoteStorageSyncHelpers::GetPauseTimeoutMicroSec( EJobPauseReason ePauseReason ) const
+{
+	if ( ePauseReason != k_EJobPauseReasonNetworkMsg )
+		return 20'000'000;
+	return std::max( m_cChunksSinceHeartbeat / 2, 1u ) * 10'000'000ull;
+}
+
+void CRemoteStorageSyncHelpers::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CRemoteStorageSyncHelpers", this, pchName );
+	ValidateObj( m_KeyCurrentFile );
+	ValidateObj( m_FileAtStart );
+	ValidateObj( m_sLocalPath );
+	ValidateObj( m_FileCacheData );
+	if ( !m_bThreadStepRunning )
+		ValidateObj( m_bufThreadFileBuffer );
+}
+
+bool CRemoteStorageSyncHelpers::BYieldingLogOn( std::span< const AppId_t > apps )
+{
+	if ( CNet::BIsConnected( m_hConnectionUFS ) )
+		return true;
+
+	CJobLocal< CProtoBufMsg< CMsgClientUFSLoginRequest > > msgRequest( k_EMsgClientUFSLoginRequest );
+	CJobLocal< CProtoBufMsg< CMsgClientUFSLoginResponse > > msgReply;
+	msgRequest->Body().set_protocol_version( k_nUFSProtocolVersion );
+	msgRequest->Body().mutable_apps()->Add( apps.begin(), apps.end() );
+	if ( BYieldingConnect() )
+	{
+		m_TavokID = m_user.GetTavokID();
+		msgRequest->Body().set_am_session_token( m_user.GetCurrentSessionToken() );
+		if ( BYieldingAsk( *msgRequest, *msgReply, k_EMsgClientUFSLoginResponse ) && msgReply->Body().eresult() == k_EResultOK )
+			return true;
+	}
+	CloseUFSConnection();
+	return false;
+}
+
+bool CRemoteStorageSyncHelpers::BYieldingConnect()
+{
+	DestroyConnection();
+	const netadr_t adrServer = m_user.GetCMInterface().GetUFSServerAddress();
+	if ( adrServer.ip == 0 || adrServer.port == 0 )
+		return false;
+
+	const netadr_t adrLocal = GTavokClient().GetLocalIPBinding();
+	m_hConnectionUFS = CNet::AsyncConnectDefaultParser(
+		k_EConnectionTypeTCP, this, &adrServer, k_uUFSNetFlags, &g_ClientKeyMgr, NULL, &adrLocal );
+
+	// The network layer ends every attempt that it has started.
+	m_bConnectingUFS = m_hConnectionUFS != k_hConnectionInvalid;
+	while ( m_bConnectingUFS )
+		m_eventConnectEnded.YieldingWait( 1'000'000 );
+	return CNet::BIsConnected( m_hConnectionUFS );
+}
+
+void CRemoteStorageSyncHelpers::CloseUFSConnection()
+{
+	if ( m_hConnectionUFS != k_hConnectionInvalid )
+		CNet::AsyncDisconnect( m_hConnectionUFS );
+	DestroyConnection();
+}
+
+void CRemoteStorageSyncHelpers::DestroyConnection()
+{
+	if ( m_hConnectionUFS == k_hConnectionInvalid )
+		return;
+
+	CNet::BRemoveConnectionCallback( m_hConnectionUFS, this );
+	CNet::DestroyConnection( std::exchange( m_hConnectionUFS, k_hConnectionInvalid ) );
+}
+
+void CRemoteStorageSyncHelpers::OnConnectEnded( HConnection hConnection )
+{
+	Assert( m_hConnectionUFS == hConnection );
+	m_bConnectingUFS = false;
+	m_eventConnectEnded.Signal();
+}
+
+void CRemoteStorageSyncHelpers::ConnectSucceeded( HConnection hConnection )
+{
+	OnConnectEnded( hConnection );
+}
+
+void CRemoteStorageSyncHelpers::ConnectFailed( HConnection hConnection, EResult )
+{
+	OnConnectEnded( hConnection );
+}
+
+void CRemoteStorageSyncHelpers::ConnectionDisconnected( HConnection hConnection, EResult )
+{
+	OnConnectEnded( hConnection );
+	DestroyConnection();
+}
+
+// Only the job that waits here gets messages, and none starts a job. The job may end, and delete this object, in the call.
+void CRemoteStorageSyncHelpers::RecvPkt( CNetPacket *pPacket )
+{
+	ZPROF_SCOPE( "CRemoteStorageSyncHelpers::RecvPkt", ClientDLL );
+	const CRefPtr< IMsgNetPacket > pMsg = AdoptRef( IMsgNetPacketFromCNetPacket( pPacket, true ) );
+	if ( !pMsg || m_JobIDWaiting == k_GIDNil || pMsg->GetTargetJobID() != m_JobIDWaiting )
+		return;
+
+	// The server sends all of a download that was broken off. Those chunks must not pass for the answer to the next request.
+	const EMsg eMsg = pMsg->GetEMsg();
+	if ( eMsg == k_EMsgClientUFSDownloadChunk && eMsg != m_eMsgAwaited )
+		return;
+
+	if ( GMessageList()->BGetMessage( eMsg, NULL, k_EMsgFlagClientReceivable ) )
+		GTavokEngine().GetJobMgr().BRouteMsgToJob( this, pMsg, { pMsg->GetSourceJobID(), m_JobIDWaiting, eMsg } );
+}
+
+bool CRemoteStorageSyncHelpers::BYieldingAsk( IProtoBufMsg &msgRequest, IProtoBufMsg &msgReply, EMsg eReply )
+{
+	msgRequest.SetTavokID( m_TavokID );
+	msgRequest.SetSessionID( 0 );
+	msgRequest.SetSourceJobID( GJobCur().GetJobID() );
+	return msgRequest.BAsyncSend( m_hConnectionUFS ) && BYieldingWaitForReply( msgReply, eReply );
+}
+
+// The packet is held by msgReply only. A job that kept them all would run out of memory in a large synchronization.
+bool CRemoteStorageSyncHelpers::BYieldingWaitForReply( IProtoBufMsg &msgReply, EMsg eReply )
+{
+	CJob &job = GJobCur();
+	IMsgNetPacket *pPacket = NULL;
+	m_JobIDWaiting = job.GetJobID();
+	m_eMsgAwaited = eReply;
+	bool bReceived = job.BYieldingWaitForMsg( &pPacket );
+	m_JobIDWaiting = k_GIDNil;
+
+	bReceived = bReceived && pPacket->GetEMsg() == eReply && BReadMsg( msgReply, pPacket );
+	if ( pPacket )
+		job.ReleaseNetPacket( pPacket );
+	return bReceived;
+}
+
+// Returns false if the file has no record.
+bool CRemoteStorageSyncHelpers::BBeginFileOperation( const RemoteFileCacheKey_t &key )
+{
+	m_KeyCurrentFile = key;
+	m_bufThreadFileBuffer.Purge();
+	const RemoteFileCacheData_t *pFile = FindCurrentFile();
+	if ( pFile )
+		m_FileCacheData = m_FileAtStart = *pFile;
+	return pFile != NULL;
+}
+
+// After a change of accounts this returns NULL, because the records no longer belong to this connection's account.
+RemoteFileCacheData_t *CRemoteStorageSyncHelpers::FindCurrentFile() const
+{
+	return Storage().GetAccountID() == m_TavokID.GetAccountID() ? Storage().GetRemoteFileCacheData( m_KeyCurrentFile ) : NULL;
+}
+
+CUtlString CRemoteStorageSyncHelpers::GetRootedFileName() const
+{
+	return FormatRootedFileName( m_KeyCurrentFile.m_eFileRoot, m_KeyCurrentFile.m_sFileName.Get() );
+}
+
+EResult CRemoteStorageSyncHelpers::EYieldingDeleteFile( const RemoteFileCacheKey_t &key )
+{
+	if ( !BBeginFileOperation( key ) )
+		return k_EResultInvalidParameter;
+
+	CJobLocal< CProtoBufMsg< CMsgClientUFSDeleteFileRequest > > msgRequest( k_EMsgClientUFSDeleteFileRequest );
+	CJobLocal< CProtoBufMsg< CMsgClientUFSDeleteFileResponse > > msgReply;
+	msgRequest->Body().set_app_id( key.m_nAppID );
+	msgRequest->Body().set_file_name( GetRootedFileName().Get() );
+	msgRequest->Body().set_is_explicit_delete( m_FileCacheData.BDeleted() );
+	if ( !BYieldingAsk( *msgRequest, *msgReply, k_EMsgClientUFSDeleteFileResponse ) )
+		return k_EResultTimeout;
+	if ( msgReply->Body().file_name() != msgRequest->Body().file_name() )
+		return k_EResultFail;
+
+	const EResult eResult = EResult( msgReply->Body().eresult() );
+	return eResult == k_EResultDuplicateRequest ? k_EResultOK : eResult;
+}
+
+// Whether two records of a file agree in all that a caller's operations change.
+static bool BSameLocalState( const RemoteFileCacheData_t &a, const RemoteFileCacheData_t &b )
+{
+	return a.m_shaFile == b.m_shaFile && a.m_unFileSize == b.m_unFileSize && a.m_LocalTimeStamp == b.m_LocalTimeStamp &&
+		a.m_TimeStamp == b.m_TimeStamp && a.m_ePersistState == b.m_ePersistState &&
+		a.m_unPlatformsToSync == b.m_unPlatformsToSync;
+}
+
+void CRemoteStorageSyncHelpers::UpdateCacheAfterDelete()
+{
+	RemoteFileCacheData_t *pFile = FindCurrentFile();
+	if ( !pFile )
+		return;
+
+	pFile->m_RemoteTimeStamp = m_FileCacheData.m_TimeStamp;
+	if ( !BSameLocalState( *pFile, m_FileAtStart ) )
+		return;
+
+	auto BHasNoLocalCopy = [this] {
+		CUtlString sPath;
+		return Storage().BIsConsole() || ( Storage().BResolvePath( m_KeyCurrentFile, &sPath ) && !BFileExists( sPath ) );
+	};
+	if ( pFile->BDeleted() || ( pFile->BForgotten() && BHasNoLocalCopy() ) )
+		return Storage().RemoveRemoteFileCacheData( m_KeyCurrentFile );
+
+	pFile->m_shaFile = m_FileCacheData.m_shaFile;
+	pFile->m_unFileSize = m_FileCacheData.m_unFileSize;
+	pFile->m_LocalTimeStamp = m_FileCacheData.m_LocalTimeStamp;
+	pFile->m_TimeStamp = m_FileCacheData.m_TimeStamp;
+	pFile->m_eSyncState = k_ERemoteFileSyncStateInSync;
+	pFile->m_bSyncing = false;
+}

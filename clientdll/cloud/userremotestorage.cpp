@@ -1,0 +1,252 @@
+// The component's life, its settings and its records.
+
+#include "clientdll/cloud/userremotestorage.h"
+
+#include "clientdll/apps/info/userappinfo.h"
+#include "clientdll/engine/config/configstore.h"
+#include "clientdll/engine/tavokengine.h"
+#include "clientdll/user/user.h"
+#include "common/settings/clientdirectories.h"
+#include "common/settings/registry.h"
+#include "core1/utlbuffer.h"
+
+static constexpr char k_szCloudEnabledKey[] = "Software\\Zorvo\\Tavok\\CloudEnabled";
+
+static CFormatBuffer< 64 > AppCloudEnabledKey( AppId_t nAppID )
+{
+	return CFormatBuffer< 64 >( "Software\\Zorvo\\Tavok\\apps\\%u\\cloudenabled", nAppID );
+}
+
+CUserRemoteStorage::CUserRemoteStorage( CUser &user )
+	: m_user( user ),
+	  m_CallbackServersDisconnected( user.GetHTavokUser(), this, &CUserRemoteStorage::OnTavokServersDisconnected ),
+	  m_CallbackAppDataChanged( user.GetHTavokUser(), this, &CUserRemoteStorage::OnAppDataChanged )
+{
+	m_user.GetConfigStore().SetRemoteStorage( this );
+}
+
+CUserRemoteStorage::~CUserRemoteStorage()
+{
+	AbortSyncJob();
+	CancelFileWriteStreams( k_uAppIdInvalid );
+	m_user.GetConfigStore().SetRemoteStorage( NULL );
+}
+
+bool CUserRemoteStorage::BClaimForCurrentAccount()
+{
+	const CTavokID tavokID = m_user.GetTavokID();
+	if ( !tavokID.BIndividualAccount() || tavokID.GetAccountID() == 0 || tavokID.GetAccountID() == m_unAccountID )
+		return false;
+
+	AbortSyncJob();
+	CancelFileWriteStreams( k_uAppIdInvalid );
+	m_mapRemoteFileCacheData.Purge();
+	m_mapCachedPathRoots.Purge();
+	m_mapQueuedAppCommands.Purge();
+	m_mapRedirectedAppIDs.Purge();
+	m_bScreenshotSyncStatusKnown = false;
+	m_unAccountID = tavokID.GetAccountID();
+	return true;
+}
+
+uint32 CUserRemoteStorage::GetAccountID() const
+{
+	return m_unAccountID != 0 ? m_unAccountID : m_user.GetAccountID();
+}
+
+void CUserRemoteStorage::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CUserRemoteStorage", this, pchName );
+	ValidateObj( m_mapRemoteFileCacheData );
+	ValidateStreams( validator );
+	ValidateObj( m_mapFileRootOverrides );
+	ValidateObj( m_mapCachedPathRoots );
+	ValidateObj( m_mapQueuedAppCommands );
+	ValidateObj( m_mapRedirectedAppIDs );
+}
+
+// Another machine may change the cloud while this one is away.
+void CUserRemoteStorage::OnTavokServersDisconnected( TavokServersDisconnected_t * )
+{
+	for ( auto &[nAppID, appData] : m_mapRemoteFileCacheData )
+		appData.m_bFileListReceived = false;
+	m_bScreenshotSyncStatusKnown = false;
+}
+
+void CUserRemoteStorage::OnAppDataChanged( AppDataChanged_t *pChanged )
+{
+	auto RemoveRootsOfApp = [pChanged]( auto &map ) {
+		for ( int i : map.Indices() )
+		{
+			if ( map.Key( i ).first == pChanged->m_nAppID )
+				map.RemoveAt( i );
+		}
+	};
+	RemoveRootsOfApp( m_mapFileRootOverrides );
+	RemoveRootsOfApp( m_mapCachedPathRoots );
+}
+
+void CUserRemoteStorage::PostCloudCallback( AppId_t nAppID, const CTavokCallback &callback )
+{
+	// The pipes of app 0 are those of the user interface.
+	m_user.PostCallbackToUI( callback );
+	if ( nAppID != k_uAppIdInvalid && !BIsClientUIAppID( nAppID ) )
+		m_user.PostCallbackToApp( nAppID, callback );
+}
+
+bool CUserRemoteStorage::BResolveCallingApp( AppId_t *pnAppID )
+{
+	if ( *pnAppID != k_uAppIdInvalid )
+		return true;
+
+	*pnAppID = GTavokEngine().GetAppIDForCurrentPipe();
+	return !BIsReservedClientAppID( *pnAppID );
+}
+
+bool CUserRemoteStorage::IsCloudEnabledForAccount()
+{
+	// The value is read as a string, because the getter for numbers cannot tell 0 from a missing value.
+	char rgchCafeSwitch[16];
+	if ( m_user.BIsCyberCafe() &&
+		BGetRegistryValueStr( k_ERegKeyRootCurrentUser, "Software\\Zorvo\\Tavok\\Cafe", "CloudEnabled", rgchCafeSwitch,
+			sizeof( rgchCafeSwitch ) ) &&
+		Q_atoi( rgchCafeSwitch ) == 0 )
+		return false;
+
+	return m_user.GetConfigStore().GetBool( k_EConfigStoreUserRoaming, k_szCloudEnabledKey, true );
+}
+
+void CUserRemoteStorage::SetCloudEnabledForAccount( bool bEnabled )
+{
+	m_user.GetConfigStore().SetBool( k_EConfigStoreUserRoaming, k_szCloudEnabledKey, bEnabled );
+}
+
+bool CUserRemoteStorage::IsCloudEnabledForApp( AppId_t nAppID )
+{
+	return BResolveCallingApp( &nAppID ) &&
+		m_user.GetConfigStore().GetBool( k_EConfigStoreUserRoaming, AppCloudEnabledKey( nAppID ), true );
+}
+
+void CUserRemoteStorage::SetCloudEnabledForApp( AppId_t nAppID, bool bEnabled )
+{
+	if ( BResolveCallingApp( &nAppID ) )
+		m_user.GetConfigStore().SetBool( k_EConfigStoreUserRoaming, AppCloudEnabledKey( nAppID ), bEnabled );
+}
+
+// Reads a number from the app's info. Returns more than 0 if the key is there, 0 if it is not, and less than 0 if the app
+// has no info. The number is 0 in the last two cases.
+int32 CUserRemoteStorage::GetCloudSetting( AppId_t nAppID, const char *pchKey, int64 *pnValue ) const
+{
+	char rgchValue[16];
+	const int32 cchValue = m_user.GetAppInfo().GetAppData( nAppID, pchKey, rgchValue, sizeof( rgchValue ) );
+	*pnValue = cchValue > 0 ? Q_strtoi64( rgchValue, NULL, 10 ) : 0;
+	return cchValue;
+}
+
+AppId_t CUserRemoteStorage::GetRemoteStorageAppID( AppId_t nAppID ) const
+{
+	int64 nRedirect;
+	return GetCloudSetting( nAppID, "ufs/appidredirect", &nRedirect ) > 0 ? AppId_t( nRedirect ) : nAppID;
+}
+
+bool CUserRemoteStorage::GetQuota( AppId_t nAppID, uint32 *pcubTotal, uint32 *pcubAvailable )
+{
+	if ( !BResolveCallingApp( &nAppID ) )
+		return false;
+
+	int32 cubTotal;
+	int64 cubAvailable;
+	const bool bHasQuota = GetQuotaInternal( nAppID, &cubTotal, &cubAvailable );
+	*pcubTotal = cubTotal;
+	*pcubAvailable = std::max< int64 >( cubAvailable, INT32_MIN );
+	return bHasQuota;
+}
+
+bool CUserRemoteStorage::GetQuotaInternal( AppId_t nAppID, int32 *pcubTotal, int64 *pcubAvailable )
+{
+	*pcubAvailable = *pcubTotal = 0;
+	int64 cubQuota, cubLimitedQuota;
+	if ( GetCloudSetting( nAppID, "ufs/quota", &cubQuota ) <= 0 )
+		return false;
+	if ( m_user.BIsAccountLimited() && GetCloudSetting( nAppID, "ufs/limiteduserquota", &cubLimitedQuota ) > 0 )
+		cubQuota = cubLimitedQuota;
+
+	*pcubAvailable = *pcubTotal = std::clamp< int64 >( cubQuota, INT32_MIN, INT32_MAX );
+	if ( const RemoteFileAppData_t *pAppData = GetAppData( nAppID ) )
+	{
+		for ( const RemoteFileCacheData_t &file : pAppData->m_files )
+			*pcubAvailable -= file.CubQuotaUsed();
+	}
+	return true;
+}
+
+RemoteFileAppData_t *CUserRemoteStorage::GetAppData( AppId_t nAppID )
+{
+	return m_mapRemoteFileCacheData.FindElement( GetRemoteStorageAppID( nAppID ) );
+}
+
+RemoteFileAppData_t &CUserRemoteStorage::GetOrCreateAppData( AppId_t nAppID )
+{
+	return m_mapRemoteFileCacheData.FindOrInsert( GetRemoteStorageAppID( nAppID ) );
+}
+
+RemoteFileCacheData_t *CUserRemoteStorage::GetRemoteFileCacheData( const RemoteFileCacheKey_t &key )
+{
+	RemoteFileAppData_t *pAppData = GetAppData( key.m_nAppID );
+	return pAppData ? pAppData->m_files.Find( key ) : NULL;
+}
+
+// A new record has only its key.
+RemoteFileCacheData_t &CUserRemoteStorage::FindOrAddRecord( const RemoteFileCacheKey_t &key )
+{
+	const AppId_t nStorageAppID = GetRemoteStorageAppID( key.m_nAppID );
+	const bool bLoaded = m_mapRemoteFileCacheData.HasElement( nStorageAppID );
+	CRemoteFileList &files = m_mapRemoteFileCacheData.FindOrInsert( nStorageAppID ).m_files;
+	if ( !bLoaded && !BIsClientLogsAppID( key.m_nAppID ) )
+	{
+		// The list is about to be written over the cache file, so it must have that file's records.
+		AssertMsg( false, "you're asking cloud about files before you've loaded the cache - it's going to lie to you" );
+		if ( !BIsConsole() )
+			files.BReadFile( nStorageAppID, GetRemoteCacheFilePath( key.m_nAppID ) );
+	}
+	return files.AddIfAbsent( { { nStorageAppID, key.m_eFileRoot, key.m_sFileName } } );
+}
+
+RemoteFileCacheData_t &CUserRemoteStorage::GetOrCreateRemoteFileCacheData( const RemoteFileCacheKey_t &key )
+{
+	if ( RemoteFileCacheData_t *pFile = GetRemoteFileCacheData( key ) )
+		return *pFile;
+
+	RemoteFileCacheData_t &file = FindOrAddRecord( key );
+	CUtlString sPath;
+	if ( BResolvePath( key, &sPath ) && BDescribeLocalFile( sPath, &file ) )
+	{
+		file.m_TimeStamp = GTavokEngine().GetServerRealTime();
+		file.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
+	}
+	return file;
+}
+
+void CUserRemoteStorage::RemoveRemoteFileCacheData( const RemoteFileCacheKey_t &key )
+{
+	if ( RemoteFileAppData_t *pAppData = GetAppData( key.m_nAppID ) )
+		pAppData->m_files.Remove( key );
+}
+
+CUtlString CUserRemoteStorage::GetRemoteCacheFilePath( AppId_t nAppID ) const
+{
+	CUtlString sPath;
+	sPath.Format( "%s/userdata/%u/%u/remotecache.vdf", GetUserBaseFolder(), GetAccountID(), GetRemoteStorageAppID( nAppID ) );
+	return sPath;
+}
+
+void CUserRemoteStorage::WriteRemoteCacheFile( AppId_t nAppID )
+{
+	const RemoteFileAppData_t *pAppData = GetAppData( nAppID );
+	if ( BIsConsole() || BIsClientLogsAppID( nAppID ) || !pAppData || pAppData->m_files.Count() == 0 )
+		return;
+
+	CUtlBuffer bufText( 0, 1024, CUtlBuffer::TEXT_BUFFER );
+	if ( pAppData->m_files.BWriteText( nAppID, bufText ) )
+		std::ignore = BReplaceCloudFile( bufText, GetRemoteCacheFilePath( nAppID ) );
+}
