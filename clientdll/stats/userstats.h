@@ -219,7 +219,7 @@ private:
 		CGameID gameID, CTavokID tavokID, const char *pchName, int32 *pnBit, const char *pchAPIName ) const;
 	bool BUserAllowedToSetField( CTavokID tavokID, const KeyValues *pkvField, const char *pchName ) const;
 	int CountLoadedUserGameStats() const;
-	void EnforceMaxStatsLoaded( const ClUserGameStats *pKeep );
+	void EnforceMaxStatsLoaded( const ClUserGameStatsSchema *pKeepSchema, const ClUserGameStats *pKeepStats );
 	void UnloadUserGameStats( CGameID gameID, CTavokID tavokID );
 	void OnServersDisconnected( TavokServersDisconnected_t *pDisconnected );
 
