@@ -10,6 +10,7 @@
 #include "clientdll/gameserver/gamecoordinator.h"
 #include "clientdll/gameserver/gameserver.h"
 #include "clientdll/ipc/remoting.h"
+#include "clientdll/stats/userstats.h"
 #include "clientdll/user/user.h"
 #include "clientdll/web/clienthttp.h"
 #include "common/ipc/pipes.h"
@@ -61,6 +62,8 @@ void DispatchToUser( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlB
 		return DispatchIClientBilling( user.GetCUser(), bufIn, bufOut );
 	case IClientApps::k_nInterfaceID:
 		return DispatchIClientApps( &user.GetCUser()->GetAppInfo(), bufIn, bufOut );
+	case IClientUserStats::k_nInterfaceID:
+		return DispatchIClientUserStats( user.UserStats(), bufIn, bufOut );
 	case IClientAppManager::k_nInterfaceID:
 		return DispatchIClientAppManager( &user.GetCUser()->GetAppManager(), bufIn, bufOut );
 	case IClientGameServer::k_nInterfaceID:

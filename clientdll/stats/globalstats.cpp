@@ -85,8 +85,8 @@ void CAchievementPercentages::Rebuild( std::span< const AchievementLookupInfo_t 
 		const char *pchName = pkv->GetString( "name", NULL );
 		if ( !pchName )
 			continue;
-		auto *pEntry = std::ranges::lower_bound(
-			vecList, pchName, CCaselessLess(), []( const AchievementLookupAndPctInfo_t &entry ) { return entry.m_strName.Get(); } );
+		auto *pEntry = std::ranges::lower_bound( vecList, pchName, CCaselessLess(),
+			[]( const AchievementLookupAndPctInfo_t &entry ) { return entry.m_strName.Get(); } );
 		if ( pEntry == vecList.end() || Q_stricmp( pEntry->m_strName, pchName ) != 0 )
 			continue;
 

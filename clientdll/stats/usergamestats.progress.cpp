@@ -37,7 +37,8 @@ void ClUserStat::EvaluateProgress( const ProgressRef_t &ref )
 	// These two fail only if the schema uses one id for two stats.
 	ClUserStat *pAchStat = m_owner.GetStat( ref.m_achievement.m_nStatID );
 	AssertAsOrReturn( pAchStat && BIsAchievementStatType( pAchStat->GetType() ),
-		"k_ETavokUserStatTypeACHIEVEMENTS == pAchStat->GetType() || k_ETavokUserStatTypeGROUPACHIEVEMENTS == pAchStat->GetType()" );
+		"k_ETavokUserStatTypeACHIEVEMENTS == pAchStat->GetType() || k_ETavokUserStatTypeGROUPACHIEVEMENTS == "
+		"pAchStat->GetType()" );
 	const char *pchName = GetKV()->GetString( s_keyName );
 	AssertAsOrReturn( Q_stricmp( ref.m_pchOperand, pchName ) == 0,
 		"!Q_stricmp( pKVProgress->GetString( \"value/operand1\" ), m_pKVDef->GetString( \"name\" ) )" );

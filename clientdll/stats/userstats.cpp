@@ -1,6 +1,7 @@
 // The component's life, its lookups, the rule of who may set what, and the limit on loaded stats.
 
 #include "clientdll/cm/cminterface.h"
+#include "clientdll/gameserver/gameserver.h"
 #include "clientdll/stats/userstats.internal.h"
 #include "clientdll/user/user.h"
 #include "core0/system.h"
@@ -12,6 +13,7 @@ namespace
 {
 const CKeyValuesSymbol s_keyPlatformAccess( "platform_access" );
 
+constexpr int32 k_nDenyReasonThatAllowsStore = 11;
 constexpr int32 k_nAllPlatforms = -1;
 constexpr int32 k_nPlatformConsole = 5;  // EPlatformType has no name for it
 
@@ -148,9 +150,42 @@ bool CUserStats::BUserAllowedToSetField( CTavokID tavokID, const KeyValues *pkvF
 		return tavokID == k_TavokIDLocalUser || Refuse( "cannot be set by other users" );
 	}
 
-	AssertMsg( false, "Invalid usertype %s in CUserStats::BUserAllowedToSetField()",
-		PchNameFromEAccountType( m_owner.GetTavokID().GetEAccountType() ) );
+	const CGameServer *pServer = m_owner.GetCGameServer();
+	if ( !pServer )
+	{
+		AssertMsg( false, "Invalid usertype %s in CUserStats::BUserAllowedToSetField()",
+			PchNameFromEAccountType( m_owner.GetTavokID().GetEAccountType() ) );
+		return false;
+	}
+
+	if ( ePermission != k_EStatPermissionGameServer && ePermission != k_EStatPermissionOfficialGameServer )
+		return Refuse( "cannot be set by a game server" );
+	ConnectedUserInfo_t player;
+	if ( pServer->BGetUserGameRecord( tavokID, &player ) && player.m_eAuthState != k_EUserAuthStateDenied )
+		return true;
+	if ( pchName )
+		WARN_OF_MISUSE( "Game servers can only modify stats on users authorized to play on their server" );
 	return false;
+}
+
+// A game server may set the stats of a player who waits for the service's verdict, but it may not store them yet.
+bool CUserStats::BMayStoreForPlayer( CTavokID tavokID ) const
+{
+	const CGameServer *pServer = m_owner.GetCGameServer();
+	ConnectedUserInfo_t player;
+	if ( !pServer || !pServer->BGetUserGameRecord( tavokID, &player ) )
+		return false;
+	return player.m_eAuthState == k_EUserAuthStateApproved ||
+		( player.m_eAuthState == k_EUserAuthStateDenied && player.m_eDenyReason == k_nDenyReasonThatAllowsStore );
+}
+
+// Several game servers may share a base folder, so their files are named by the game port.
+CTavokID CUserStats::GetAccountOfCombinedFile() const
+{
+	CTavokID tavokID = m_owner.GetTavokID();
+	if ( const CGameServer *pServer = m_owner.GetCGameServer() )
+		tavokID.SetAccountID( pServer->GetGamePort() );
+	return tavokID;
 }
 
 int CUserStats::CountLoadedUserGameStats() const
@@ -187,7 +222,8 @@ void CUserStats::EnforceMaxStatsLoaded( const ClUserGameStatsSchema *pKeepSchema
 				const ClUserGameStats *pStats = mapUsers.Element( iUser ).get();
 				if ( pOldest && pStats->m_stLastAccess >= pOldest->m_stLastAccess )
 					continue;
-				const bool bInUse = pStats == pKeepStats || ( gameID == gameIDRunning && mapUsers.Key( iUser ) == k_TavokIDLocalUser );
+				const bool bInUse =
+					pStats == pKeepStats || ( gameID == gameIDRunning && mapUsers.Key( iUser ) == k_TavokIDLocalUser );
 				if ( bInUse || pStats->m_bPendingChanges || pStats->BHasLocalChanges() )
 					continue;
 				oldest = { mapUsers.Key( iUser ), gameID };

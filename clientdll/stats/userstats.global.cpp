@@ -17,11 +17,13 @@ constexpr uint32 k_cSecPlayerCountFresh = 300;
 constexpr char k_szOfflineCacheControl[] = "max-stale=111600";
 
 template < class T >
-constexpr ETavokUserStatType k_eGlobalStatType = std::is_same_v< T, double > ? k_ETavokUserStatTypeFLOAT : k_ETavokUserStatTypeINT;
+constexpr ETavokUserStatType k_eGlobalStatType =
+	std::is_same_v< T, double > ? k_ETavokUserStatTypeFLOAT : k_ETavokUserStatTypeINT;
 
 void WarnOfMissingSchema( const char *pchAPIName, CGameID gameID )
 {
-	WARN_OF_MISUSE( "%s() failed: Stats not loaded for GameID %llu. Call RequestCurrentStats() first.", pchAPIName, gameID.ToUint64() );
+	WARN_OF_MISUSE(
+		"%s() failed: Stats not loaded for GameID %llu. Call RequestCurrentStats() first.", pchAPIName, gameID.ToUint64() );
 }
 }  // namespace
 
@@ -117,7 +119,8 @@ private:
 		CUtlBuffer bufText( bufBody.Base(), bufBody.TellPut(), CUtlBuffer::READ_ONLY | CUtlBuffer::TEXT_BUFFER );
 		KeyValues kvReply( "achievementpercentages" );
 		kvReply.SetUsesEscapeSequences( true, true );
-		if ( bufBody.TellPut() == 0 || !kvReply.LoadFromBuffer( "achievementpercentages", bufText, NULL, k_EKeyValuesFromOutside ) )
+		if ( bufBody.TellPut() == 0 ||
+			!kvReply.LoadFromBuffer( "achievementpercentages", bufText, NULL, k_EKeyValuesFromOutside ) )
 			return false;
 
 		if ( ClUserGameStatsSchema *pSchema = m_stats.FindSchema( m_gameID ) )
@@ -134,7 +137,8 @@ private:
 	CRefPtr< CHTTPRequestHandle > m_pHandle;
 };
 
-class CUserStats::CAPIJobRequestGlobalStats final : public CRequestJob< CMsgClientUGSGetGlobalStats, CMsgClientUGSGetGlobalStatsResponse >
+class CUserStats::CAPIJobRequestGlobalStats final
+	: public CRequestJob< CMsgClientUGSGetGlobalStats, CMsgClientUGSGetGlobalStatsResponse >
 {
 public:
 	CAPIJobRequestGlobalStats( CUserStats &stats, CGameID gameID, int32 cHistoryDays )
@@ -202,8 +206,8 @@ std::span< const AchievementLookupAndPctInfo_t > CUserStats::GetPercentages( CGa
 	gameID = OrCallersGame( gameID );
 	if ( ClUserGameStatsSchema *pSchema = FindSchema( gameID ) )
 		return pSchema->GetPercentages().GetList();
-	WARN_OF_MISUSE(
-		"%s() failed, stats are not loaded for game %llu. Call RequestCurrentStats() and RequestGlobalAchievementPercentages() first.\n",
+	WARN_OF_MISUSE( "%s() failed, stats are not loaded for game %llu. Call RequestCurrentStats() and "
+					"RequestGlobalAchievementPercentages() first.\n",
 		pchAPIName, gameID.ToUint64() );
 	return {};
 }
@@ -225,7 +229,8 @@ int32 CUserStats::GetAchievementInfoByRank(
 	return iRank;
 }
 
-int32 CUserStats::GetMostAchievedAchievementInfo( CGameID gameID, char *pchName, int32 cchName, float *pflPercent, bool *pbAchieved )
+int32 CUserStats::GetMostAchievedAchievementInfo(
+	CGameID gameID, char *pchName, int32 cchName, float *pflPercent, bool *pbAchieved )
 {
 	return GetAchievementInfoByRank( gameID, 0, pchName, cchName, pflPercent, pbAchieved, "GetMostAchievedAchievementInfo" );
 }
@@ -255,7 +260,8 @@ TavokAPICall_t CUserStats::RequestGlobalStats( CGameID gameID, int32 cHistoryDay
 	return m_owner.StartAPIJob( new CAPIJobRequestGlobalStats( *this, OrCallersGame( gameID ), cHistoryDays ) );
 }
 
-const ClGlobalStat *CUserStats::FindGlobalStat( CGameID gameID, const char *pchName, ETavokUserStatType eType, const char *pchAPIName ) const
+const ClGlobalStat *CUserStats::FindGlobalStat(
+	CGameID gameID, const char *pchName, ETavokUserStatType eType, const char *pchAPIName ) const
 {
 	ClUserGameStatsSchema *pSchema = FindSchema( gameID );
 	if ( !pSchema )

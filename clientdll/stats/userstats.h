@@ -36,6 +36,7 @@
 
 #include <memory>
 #include <optional>
+#include <span>
 
 class CBaseAPIJob;
 class CBaseUser;
@@ -44,9 +45,11 @@ class ClGlobalStat;
 class ClUserGameStats;
 class ClUserGameStatsSchema;
 class ClUserStat;
+class CMsgClientLBSFindOrCreateLBResponse;
 class CMsgClientStatsUpdated;
 class CStatsCache;
 class KeyValues;
+struct AchievementLookupAndPctInfo_t;
 
 class CUserStats final : public IClientUserStats, public IClientGameServerStats
 {
@@ -218,6 +221,8 @@ private:
 	ClUserStat *FindAchievementStat(
 		CGameID gameID, CTavokID tavokID, const char *pchName, int32 *pnBit, const char *pchAPIName ) const;
 	bool BUserAllowedToSetField( CTavokID tavokID, const KeyValues *pkvField, const char *pchName ) const;
+	bool BMayStoreForPlayer( CTavokID tavokID ) const;
+	CTavokID GetAccountOfCombinedFile() const;
 	int CountLoadedUserGameStats() const;
 	void EnforceMaxStatsLoaded( const ClUserGameStatsSchema *pKeepSchema, const ClUserGameStats *pKeepStats );
 	void UnloadUserGameStats( CGameID gameID, CTavokID tavokID );
@@ -226,6 +231,9 @@ private:
 	// userstats.request.cpp
 	void StartRefetch( CTavokID tavokID, CGameID gameID, const CBaseAPIJob &jobStore );
 	std::optional< EResult > FindServerStatsRequestResponse( CTavokID tavokID, CGameID gameID ) const;
+
+	// userstats.store.cpp
+	void YieldingSaveOwnValues( CGameID gameID );
 
 	// userstats.values.cpp. T is int32 or float.
 	template < class T >
@@ -240,11 +248,12 @@ private:
 		const UserAchievementStored_t *pStored, const UserAchievementIconFetched_t *pIcon );
 	void OnAchievementIconReady( int32 iImage, bool bAvailable );
 
-	// userstats.leaderboards.cpp. Returns an empty record for an unknown handle.
-	const Leaderboard_t &GetLeaderboard( TavokLeaderboard_t hLeaderboard, const char *pchAPIName ) const;
+	// userstats.leaderboards.cpp
+	LeaderboardLookupResult_t OnLeaderboardFound( const CMsgClientLBSFindOrCreateLBResponse &reply );
+	const Leaderboard_t *FindKnownLeaderboard( TavokLeaderboard_t hLeaderboard, const char *pchAPIName ) const;
 
 	// userstats.global.cpp. T is int64 or double.
-	ClUserGameStatsSchema *FindSchemaForPercentages( CGameID gameID, const char *pchAPIName ) const;
+	std::span< const AchievementLookupAndPctInfo_t > GetPercentages( CGameID gameID, const char *pchAPIName ) const;
 	int32 GetAchievementInfoByRank(
 		CGameID gameID, int64 iRank, char *pchName, int32 cchName, float *pflPercent, bool *pbAchieved, const char *pchAPIName );
 	const ClGlobalStat *FindGlobalStat(

@@ -72,7 +72,8 @@ void CUserStats::PrecacheAchievementIcons( CGameID gameID, const char *pchName )
 	( new CClientJobPrecacheAchievementIcons( *this, gameID, pchName ) )->StartJobDelayed();
 }
 
-const char *CUserStats::GetAchievementDisplayAttribute( CGameID gameID, const char *pchName, const char *pchKey, bool bAppLanguageFirst )
+const char *CUserStats::GetAchievementDisplayAttribute(
+	CGameID gameID, const char *pchName, const char *pchKey, bool bAppLanguageFirst )
 {
 	CUser *pUser = m_owner.GetCUser();
 	AssertAsOrReturn( pUser, "Narrowing inPtr to toClass returned NULL.", "" );
@@ -88,7 +89,8 @@ const char *CUserStats::GetAchievementDisplayAttribute( CGameID gameID, const ch
 
 	char szLanguage[k_cchLanguage];
 	const char *pchText = NULL;
-	if ( bAppLanguageFirst && pUser->GetAppInfo().GetUserAppConfigValue( gameID.AppID(), "language", szLanguage, k_cchLanguage ) > 0 )
+	if ( bAppLanguageFirst &&
+		pUser->GetAppInfo().GetUserAppConfigValue( gameID.AppID(), "language", szLanguage, k_cchLanguage ) > 0 )
 		pchText = TextInLanguage( *pkvAttribute, szLanguage );
 	if ( !pchText && pUser->GetLanguage( szLanguage, k_cchLanguage ) )
 		pchText = TextInLanguage( *pkvAttribute, szLanguage );

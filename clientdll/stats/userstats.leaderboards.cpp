@@ -20,7 +20,8 @@ class CLeaderboardJob : public CRequestJob< TRequest, TReply >
 	using Base_t = CRequestJob< TRequest, TReply >;
 
 public:
-	CLeaderboardJob( CBaseUser &owner, const char *pchName, EMsg eRequest, EMsg eReply, typename Base_t::Handler_t fnHandler = {} )
+	CLeaderboardJob(
+		CBaseUser &owner, const char *pchName, EMsg eRequest, EMsg eReply, typename Base_t::Handler_t fnHandler = {} )
 		: Base_t( &owner, { pchName, eRequest, eReply, k_EConnectionPriorityMedium, k_cSecLogonTimeout }, std::move( fnHandler ) )
 	{
 		const AppId_t nAppID = GTavokEngine().GetAppIDForCurrentPipe();
@@ -86,11 +87,13 @@ private:
 	const TavokLeaderboard_t m_hLeaderboard;
 };
 
-class CUserStats::CAPIJobUploadLeaderboardScore final : public CLeaderboardJob< CMsgClientLBSSetScore, CMsgClientLBSSetScoreResponse >
+class CUserStats::CAPIJobUploadLeaderboardScore final
+	: public CLeaderboardJob< CMsgClientLBSSetScore, CMsgClientLBSSetScoreResponse >
 {
 public:
 	CAPIJobUploadLeaderboardScore( CUserStats &stats, TavokLeaderboard_t hLeaderboard )
-		: CLeaderboardJob( stats.m_owner, "CAPIJobUploadLeaderboardScore", k_EMsgClientLBSSetScore, k_EMsgClientLBSSetScoreResponse ),
+		: CLeaderboardJob(
+			  stats.m_owner, "CAPIJobUploadLeaderboardScore", k_EMsgClientLBSSetScore, k_EMsgClientLBSSetScoreResponse ),
 		  m_stats( stats ), m_hLeaderboard( hLeaderboard )
 	{
 		Body().set_leaderboard_id( int32( hLeaderboard ) );
@@ -121,10 +124,12 @@ private:
 			result.m_nRankPrevious = reply.global_rank_previous();
 			break;
 		case k_EResultLimitExceeded:
-			WARN_OF_MISUSE( "Leaderboard update entry rate limit has been exceeded for leaderboard %s\n", leaderboard.m_sName.Get() );
+			WARN_OF_MISUSE(
+				"Leaderboard update entry rate limit has been exceeded for leaderboard %s\n", leaderboard.m_sName.Get() );
 			break;
 		case k_EResultLockingFailed:
-			WARN_OF_MISUSE( "Already updating leaderboard score for %s. Wait for LeaderboardScoreUploaded_t before calling again\n",
+			WARN_OF_MISUSE(
+				"Already updating leaderboard score for %s. Wait for LeaderboardScoreUploaded_t before calling again\n",
 				leaderboard.m_sName.Get() );
 			break;
 		}
@@ -166,7 +171,8 @@ private:
 	const TavokLeaderboard_t m_hLeaderboard;
 };
 
-TavokAPICall_t CUserStats::FindOrCreateLeaderboard( const char *pchName, ELeaderboardSortMethod eSortMethod, ELeaderboardDisplayType eDisplayType )
+TavokAPICall_t CUserStats::FindOrCreateLeaderboard(
+	const char *pchName, ELeaderboardSortMethod eSortMethod, ELeaderboardDisplayType eDisplayType )
 {
 	using Job_t = CLeaderboardJob< CMsgClientLBSFindOrCreateLB, CMsgClientLBSFindOrCreateLBResponse >;
 	auto *pJob = new Job_t( m_owner, "CAPIJobFindOrCreateLeaderboard", k_EMsgClientLBSFindOrCreateLB,
@@ -196,7 +202,8 @@ LeaderboardLookupResult_t CUserStats::OnLeaderboardFound( const CMsgClientLBSFin
 		pKnown->m_cEntries = reply.leaderboard_entry_count();
 	else
 		m_mapLeaderboards.Insert( hLeaderboard,
-			{ reply.leaderboard_name().c_str(), reply.leaderboard_entry_count(), ELeaderboardSortMethod( reply.leaderboard_sort_method() ),
+			{ reply.leaderboard_name().c_str(), reply.leaderboard_entry_count(),
+				ELeaderboardSortMethod( reply.leaderboard_sort_method() ),
 				ELeaderboardDisplayType( reply.leaderboard_display_type() ) } );
 	return { hLeaderboard, true };
 }
@@ -245,7 +252,8 @@ TavokAPICall_t CUserStats::DownloadLeaderboardEntries(
 	return m_owner.StartAPIJob( pJob );
 }
 
-TavokAPICall_t CUserStats::DownloadLeaderboardEntriesForUsers( TavokLeaderboard_t hLeaderboard, const CTavokID *prgUsers, int32 cUsers )
+TavokAPICall_t CUserStats::DownloadLeaderboardEntriesForUsers(
+	TavokLeaderboard_t hLeaderboard, const CTavokID *prgUsers, int32 cUsers )
 {
 	if ( cUsers > k_cMaxUsersInDownload )
 	{
@@ -258,7 +266,8 @@ TavokAPICall_t CUserStats::DownloadLeaderboardEntriesForUsers( TavokLeaderboard_
 	{
 		if ( tavokID.IsValid() && tavokID.BIndividualAccount() )
 			continue;
-		WARN_OF_MISUSE( "DownloadLeaderboardEntriesForUsers() called with an invalid tavokID %s, aborting call\n", tavokID.FormatText() );
+		WARN_OF_MISUSE(
+			"DownloadLeaderboardEntriesForUsers() called with an invalid tavokID %s, aborting call\n", tavokID.FormatText() );
 		return 0;
 	}
 

@@ -3,6 +3,7 @@
 #include "clientdll/stats/userstats.internal.h"
 #include "clientdll/user/base/clientjob.h"
 #include "common/messages/msgprotobuf.h"
+#include "core1/utlbuffer.h"
 #include "tavokmessages_clientserver.pb.h"
 
 namespace
@@ -64,7 +65,6 @@ void ApplyUnlockTimes( ClUserGameStats &stats, const CMsgClientGetUserStatsRespo
 class CUserStats::CAPIJobRequestUserStats final : public CBaseAPIJob
 {
 public:
-	// An invalid game id is replaced by the caller's app.
 	CAPIJobRequestUserStats( CUserStats &stats, CTavokID tavokID, CGameID gameID, bool bExplicitGame, bool bPostAPIResult )
 		: CBaseAPIJob( &stats.m_owner, "CAPIJobRequestUserStats" ), m_stats( stats ), m_tavokID( tavokID ),
 		  m_gameID( OrCallersGame( gameID ) ), m_bExplicitGame( bExplicitGame ), m_bPostAPIResult( bPostAPIResult ),
@@ -94,7 +94,7 @@ private:
 	CTavokID m_tavokIDAccount;  // the real id
 	ClUserGameStatsSchema *m_pSchema = NULL;
 	bool m_bSchemaUpdated = false;
-	ClUserGameStats *m_pFiled = NULL;                // the values that the schema holds for the account
+	ClUserGameStats *m_pFiled = NULL;               // the values that the schema holds for the account
 	std::unique_ptr< ClUserGameStats > m_pFetched;  // new values, unless the filed ones are up to date
 
 	CProtoBufMsg< CMsgClientGetUserStats > m_msgRequest{ k_EMsgClientGetUserStats };
@@ -336,7 +336,8 @@ void CUserStats::StartRefetch( CTavokID tavokID, CGameID gameID, const CBaseAPIJ
 // A failure for the user's own stats, such as a game without any, holds until the connection ends.
 std::optional< EResult > CUserStats::FindServerStatsRequestResponse( CTavokID tavokID, CGameID gameID ) const
 {
-	const CachedResponsesValue_t *pCached = m_mapServerStatsRequestResponses.FindElement( CachedResponsesKey_t{ tavokID, gameID } );
+	const CachedResponsesValue_t *pCached =
+		m_mapServerStatsRequestResponses.FindElement( CachedResponsesKey_t{ tavokID, gameID } );
 	if ( !pCached )
 		return std::nullopt;
 	const bool bLasting = tavokID == k_TavokIDLocalUser && pCached->m_eResult != k_EResultOK;

@@ -140,7 +140,8 @@ bool CUserStats::BSetStatValue( CTavokID tavokID, CGameID gameID, const char *pc
 {
 	const char *pchAPIName = APIName( tavokID, "SetStat", "SetUserStat" );
 	ClUserStat *pStat = FindStat( OrCallersGame( gameID ), tavokID, pchName, pchAPIName );
-	if ( !pStat || !BHoldsType< T >( *pStat, pchName, pchAPIName ) || !BUserAllowedToSetField( tavokID, pStat->GetKV(), pchName ) )
+	if ( !pStat || !BHoldsType< T >( *pStat, pchName, pchAPIName ) ||
+		!BUserAllowedToSetField( tavokID, pStat->GetKV(), pchName ) )
 		return false;
 
 	const T valueOld = pStat->GetValue< T >();
@@ -148,11 +149,11 @@ bool CUserStats::BSetStatValue( CTavokID tavokID, CGameID gameID, const char *pc
 		!BWithinLimits( *pStat->GetKV(), valueOld, value ) )
 	{
 		if constexpr ( std::is_same_v< T, float > )
-			WARN_OF_MISUSE(
-				"%s() failed, stat %s violated constraints (trying to go from %f to %f)\n", pchAPIName, pchName, valueOld, value );
+			WARN_OF_MISUSE( "%s() failed, stat %s violated constraints (trying to go from %f to %f)\n", pchAPIName, pchName,
+				valueOld, value );
 		else
-			WARN_OF_MISUSE(
-				"%s() failed, stat %s violated constraints (trying to go from %d to %d)\n", pchAPIName, pchName, valueOld, value );
+			WARN_OF_MISUSE( "%s() failed, stat %s violated constraints (trying to go from %d to %d)\n", pchAPIName, pchName,
+				valueOld, value );
 		return false;
 	}
 
@@ -181,7 +182,8 @@ bool CUserStats::SetUserStat( CTavokID tavokID, CGameID gameID, const char *pchN
 	return BSetStatValue( tavokID, gameID, pchName, flValue );
 }
 
-bool CUserStats::UpdateUserAvgRateStat( CTavokID tavokID, CGameID gameID, const char *pchName, float flCount, double flSessionLength )
+bool CUserStats::UpdateUserAvgRateStat(
+	CTavokID tavokID, CGameID gameID, const char *pchName, float flCount, double flSessionLength )
 {
 	const char *pchAPIName = APIName( tavokID, "UpdateAvgRateStat", "UpdateUserAvgRateStat" );
 	ClUserStat *pStat = FindStat( OrCallersGame( gameID ), tavokID, pchName, pchAPIName );
@@ -205,7 +207,8 @@ bool CUserStats::UpdateUserAvgRateStat( CTavokID tavokID, CGameID gameID, const 
 	return true;
 }
 
-bool CUserStats::GetUserAchievement( CTavokID tavokID, CGameID gameID, const char *pchName, bool *pbAchieved, RTime32 *prtUnlocked )
+bool CUserStats::GetUserAchievement(
+	CTavokID tavokID, CGameID gameID, const char *pchName, bool *pbAchieved, RTime32 *prtUnlocked )
 {
 	tavokID = ToFiledID( tavokID );
 	int32 nBit;

@@ -3,6 +3,7 @@
 #include "clientdll/apps/info/userappinfo.h"
 #include "clientdll/apps/userappmanager.h"
 #include "clientdll/gameserver/gamecoordinator.h"
+#include "clientdll/stats/userstats.h"
 #include "clientdll/user/user.internal.h"
 #include "common/ipc/tavokservice.h"
 #include "common/log/enum_names.h"
@@ -198,6 +199,8 @@ void CRunningGames::RemoveClientGame( int iGame )
 	Msg( "Game removed: AppID %u \"%s\", ProcID %u \n", game.m_gameID.AppID(), game.m_strExtraInfo.Get(), game.m_unProcessID );
 	StopWatchingProcess( game.m_unProcessID );
 	m_user.GetAppManager().SetAppRunning( game.m_gameID.AppID(), false );
+	if ( game.m_gameID.IsValid() )
+		m_user.UserStats()->StartStoreStatsJob( m_user.GetTavokID(), game.m_gameID, true, false );
 	m_user.GetGameCoordinator().UnregisterApp( game.m_gameID.AppID() );
 	ScheduleGamesPlayedUpdate();
 }

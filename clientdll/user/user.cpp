@@ -19,6 +19,7 @@ CUser::CUser( HTavokUser hTavokUser )
 	  m_CallbackServersDisconnected( hTavokUser, this, &CUser::OnTavokServersDisconnected ),
 	  m_pDownloadManager( std::make_unique< CDepotDownloadMgr >( this ) )
 {
+	m_pUserStats = std::make_unique< CUserStats >( *this );
 	m_pAppInfo = std::make_unique< CUserAppInfo >( *this );
 	m_pAppManager = std::make_unique< CUserAppManager >( *this );
 	m_pRemoteStorage = std::make_unique< CUserRemoteStorage >( *this );
@@ -62,6 +63,7 @@ void CUser::Validate( CValidator &validator, const char *pchName )
 	validator.ClaimMemory( m_pDownloadManager.get() );
 	ValidateObj( *m_pDownloadManager );
 	validator.ClaimMemory( m_pAppInfo.get() );
+	ValidatePtr( m_pUserStats );
 	ValidatePtr( m_pAppManager );
 	ValidatePtr( m_pRemoteStorage );
 	validator.ClaimMemory( m_pCloudSchedule.get() );
