@@ -3,6 +3,7 @@
 #include "clientdll/apps/info/userappinfo.h"
 #include "clientdll/apps/userappmanager.h"
 #include "clientdll/cloud/userremotestorage.h"
+#include "clientdll/content/builder/depotbuilder.h"
 #include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/gameserver/clientgamestats.h"
@@ -76,6 +77,8 @@ void DispatchToUser( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlB
 		return DispatchIClientGameStats( &user.GetGameStats(), bufIn, bufOut );
 	case IClientRemoteStorage::k_nInterfaceID:
 		return DispatchIClientRemoteStorage( &user.GetCUser()->GetRemoteStorage(), bufIn, bufOut );
+	case IClientDepotBuilder::k_nInterfaceID:
+		return DispatchIClientDepotBuilder( &user.GetCUser()->GetDepotBuilder(), bufIn, bufOut );
 	case IClientConfigStore::k_nInterfaceID:
 		return DispatchIClientConfigStore( &user.GetConfigStore(), bufIn, bufOut );
 	case IClientHTTP::k_nInterfaceID:

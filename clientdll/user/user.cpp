@@ -2,6 +2,7 @@
 #include "clientdll/apps/userappmanager.h"
 #include "clientdll/cloud/clientcloudschedule.h"
 #include "clientdll/cloud/userremotestorage.h"
+#include "clientdll/content/builder/depotbuilder.h"
 #include "clientdll/content/download/csinterface.h"
 #include "clientdll/stats/userstats.h"
 #include "clientdll/friends/userfriends.h"
@@ -17,7 +18,8 @@ static CCommandLineParam s_paramGameOverlayInject( "-gameoverlayinject", "Sets t
 CUser::CUser( HTavokUser hTavokUser )
 	: CBaseUser( hTavokUser ), m_CallbackServersConnected( hTavokUser, this, &CUser::OnTavokServersConnected ),
 	  m_CallbackServersDisconnected( hTavokUser, this, &CUser::OnTavokServersDisconnected ),
-	  m_pDownloadManager( std::make_unique< CDepotDownloadMgr >( this ) )
+	  m_pDownloadManager( std::make_unique< CDepotDownloadMgr >( this ) ),
+	  m_pDepotBuilder( std::make_unique< CDepotBuilder >( this ) )
 {
 	m_pUserStats = std::make_unique< CUserStats >( *this );
 	m_pAppInfo = std::make_unique< CUserAppInfo >( *this );
@@ -60,6 +62,7 @@ void CUser::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_runningGames );
 	ValidateObj( m_favorites );
 	ValidateObj( m_masterServerQueries );
+	ValidatePtr( m_pDepotBuilder );
 	validator.ClaimMemory( m_pDownloadManager.get() );
 	ValidateObj( *m_pDownloadManager );
 	validator.ClaimMemory( m_pAppInfo.get() );

@@ -34,6 +34,7 @@
 #include "public/callbacks/session.h"
 
 class CClientCloudSchedule;
+class CDepotBuilder;
 class CDepotDownloadMgr;
 
 class CUserAppInfo;
@@ -59,6 +60,7 @@ public:
 	AccountValues_t &GetAccountValues() { return m_account; }
 	const CLicenseList &GetLicenses() const { return m_licenses; }
 	CRunningGames &GetRunningGames() { return m_runningGames; }
+	CDepotBuilder &GetDepotBuilder() const { return *m_pDepotBuilder; }
 	CDepotDownloadMgr &GetDownloadManager() const { return *m_pDownloadManager; }
 	CUserAppInfo &GetAppInfo() const { return *m_pAppInfo; }
 	CUserAppManager &GetAppManager() const { return *m_pAppManager; }
@@ -460,6 +462,7 @@ private:
 	JobID_t m_jobIDAppList = k_GIDNil;
 
 	const std::unique_ptr< CDepotDownloadMgr > m_pDownloadManager;  // before its clients, which withdraw when they go
+	const std::unique_ptr< CDepotBuilder > m_pDepotBuilder;
 	CHeldMessages m_heldMessages{ GetCMInterface() };
 	CRunningGames m_runningGames{ *this };
 	CFavorites m_favorites{ *this };

@@ -6,6 +6,8 @@
 #include "core1/convar.h"
 #include "core1/filestream.h"
 
+#include <algorithm>
+
 namespace
 {
 ConVar s_cChunkFinderThreads( "@cChunkFinderThreads", "4", FCVAR_NONE, "Threads that compress the chunks of a depot build" );

@@ -8,8 +8,6 @@
 #include "core1/refcount.h"
 #include "public/types/apps.h"
 
-constexpr uint32 k_unBuildIDInvalid = 0;
-
 class CDepotBuilderItem : public CRefCount
 {
 public:

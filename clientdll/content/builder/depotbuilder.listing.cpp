@@ -6,6 +6,7 @@
 #include "core1/pathmatch.h"
 #include "core1/zprofscope.h"
 
+#include <algorithm>
 #include <sys/stat.h>
 
 namespace

@@ -89,7 +89,7 @@ bool CMDSInterface::BYieldingOpenConnection()
 	DropConnection();
 	m_bConnecting = true;
 	const netadr_t adrServer = m_pUser->GetCMInterface().BYieldingGetMDSServerAddress();
-	if ( adrServer.GetIP() == 0 || adrServer.port == 0 )
+	if ( adrServer.ip == 0 || adrServer.port == 0 )
 	{
 		AssertMsg( false, "Trying to connect to MDS, but no MDS address known!" );
 		m_bConnecting = false;
@@ -209,7 +209,7 @@ void CMDSInterface::ConnectionDisconnected( HConnection hConnection, EResult eRe
 void CMDSInterface::RecvPkt( CNetPacket *pNetPacket )
 {
 	const CRefPtr< IMsgNetPacket > pPacket = AdoptRef( IMsgNetPacketFromCNetPacket( pNetPacket, true ) );
-	if ( !pPacket || !g_theMessageList.BGetMessage( pPacket->GetEMsg(), NULL, k_nMsgFlagClient ) )
+	if ( !pPacket || !GMessageList()->BGetMessage( pPacket->GetEMsg(), NULL, k_EMsgFlagClientReceivable ) )
 		return;
 
 	const EMsg eMsg = pPacket->GetEMsg();

@@ -410,7 +410,7 @@ EResult CMDSInterface::EYieldingRunUploadTest( uint32 cubTotal, uint32 cubPerMes
 {
 	*pcubPerSecond = 0;
 	if ( cubTotal > 0 && ( cubPerMessage == 0 || cubPerMessage > k_cubMaxExpectedMsgDataSize ) )
-		return k_EResultInvalidParam;
+		return k_EResultInvalidParameter;
 	if ( !BYieldingOpenFor( "EYieldingRunUploadTest" ) )
 		return k_EResultNoConnection;
 

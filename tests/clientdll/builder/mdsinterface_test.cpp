@@ -1,0 +1,251 @@
+// The upload under a bad line, a refusing service and hostile bytes, and callers that go away.
+
+#include "common/net/net.h"
+#include "core1/filedescriptor.h"
+#include "tests/clientdll/builder/builderworld.h"
+
+#include <netinet/in.h>
+
+class DepotUpload : public CBuilderTest
+{
+protected:
+	static constexpr int k_cChunks = 40;
+
+	// Each chunk is over the limit, and so has a packet of its own.
+	DepotUpload()
+	{
+		WriteWholeFile( "content/file", RandomBytes( k_cChunks * k_cubChunk ) );
+		SetSetting( "@cDepotUploadPacketSizeKB", "1" );
+	}
+
+	int Count( int nMsg ) { return std::stoi( Service( "count " + std::to_string( nMsg ) ) ); }
+};
+
+TEST_F( DepotUpload, AfterACutLineSendsOnlyWhatIsMissing )
+{
+	Service( "after 5 5807 drop" );
+	const Built_t built = m_studio.Build();
+	EXPECT_TRUE( built.BCompleted() ) << built.m_strLog;
+	EXPECT_EQ( Counter( "upload-connections" ), 2 );
+	EXPECT_EQ( Counter( "uploaded-chunks" ), k_cChunks );
+}
+
+TEST_F( DepotUpload, ARefusedPacketEndsTheBuild )
+{
+	// In the middle; with a hang-up after it; and as the last packet, when only the lead-out is left.
+	for ( const char *pchScript : { "after 1 5807 reply 5808 1=25", "once 5807 reply 5808 1=25; drop", "after 39 5807 reply 5808 1=25" } )
+	{
+		const int64 cConnections = Counter( "upload-connections" );
+		Service( pchScript );
+		const Built_t built = CStudio( m_ui, 20 + cConnections ).Build();
+		EXPECT_THAT( built.m_strLog, HasSubstr( "ERROR! Failed to upload new manifest and chunks." ) ) << pchScript;
+		EXPECT_FALSE( built.BCompleted() );
+		WaitForService( "get upload-open", "0" );
+		EXPECT_EQ( Counter( "upload-connections" ), cConnections + 1 ) << pchScript;
+	}
+}
+
+TEST_F( DepotUpload, KeepsToItsWindowAndRetriesAfterAStall )
+{
+	Service( "on 5807 silence" );
+	const HDepotBuild hBuild = m_studio.Start();
+	WaitForMessages( 5807, 16 );
+	for ( int i = 0; i < 5; i++ )
+		Advance( 50 );
+	EXPECT_EQ( Count( 5807 ), 16 );
+	EXPECT_EQ( m_studio.StatusOf( hBuild ), k_EDepotBuildStatusUploading );
+
+	Service( "on 5807" );
+	AdvanceUntil( [&] { return Counter( "upload-connections" ) == 2; }, 1000, 5 );
+	EXPECT_TRUE( m_studio.Finish( hBuild ).BCompleted() );
+	EXPECT_EQ( Count( 5807 ), 16 + k_cChunks );
+}
+
+TEST_F( DepotUpload, PacketsEndWithTheirBatchAndFitIntoAMessage )
+{
+	SetSetting( "@cDepotUploadPacketSizeKB", "999999999" );
+	Service( "set upload-chunk-size=64" );
+	WriteWholeFile( "content/file", RandomBytes( 513 * 64 ) );
+	EXPECT_TRUE( m_studio.Build().BCompleted() );
+	EXPECT_EQ( Service( "field 5807 0 2#" ), "512" );
+	EXPECT_EQ( Service( "field 5807 1 2#" ), "1" );
+
+	Service( "set upload-chunk-size=1048576" );
+	WriteWholeFile( "content/file", RandomBytes( 7 << 20, 2 ) );
+	EXPECT_TRUE( m_studio.Build( k_EDepotBuildFlagNoBaseline ).BCompleted() );
+	EXPECT_EQ( Service( "field 5807 2 2#" ), "5" );
+	EXPECT_EQ( Count( 5807 ), 4 );
+}
+
+TEST_F( DepotUpload, TheRateTestAtItsBorders )
+{
+	struct Case_t
+	{
+		uint32 m_cubTotal, m_cubPerMessage;
+		bool m_bCompletes;
+		int m_cMessages;
+	};
+	const Case_t k_rgCases[] = { { 0, 0, true, 0 }, { 10240 * 12, 10240, true, 12 }, { 10240 * 12 + 1, 10240, true, 13 },
+		{ 100 << 20, 4 << 20, true, 25 }, { 1, 0, false, 0 }, { 1, 6291457, false, 0 } };
+	for ( const Case_t &test : k_rgCases )
+	{
+		Service( "forget" );
+		EXPECT_EQ( m_studio.BCompletes( m_studio->StartUploadTest( test.m_cubTotal, test.m_cubPerMessage ) ), test.m_bCompletes );
+		EXPECT_EQ( Count( 5823 ), test.m_cMessages ) << test.m_cubTotal;
+	}
+
+	// The only reply comes after the last packet was sent.
+	Service( "on 5823 reply 5824 1=15" );
+	EXPECT_FALSE( m_studio.BCompletes( m_studio->StartUploadTest( 10, 10 ) ) );
+}
+
+TEST_F( DepotUpload, HostileRepliesFailTheBuild )
+{
+	ASSERT_TRUE( m_studio.Build().BCompleted() );
+	const std::string strManifests = Service( "manifests 11" );
+	WriteWholeFile( "content/new", RandomBytes( 3 * k_cubChunk, 2 ) );
+
+	const char *const k_pchUploadFailed = "ERROR! Failed to upload new manifest and chunks.";
+	const std::tuple< const char *, const char *, const char * > k_rgCases[] = {
+		{ "amend 5802 1=5", "amend 5802", "initialize depot build 11 (No Connection)" },
+		{ "amend 5810 2=0", "amend 5810", "initialize depot build 11 (Failure)" },
+		{ "amend 5810 2=0xFFFFFFFF", "amend 5810", "initialize depot build 11 (Failure)" },
+		{ "amend 5810 4=hex:00*48", "amend 5810", "initialize depot build 11 (Encryption Failure)" },
+		{ "amend 5810 4=absent", "amend 5810", "initialize depot build 11 (Encryption Failure)" },
+		{ "on 5809 reply 5839 1=1", "on 5809", "initialize depot build 11 (Timeout)" },
+		{ "amend 5819 3=0", "amend 5819", "baseline manifest for depot 11 (Failure)" },
+		{ "amend 5819 3=0xFFFFFFFF", "amend 5819", "baseline manifest for depot 11 (Failure)" },
+		{ "amend 5820 1=0xFFFFFFF0", "amend 5820", "baseline manifest for depot 11 (Failure)" },
+		{ "on 5818 reply 5819 1=1 3=10; reply 5820 1=0 3=hex:00*8; reply 5820 1=0 3=hex:00*8", "on 5818",
+			"baseline manifest for depot 11 (Failure)" },
+		{ "set upload-signature=wrong", "set upload-signature=good", "baseline manifest for depot 11 (Encryption Failure)" },
+		{ "set upload-signature=none", "set upload-signature=good", "baseline manifest for depot 11 (Encryption Failure)" },
+		{ "amend 5804 5=4 6=hex:ffff", "amend 5804", k_pchUploadFailed },
+		{ "amend 5804 6=hex:01", "amend 5804", k_pchUploadFailed },
+		{ "amend 5804 3=0xFFFFFFFF", "amend 5804", k_pchUploadFailed },
+		{ "amend 5804 3=0", "amend 5804", k_pchUploadFailed },
+	};
+	CSpewCapture spew;
+	for ( const auto &[pchFault, pchRepair, pchLine] : k_rgCases )
+	{
+		Service( pchFault );
+		const Built_t built = m_studio.Build();
+		EXPECT_FALSE( built.BCompleted() ) << pchFault;
+		EXPECT_THAT( built.m_strLog, HasSubstr( pchLine ) ) << pchFault;
+		Service( pchRepair );
+	}
+	EXPECT_EQ( Service( "manifests 11" ), strManifests );
+
+	// Pieces in the wrong order are only reported.
+	spew.Take();
+	Service( "set upload-piece=200 upload-reverse=1" );
+	EXPECT_TRUE( m_studio.Build().BCompleted() );
+	EXPECT_THAT( spew.Take(), HasSubstr( "Data arrived out of order" ) );
+}
+
+TEST( DepotUploadWithoutKey, TrustsNoManifest )
+{
+	CWorld world;
+	AddSetting( "@ManifestKeyUniverseBeta", "00" );
+	world.Service( "account alice" );
+	WriteWholeFile( "content/file", "text" );
+	CClient ui = CClient::Global();
+	ui.LogOn( "alice" );
+
+	CSpewCapture spew;
+	EXPECT_THAT( CStudio( ui ).Build().m_strLog, HasSubstr( "ERROR! Failed download final manifest (Encryption Failure)" ) );
+	EXPECT_THAT( spew.Take(), HasSubstr( "Can't decode content manifest public key" ) );
+}
+
+// Nothing proves who writes into this connection, so it must not pass for the user's session.
+TEST_F( DepotUpload, AMessageOfTheSessionStartsNoJob )
+{
+	Service( "once 5838 send 5528 1=1 2=500 3=1; send 780 1=1 target=77; usual" );
+	EXPECT_TRUE( m_studio.BCompletes( m_studio->RegisterAppBuild( 10, false, "" ) ) );
+}
+
+TEST_F( DepotUpload, AServerThatRefusesOrStaysSilentFailsTheRequest )
+{
+	Service( "set upload=refuse" );
+	EXPECT_FALSE( m_studio.BCompletes( m_studio->FinishAppBuild( 10, 1, "", true, 0 ) ) );
+
+	Service( "set upload=swallow" );
+	const HDepotBuild hRegister = m_studio->RegisterAppBuild( 10, false, "" );
+	EXPECT_GE( AdvanceUntil( [&] { return m_studio.BHasEnded( hRegister ); }, 200 ), 10 );
+	EXPECT_FALSE( m_studio.BCompletes( hRegister ) );
+}
+
+TEST_F( DepotUpload, AConnectThatTimesOutLeavesNoConnection )
+{
+	// A listener whose queue is full does not answer further connects.
+	const CFileDescriptor listener( socket( AF_INET, SOCK_STREAM, 0 ) ), filler( socket( AF_INET, SOCK_STREAM, 0 ) );
+	sockaddr_in address = { AF_INET, 0, { htonl( INADDR_LOOPBACK ) }, {} };
+	auto *pAddress = reinterpret_cast< sockaddr * >( &address );
+	socklen_t cubAddress = sizeof( address );
+	ASSERT_TRUE( bind( listener.Get(), pAddress, cubAddress ) == 0 && listen( listener.Get(), 0 ) == 0 &&
+		getsockname( listener.Get(), pAddress, &cubAddress ) == 0 && connect( filler.Get(), pAddress, cubAddress ) == 0 );
+	Service( "send 880 1={ 1=35 2=0x7F000001 3=" + std::to_string( ntohs( address.sin_port ) ) + " }" );
+	Settle();
+
+	auto CountConnections = [] {
+		int cConnections;
+		OnEngine( [&] { cConnections = CNet::GetConnectionCount( k_EConnectionTypeTCP ); } );
+		return cConnections;
+	};
+	const int cBefore = CountConnections();
+	const HDepotBuild hRegister = m_studio->RegisterAppBuild( 10, false, "" );
+	EXPECT_EQ( CountConnections(), cBefore + 1 );
+	EXPECT_GT( AdvanceUntil( [&] { return m_studio.BHasEnded( hRegister ); }, 70, 5 ), 20 );
+	EXPECT_FALSE( m_studio.BCompletes( hRegister ) );
+	WaitUntil( [&] { return CountConnections() == cBefore; } );
+}
+
+TEST_F( DepotUpload, GoesOnWhenItsCallerIsKilled )
+{
+	Service( "on 5807 hold; usual" );
+	CHostProcess tool( [] {
+		CClient client = CClient::Attach();
+		TellParent( std::to_string( CStudio( client ).Start() ) );
+		HearParent();
+	} );
+	const HDepotBuild hBuild = std::stoul( tool.Hear() );
+	WaitForMessages( 5807 );
+	tool.Kill();
+
+	Service( "on 5807" );
+	Service( "release 5807" );
+	EXPECT_TRUE( m_studio.Finish( hBuild ).BCompleted() );
+}
+
+TEST( DepotUploadOfALocalUser, EndsWithItsUserAtAnyStep )
+{
+	CWorld world( { "upload-chunk-size=4096" } );
+	world.Service( "account alice" );
+	world.Service( "account bob" );
+	WriteWholeFile( "content/file", RandomBytes( 2 << 20 ) );
+	CClient alice = CClient::Local();
+	alice.LogOn( "alice" );
+
+	// At once, which is while it connects and lists; in the logon; while it chunks; in the upload.
+	for ( const auto &[nMsg, bHold] : { std::pair( 0, false ), { 5801, true }, { 5809, false }, { 5805, true }, { 5807, true } } )
+	{
+		const std::string strMsg = std::to_string( nMsg );
+		world.Service( "forget" );
+		if ( bHold )
+			world.Service( "on " + strMsg + " silence" );
+		{
+			CClient bob = CClient::Local();
+			bob.LogOn( "bob" );
+			const CStudio studio( bob, 100 + nMsg );
+			studio.Start();
+			if ( nMsg != 0 )
+				world.WaitForMessages( nMsg );
+			studio->RegisterAppBuild( 10, false, "" );
+		}
+		world.WaitForService( "get upload-open", "0" );
+		Advance( 130 );
+		if ( bHold )
+			world.Service( "on " + strMsg );
+	}
+	EXPECT_TRUE( CStudio( alice ).Build().BCompleted() );
+}
