@@ -39,8 +39,8 @@ CDepotBuild::~CDepotBuild()
 
 bool CDepotBuild::StartBuild( uint32 unFlags, const char *pchLocalCSPath, uint32 unBuildID )
 {
-	AssertAsOrReturn( m_eStatus == k_EDepotBuildStatusInitialized,
-		"Can't call StartBuild because the depot build is already started!", false );
+	AssertAsOrReturn(
+		m_eStatus == k_EDepotBuildStatusInitialized, "Can't call StartBuild because the depot build is already started!", false );
 
 	m_bListFilesOnly = unFlags & k_EDepotBuildFlagListFilesOnly;
 	m_bPreview = m_bListFilesOnly || unFlags & k_EDepotBuildFlagPreview;

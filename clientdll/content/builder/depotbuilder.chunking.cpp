@@ -30,7 +30,8 @@ bool CDepotBuild::BYieldingGetOldManifestAndInitChunkFinder()
 	EResult eResult = m_MDSInterface.EYieldingInitDepotBuildAndGetParameters(
 		m_uDepotID, &gidBaseline, &m_bufDepotKey, &cubChunk, BIsForLocalCS(), m_bNoBaseline, m_unBuildID );
 	if ( eResult != k_EResultOK )
-		return BFail( "ERROR! Failed to contact MDS to initialize depot build %u (%s)", m_uDepotID, PchNameFromEResult( eResult ) );
+		return BFail(
+			"ERROR! Failed to contact MDS to initialize depot build %u (%s)", m_uDepotID, PchNameFromEResult( eResult ) );
 
 	if ( gidBaseline == k_GIDNil )
 		Log( "Using BuildID %u, no baseline manifest for depot %u", m_unBuildID, m_uDepotID );
@@ -82,7 +83,8 @@ bool CDepotBuild::BYieldingChunkFiles()
 		GJobCur().BYieldingYieldIfTimeSliceUsed();
 	}
 
-	CJobLocal< CJobCondition > conditionDone( GTavokEngine().GetFrameFunctionMgr(), [this] { return !m_pChunkFinder->BIsBusy(); } );
+	CJobLocal< CJobCondition > conditionDone(
+		GTavokEngine().GetFrameFunctionMgr(), [this] { return !m_pChunkFinder->BIsBusy(); } );
 	CRTime rtLastLine;
 	double flLastLinePercent = 0;
 	for ( bool bBusy = cubQueued > 0; bBusy; )
@@ -186,7 +188,8 @@ void CDepotBuild::LogChangesToBaseline()
 		if ( pOldFile && pOldFile->m_SHAContent == pFile->m_SHAContent )
 			continue;
 		if ( ++( pOldFile ? cChanged : cAdded ) <= k_cChangesListedMax )
-			Log( "%s: \"%s\" %lld kB %s", pOldFile ? "Changed" : "Added  ", pFile->GetName(), KilobytesRoundedUp( pFile->GetSize() ),
+			Log( "%s: \"%s\" %lld kB %s", pOldFile ? "Changed" : "Added  ", pFile->GetName(),
+				KilobytesRoundedUp( pFile->GetSize() ),
 				pFile->GetFlags() ? CUtlStringBuilder( ",Flags: %u", pFile->GetFlags() ).Get() : "" );
 	}
 	for ( const CManifestFileMapping *pOldFile : m_BaselineManifest.GetFileMappings() )

@@ -83,8 +83,8 @@ void ConvertWildcardStringToRegexString( const char *pchWildcard, char *pchRegex
 {
 	AssertOrReturn( cubRegex > 0 );
 	pchRegex[0] = '\0';
-	AssertAsOrReturn( 2 * strlen( pchWildcard ) <= cubRegex,
-		"Destination buffer for ConvertWildcardStringToRegexString may be too small!" );
+	AssertAsOrReturn(
+		2 * strlen( pchWildcard ) <= cubRegex, "Destination buffer for ConvertWildcardStringToRegexString may be too small!" );
 
 	uint32 cchRegex = 0;
 	for ( const char *pch = pchWildcard; *pch; pch++ )
@@ -130,7 +130,8 @@ uint32 CDepotBuilder::ParseFileAttributes( const char *pchAttributes )
 	uint32 unFlags = 0;
 	for ( const auto &[pchWord, eFlag] : k_rgAttributeWords )
 	{
-		if ( pcrecpp::RE( CUtlStringBuilder( "(^|,)%s(,|$)", pchWord ).Get(), pcrecpp::CASELESS() ).PartialMatch( pchAttributes ) )
+		if ( pcrecpp::RE( CUtlStringBuilder( "(^|,)%s(,|$)", pchWord ).Get(), pcrecpp::CASELESS() )
+				 .PartialMatch( pchAttributes ) )
 			unFlags |= eFlag;
 	}
 	return unFlags;

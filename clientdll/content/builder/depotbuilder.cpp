@@ -41,7 +41,8 @@ public:
 private:
 	bool BYieldingRequest() override
 	{
-		const EResult eResult = m_MDSInterface.EYieldingRegisterAppBuild( m_unAppID, m_bForLocalCS, m_strDescription, &m_unBuildID );
+		const EResult eResult =
+			m_MDSInterface.EYieldingRegisterAppBuild( m_unAppID, m_bForLocalCS, m_strDescription, &m_unBuildID );
 		if ( eResult != k_EResultOK )
 			BUILDER_LOG( Important,
 				"ERROR! Failed to register app build with MDS (%s). Do you have build and publish permissions for this app?",

@@ -91,8 +91,9 @@ bool CVerifyChunkStore::BVerifyChunk()
 
 	const CSHA sha = DigestOf( m_chunk.m_Data.Base(), entry.m_uOriginalSize );
 	if ( sha != m_chunk.m_SHA )
-		Msg( "SHA mismatch for chunk %s ( entry %u of %u, offset %llu, size %u, got SHA %s ).\n", HexOfDigest( m_chunk.m_SHA ).Get(),
-			m_cEntriesDone, m_cEntries, entry.m_uOffset, entry.m_uOriginalSize, HexOfDigest( sha ).Get() );
+		Msg( "SHA mismatch for chunk %s ( entry %u of %u, offset %llu, size %u, got SHA %s ).\n",
+			HexOfDigest( m_chunk.m_SHA ).Get(), m_cEntriesDone, m_cEntries, entry.m_uOffset, entry.m_uOriginalSize,
+			HexOfDigest( sha ).Get() );
 	return sha == m_chunk.m_SHA;
 }
 

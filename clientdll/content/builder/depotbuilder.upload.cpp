@@ -47,7 +47,8 @@ bool CDepotBuild::BYieldingSyncLocalContentServer()
 	{
 		if ( rtLastLine.CSecsPassed() > k_cSecBetweenProgressLines )
 		{
-			BUILDER_LOG( Progress, "Checked %u chunks, updated %u MB...\n", sync->m_cChecked, uint32( sync->m_cubWritten >> 20 ) );
+			BUILDER_LOG(
+				Progress, "Checked %u chunks, updated %u MB...\n", sync->m_cChecked, uint32( sync->m_cubWritten >> 20 ) );
 			rtLastLine = CRTime();
 		}
 		if ( !BSyncLocalChunk( pChunk->m_SHA, *sync ) )
@@ -78,7 +79,8 @@ bool CDepotBuild::BSyncLocalChunk( const CSHA &sha, LocalCSSync_t &sync )
 	for ( int cAttempts = 0; GetFileSizeExact( strPath ) != entry.m_uStoredSize; cAttempts++ )
 	{
 		if ( cAttempts == k_cWriteAttempts )
-			return BFail( "ERROR! Too many retries writing local CS file \"%s\" (%u bytes).", strPath.Get(), entry.m_uStoredSize );
+			return BFail(
+				"ERROR! Too many retries writing local CS file \"%s\" (%u bytes).", strPath.Get(), entry.m_uStoredSize );
 		if ( !BWriteLocalChunk( sha, strPath, sync ) )
 			return false;
 	}

@@ -155,7 +155,8 @@ bool BReadMissingChunks( const CMsgClientMDSUploadManifestResponse &response, in
 	CUtlBuffer bufUnpacked;
 	if ( response.bitstring_size_uncompressed() != 0 )
 	{
-		if ( EDecompressBuffer( words.data(), words.size(), &bufUnpacked, response.bitstring_size_uncompressed() ) != k_EResultOK )
+		if ( EDecompressBuffer( words.data(), words.size(), &bufUnpacked, response.bitstring_size_uncompressed() ) !=
+			k_EResultOK )
 			return false;
 		words = { static_cast< const char * >( bufUnpacked.Base() ), size_t( bufUnpacked.TellPut() ) };
 	}
@@ -176,6 +177,20 @@ PRINTF_FORMAT( 1, 2 ) bool BManifestUploadFailed( const char *pchFormat, ... )
 	va_end( args );
 	BUILDER_LOG( Important, "CMDSInterface::BYieldingInternalUploadManifestToMDS: %s\n", strReason.Get() );
 	return false;
+}
+
+// The secure generator makes only some 10 MB a second: the test would measure that instead of the line, and stall the main
+// loop. So it only makes a key, and the noise is whatever the string held, encrypted with that key.
+bool BFillWithNoise( std::string &strData, uint32 cubData )
+{
+	uint8 rgubKey[CDepotKey::k_cubKey];
+	uint32 cubEncrypted = CCrypto::GetSymmetricEncryptedSize( cubData );
+	strData.resize( cubEncrypted );
+	auto *pubData = reinterpret_cast< uint8 * >( strData.data() );
+	const bool bFilled = CCrypto::GenerateRandomBlock( rgubKey, sizeof( rgubKey ) ) &&
+		CCrypto::SymmetricEncrypt( pubData, cubData, pubData, &cubEncrypted, rgubKey, sizeof( rgubKey ) );
+	strData.resize( cubData );
+	return bFilled;
 }
 
 // 0 during the first second.
@@ -224,8 +239,9 @@ void CMDSInterface::OnAcknowledgement( IMsgNetPacket *pPacket )
 	const bool bTest = pPacket->GetEMsg() == k_EMsgClientMDSUploadRateTestResponse;
 	BUILDER_LOG( Progress, "Received upload %sresponse, pending windows size is %u \n", bTest ? "test " : "",
 		m_uploadWindow.m_unPendingRequests );
-	m_uploadWindow.SetResult( EResult( bTest ? CProtoBufMsg< CMsgClientMDSUploadRateTestResponse >( pPacket ).Body().eresult()
-											 : CProtoBufMsg< CMsgClientMDSUploadDepotChunksResponse >( pPacket ).Body().eresult() ) );
+	m_uploadWindow.SetResult(
+		EResult( bTest ? CProtoBufMsg< CMsgClientMDSUploadRateTestResponse >( pPacket ).Body().eresult()
+					   : CProtoBufMsg< CMsgClientMDSUploadDepotChunksResponse >( pPacket ).Body().eresult() ) );
 }
 
 // A refusal by the service is no failure of the connection, even if the service then hangs up: the same packet would be
@@ -420,8 +436,8 @@ EResult CMDSInterface::EYieldingRunUploadTest( uint32 cubTotal, uint32 cubPerMes
 	for ( uint32 cubLeft = cubTotal; cubLeft > 0; cubLeft -= test.test_data_size() )
 	{
 		std::string &strData = *test.mutable_test_data();
-		strData.resize( std::min( cubLeft, cubPerMessage ) );
-		CCrypto::GenerateRandomBlock( reinterpret_cast< uint8 * >( strData.data() ), strData.size() );
+		if ( !BFillWithNoise( strData, std::min( cubLeft, cubPerMessage ) ) )
+			return k_EResultFail;
 		test.set_serial_number( test.serial_number() + 1 );
 		test.set_test_data_size( strData.size() );
 		test.set_test_data_crc( CRC32_ProcessSingleBuffer( strData.data(), strData.size() ) );

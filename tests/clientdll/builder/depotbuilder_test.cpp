@@ -115,7 +115,8 @@ TEST_F( DepotBuilder, TheInstallerGetsWhatWasBuiltAndAnInsertionTravelsAlone )
 			ASSERT_TRUE( studio.BCompletes( hRegister ) );
 			const uint32 unBuildID = studio->GetRegisteredBuildID( hRegister );
 			const Built_t built = studio.Build( k_EDepotBuildFlagMakePublic, "", unBuildID,
-				std::string( CStudio::k_pchEverything ) + R"("FileProperties" { "LocalPath" "bin/*" "Attributes" "executable" })" );
+				std::string( CStudio::k_pchEverything ) +
+					R"("FileProperties" { "LocalPath" "bin/*" "Attributes" "executable" })" );
 			ASSERT_TRUE( built.BCompleted() ) << built.m_strLog;
 			EXPECT_TRUE( studio.BCompletes( studio->FinishAppBuild( 10, unBuildID, "", true, 0 ) ) );
 		} );
@@ -238,7 +239,8 @@ TEST_F( DepotBuilder, RefusesABadConfiguration )
 	// The caller's content root wins, and the output goes beside the configuration.
 	WriteWholeFile( "scripts/12.vdf", R"("x" { "DepotID" "12" "ContentRoot" "own" })" );
 	EXPECT_NE( m_studio->InitializeDepotBuildForConfigFile( "scripts/12.vdf", "other", "" ), 0u );
-	EXPECT_THAT( ReadWholeFile( "scripts/depot_build_12.log" ), HasSubstr( "content root is \"" + HomePath( "other" ) + "\"\n" ) );
+	EXPECT_THAT(
+		ReadWholeFile( "scripts/depot_build_12.log" ), HasSubstr( "content root is \"" + HomePath( "other" ) + "\"\n" ) );
 }
 
 TEST_F( DepotBuilder, HandlesKnowTheirKindAndClosingOneStopsNothing )
@@ -284,7 +286,8 @@ TEST_F( DepotBuilder, AFileThatChangesItsSizeFailsTheBuild )
 	WaitForMessages( 5809 );
 	fs::resize_file( "content/zeros", 7 );
 	Service( "release 5809" );
-	EXPECT_THAT( m_studio.Finish( hBuild ).m_strLog, HasSubstr( "ERROR! Failed to find all chunks for " + HomePath( "content/zeros" ) ) );
+	EXPECT_THAT(
+		m_studio.Finish( hBuild ).m_strLog, HasSubstr( "ERROR! Failed to find all chunks for " + HomePath( "content/zeros" ) ) );
 	EXPECT_EQ( Service( "count 5803" ), "0" );
 }
 
@@ -321,7 +324,8 @@ TEST_F( DepotBuilder, VerifiesAChunkStoreAndRecreatesTheFiles )
 {
 	const std::string strManifest = BuildAndLicense();
 	auto BRecreates = [&]( const char *pchFolder ) {
-		return m_studio.BCompletes( m_studio->ReconstructDepotFromManifestAndChunks( strManifest.c_str(), k_pchStore, pchFolder, 10 ) );
+		return m_studio.BCompletes(
+			m_studio->ReconstructDepotFromManifestAndChunks( strManifest.c_str(), k_pchStore, pchFolder, 10 ) );
 	};
 	EXPECT_TRUE( m_studio.BCompletes( m_studio->VerifyChunkStore( 10, 11, k_pchStore ) ) );
 
@@ -341,7 +345,8 @@ TEST_F( DepotBuilder, VerifiesAChunkStoreAndRecreatesTheFiles )
 	CSpewCapture spew;
 	EXPECT_FALSE( m_studio.BCompletes( m_studio->VerifyChunkStore( 10, 11, k_pchStore ) ) );
 	EXPECT_THAT( spew.Take(),
-		testing::ContainsRegex( "SHA mismatch for chunk .*entry 0 of 15.*entry 1 of 15.*Failed to read chunk .*entry 14 of 15" ) );
+		testing::ContainsRegex(
+			"SHA mismatch for chunk .*entry 0 of 15.*entry 1 of 15.*Failed to read chunk .*entry 14 of 15" ) );
 	EXPECT_FALSE( BRecreates( "damaged" ) );
 	EXPECT_THAT( spew.Take(), testing::AllOf( HasSubstr( "Chunk mismatch for file" ), HasSubstr( "Chunk missing for file" ) ) );
 	for ( const auto &[strName, strContent] : ReadTree( "damaged" ) )
@@ -355,12 +360,14 @@ TEST_F( DepotBuilder, VerifiesAChunkStoreAndRecreatesTheFiles )
 TEST_F( DepotBuilder, AServedNameCannotLeaveTheFolder )
 {
 	WriteWholeFile( "source/a", "text" );
-	const std::string strManifest = Service( "publish 10 " + HomePath( "source" ) + R"( owner=alice rename={ "a"="..\\escaped" })" );
+	const std::string strManifest =
+		Service( "publish 10 " + HomePath( "source" ) + R"( owner=alice rename={ "a"="..\\escaped" })" );
 	Service( "save-manifest " + strManifest + ' ' + HomePath( "m.manifest" ) );
 	Service( "save-chunk-store " + strManifest + ' ' + HomePath( "store.csd" ) );
 
 	CSpewCapture spew;
-	EXPECT_FALSE( m_studio.BCompletes( m_studio->ReconstructDepotFromManifestAndChunks( "m.manifest", "store.csd", "copy", 10 ) ) );
+	EXPECT_FALSE(
+		m_studio.BCompletes( m_studio->ReconstructDepotFromManifestAndChunks( "m.manifest", "store.csd", "copy", 10 ) ) );
 	EXPECT_THAT( spew.Take(), HasSubstr( "Failed to decrypt filenames" ) );
 	EXPECT_FALSE( fs::exists( "escaped" ) );
 }

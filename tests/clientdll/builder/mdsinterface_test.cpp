@@ -33,7 +33,8 @@ TEST_F( DepotUpload, AfterACutLineSendsOnlyWhatIsMissing )
 TEST_F( DepotUpload, ARefusedPacketEndsTheBuild )
 {
 	// In the middle; with a hang-up after it; and as the last packet, when only the lead-out is left.
-	for ( const char *pchScript : { "after 1 5807 reply 5808 1=25", "once 5807 reply 5808 1=25; drop", "after 39 5807 reply 5808 1=25" } )
+	for ( const char *pchScript :
+		{ "after 1 5807 reply 5808 1=25", "once 5807 reply 5808 1=25; drop", "after 39 5807 reply 5808 1=25" } )
 	{
 		const int64 cConnections = Counter( "upload-connections" );
 		Service( pchScript );

@@ -33,7 +33,8 @@ public:
 	HDepotBuild Initialize( const std::string &strEntries = k_pchEverything ) const
 	{
 		WriteWholeFile( "depot.vdf",
-			R"("DepotBuild" { "DepotID" ")" + std::to_string( m_unDepotID ) + R"(" "ContentRoot" "content" )" + strEntries + " }" );
+			R"("DepotBuild" { "DepotID" ")" + std::to_string( m_unDepotID ) + R"(" "ContentRoot" "content" )" + strEntries +
+				" }" );
 		return m_builder.InitializeDepotBuildForConfigFile( "depot.vdf", "", "out" );
 	}
 
