@@ -5,7 +5,6 @@
 #include "clientdll/gameserver/clientgamestats.h"
 #include "clientdll/gameserver/contentserver.h"
 #include "clientdll/gameserver/gamecoordinator.h"
-#include "clientdll/user/user.h"
 #include "core0/validator.h"
 #include "core1/convar.h"
 
@@ -87,15 +86,15 @@ TEST_F( Coordinator, APlayersMessagesLastAsLongAsTheGameRuns )
 		Service( "@alice send 5453 1=490 3=\"x\" 2=" + std::to_string( nType ) );
 		Settle( "@alice" );
 	};
-	auto OnGames = [&]( auto fn ) { OnEngine( [&] { fn( GTavokEngine().FindFirstClientUser()->GetRunningGames() ); } ); };
 
 	Deliver( 1 );
 	EXPECT_EQ( Retrieve( ui, 490 ), "1" );
-	OnGames( []( CRunningGames &games ) { games.UpdateClientGame( { .m_gameID = CGameID::FromAppID( 490 ) } ); } );
+	CClient game = ui.NewPipe();
+	game.Utils().SetAppIDForCurrentPipe( 490, true );
 	Deliver( 2 );
 	Deliver( 3 );
 	EXPECT_EQ( Retrieve( ui, 490 ), "2:x" );
-	OnGames( []( CRunningGames &games ) { games.RemoveClientGame( 0 ); } );
+	game.Release();
 	EXPECT_EQ( Retrieve( ui, 490 ), "1" );
 }
 
