@@ -116,9 +116,12 @@ void QueryBareEcho( benchmark::State &state )
 		char rgchRequest[2048];
 		sockaddr_in adr;
 		socklen_t cubAdr = sizeof( adr );
-		while ( recvfrom( server.Get(), rgchRequest, sizeof( rgchRequest ), 0, reinterpret_cast< sockaddr * >( &adr ), &cubAdr ) > 0 )
+		while (
+			recvfrom( server.Get(), rgchRequest, sizeof( rgchRequest ), 0, reinterpret_cast< sockaddr * >( &adr ), &cubAdr ) > 0 )
 		{
-			const size_t cubReply = rgchRequest[4] == 'T' ? k_cubInfoReply : rgchRequest[8] ? k_cubChallengeReply : k_cubPlayersReply;
+			const size_t cubReply = rgchRequest[4] == 'T' ? k_cubInfoReply
+				: rgchRequest[8]                          ? k_cubChallengeReply
+														  : k_cubPlayersReply;
 			sendto( server.Get(), s_rgchZeros, cubReply, 0, reinterpret_cast< sockaddr * >( &adr ), cubAdr );
 		}
 	} );

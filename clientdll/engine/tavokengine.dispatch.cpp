@@ -69,6 +69,8 @@ void DispatchToUser( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlB
 		return DispatchIClientAppManager( &user.GetCUser()->GetAppManager(), bufIn, bufOut );
 	case IClientGameServer::k_nInterfaceID:
 		return DispatchIClientGameServer( user.GetCGameServer(), bufIn, bufOut );
+	case IClientGameServerStats::k_nInterfaceID:
+		return DispatchIClientGameServerStats( user.UserStats(), bufIn, bufOut );
 	case IClientContentServer::k_nInterfaceID:
 		return DispatchIClientContentServer( user.GetCContentServer(), bufIn, bufOut );
 	case IClientGameCoordinator::k_nInterfaceID:

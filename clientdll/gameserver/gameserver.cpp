@@ -3,6 +3,7 @@
 #include "clientdll/engine/config/configstore.h"
 #include "clientdll/gameserver/gamecoordinator.h"
 #include "clientdll/gameserver/gameserver.internal.h"
+#include "clientdll/stats/userstats.h"
 #include "common/messages/msgprotobuf.h"
 #include "common/settings/deployment.h"
 #include "core1/fileio.h"
@@ -25,6 +26,7 @@ CGameServer::CGameServer( HTavokUser hTavokUser )
 	  m_CallbackPolicyResponse( hTavokUser, this, &CGameServer::OnPolicyResponse )
 {
 	GetCMInterface().SetConnectionLogPort( m_usGamePort );
+	m_pUserStats = std::make_unique< CUserStats >( *this );
 }
 
 CGameServer::~CGameServer()
@@ -336,6 +338,7 @@ void CGameServer::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CGameServer", this, pchName );
 	CBaseUser::Validate( validator, pchName );
+	ValidatePtr( m_pUserStats );
 	ValidateObj( m_sVersion );
 	ValidateObj( m_sProduct );
 	ValidateObj( m_sRegion );

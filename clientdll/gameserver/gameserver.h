@@ -189,6 +189,7 @@ public:
 	// CBaseUser
 
 	CGameServer *GetCGameServer() override { return this; }
+	CUserStats *UserStats() override { return m_pUserStats.get(); }
 	void KillDependentJobs() override;
 	void Validate( CValidator &validator, const char *pchName ) override;
 
@@ -277,7 +278,8 @@ private:
 
 	CInternalCallback< CGameServer, TavokServersConnected_t > m_CallbackServersConnected;
 	CInternalCallback< CGameServer, GSPolicyResponse_t > m_CallbackPolicyResponse;
-	int m_hConnectionPriority = 0;  // held from the start of a logon, and then while the server has players
+	std::unique_ptr< CUserStats > m_pUserStats;  // of the players
+	int m_hConnectionPriority = 0;               // held from the start of a logon, and then while the server has players
 
 	// What the server publishes.
 	AppId_t m_nAppID = k_uAppIdInvalid;

@@ -171,7 +171,7 @@ private:
 
 	bool BYieldingRunClientJob() override
 	{
-		IClientGameServerStats &stats = *m_pBaseUser->UserStats();
+		CUserStats &stats = *m_pBaseUser->UserStats();
 		const CRTime rtStart;
 		const TavokAPICall_t hCall = stats.RequestUserStats( m_tavokID, m_gameID );
 		GameServerStatsFetched_t fetched;

@@ -1,6 +1,7 @@
 // The records of players, bots and guests; players who come with a connect token, and the service's verdicts on them.
 
 #include "clientdll/gameserver/gameserver.internal.h"
+#include "clientdll/stats/userstats.h"
 #include "clientdll/user/base/ticketsections.h"
 #include "common/messages/msgprotobuf.h"
 #include "tavokmessages_clientserver.pb.h"
@@ -184,9 +185,10 @@ bool CGameServer::_GSSendUserDisconnect( CTavokID tavokID, uint32 unUserID )
 	return GetCMInterface().BSendProtoBufMsgIfLoggedOn( msg );
 }
 
-// The player must be in the list.
+// The player must be in the list. Their stats are stored first, because a store needs the record.
 void CGameServer::RemovePlayer( Records_t &vecRecords, CTavokID tavokID )
 {
+	m_pUserStats->StartStoreStatsJob( tavokID, GetGameID(), true, false );
 	vecRecords.Remove( FindRecord( vecRecords, tavokID ) - vecRecords.Base() );
 }
 

@@ -50,7 +50,8 @@ TEST_F( GameServer, ADedicatedServerLogsOnOverUDPAndTellsTheServiceAllAboutItsel
 	const std::string strIP = std::to_string( m_server.GetPublicIP() );
 	EXPECT_EQ( Fields( 4331, { "1", "2", "3", "4", "5", "22", "6", "7", "8", "9", "10" } ),
 		strID + " " + strIP + " 27020 27020 27021 Harbour 480 mod 1.3 harbour north" );
-	EXPECT_EQ( Fields( 4331, { "12", "13", "14", "15", "16", "17", "18", "19", "20", "21" } ), "300 2 1 1 1 l two 2 coop,hard docks" );
+	EXPECT_EQ(
+		Fields( 4331, { "12", "13", "14", "15", "16", "17", "18", "19", "20", "21" } ), "300 2 1 1 1 l two 2 coop,hard docks" );
 	EXPECT_EQ( Fields( 4331, { "11#", "11[0].1", "11[1].1" } ), "2 " + Decimal( Player( 1 ) ) + " " + Decimal( idBot ) );
 
 	m_server.EnableHeartbeats( false );
@@ -65,7 +66,8 @@ TEST_F( GameServer, ASecondLogonLeavesTheSessionAsItIs )
 	m_host.WaitFor< TavokServersConnected_t >();
 	const CTavokID tavokID = m_server.GetTavokID();
 
-	EXPECT_THAT( WarningsOf( [&] { m_server.LogOn( "other", "wrong" ); } ), HasSubstr( "LogOn called when we're already loggon on" ) );
+	EXPECT_THAT(
+		WarningsOf( [&] { m_server.LogOn( "other", "wrong" ); } ), HasSubstr( "LogOn called when we're already loggon on" ) );
 	EXPECT_EQ( m_server.GetTavokID(), tavokID );
 	Settle();
 	EXPECT_EQ( Service( "count 5559" ), "1" );
@@ -291,7 +293,8 @@ TEST_F( GameServer, ARestartIsRequestedOnceAndOnlyByARejection )
 TEST_F( GameServer, TheHardwareSurveyGoesOutAsAUsageEvent )
 {
 	m_server.SetModDir( "mod" );
-	Service( "amend 751 4=0x0A000001 21=\"DE\"" );
+	Service( "amend 751 4=0x0A000001" );
+	OnEngine( [] { GTavokEngine().SetIPCountry( "DE" ); } );
 	LogOn();
 	Service( "send 5440 struct u32:0" );
 	WaitForMessages( 842 );

@@ -28,7 +28,8 @@ TEST( InfoString, ReadsTheFirstPairOfAKeyAndKeepsFourResults )
 	const std::string strInfo = Swapped( "name/Player1/team/red/empty//team/blue/cut" );
 	auto Get = [&]( const char *pchKey ) { return InfoString_GetValue( strInfo.c_str(), pchKey ); };
 	const std::vector< const char * > vecValues = { Get( "name" ), Get( "team" ), Get( "Team" ), Get( "cut" ) };
-	EXPECT_THAT( std::vector< std::string >( vecValues.begin(), vecValues.end() ), testing::ElementsAre( "Player1", "red", "", "" ) );
+	EXPECT_THAT(
+		std::vector< std::string >( vecValues.begin(), vecValues.end() ), testing::ElementsAre( "Player1", "red", "", "" ) );
 	EXPECT_STREQ( Get( "red" ), "" );
 
 	CSpewCapture spew;

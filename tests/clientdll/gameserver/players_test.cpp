@@ -187,7 +187,8 @@ TEST_F( Players, ASecondPlayerOfAnAccountIsAGuestUpToTheLimit )
 	EXPECT_TRUE( m_server.BUpdateUserData( idSecondGuest, "guest", 1 ) );
 	m_server.EndAuthSession( idSecondGuest );
 	EXPECT_FALSE( m_server.BUpdateUserData( idSecondGuest, "guest", 1 ) );
-	EXPECT_THAT( WarningsOf( [&] { m_server.SendUserDisconnect( CTavokID() ); } ), HasSubstr( "not found in m_VecUserGameRecord" ) );
+	EXPECT_THAT(
+		WarningsOf( [&] { m_server.SendUserDisconnect( CTavokID() ); } ), HasSubstr( "not found in m_VecUserGameRecord" ) );
 	Settle();
 	EXPECT_FALSE( m_host.BHasCallback( 203 ) ) << "a bot is nobody's guest";
 	EXPECT_EQ( Service( "count 905" ) + Service( "count 901" ), "11" );
@@ -210,7 +211,8 @@ TEST_F( Players, ADamagedBlobLeavesNoRecord )
 		{ Blob( CTavokID( 5, k_EUniverseBeta, k_EAccountTypeAnonGameServer ) ), "" },
 	};
 	for ( const auto &row : rgCases )
-		EXPECT_THAT( WarningsOf( [&] { EXPECT_EQ( Admit( row.first ), CTavokID() ); } ), HasSubstr( row.second ) ) << Hex( row.first );
+		EXPECT_THAT( WarningsOf( [&] { EXPECT_EQ( Admit( row.first ), CTavokID() ); } ), HasSubstr( row.second ) )
+			<< Hex( row.first );
 	EXPECT_EQ( Verdicts(), "" );
 	EXPECT_FALSE( m_host.BHasCallback( 202 ) );
 
@@ -282,7 +284,8 @@ TEST_F( Players, TheServersTicketIsWholeOrNotThere )
 		EXPECT_NE( m_server.GetAuthSessionTicket( rgchTicket, 64, &cubTicket ), k_hAuthTicketInvalid );
 		const std::string strTime( rgchTicket + 24, 4 );
 		EXPECT_EQ( Hex( { rgchTicket, cubTicket } ),
-			Hex( Wire( 0, 52, 1, 1, m_server.GetTavokID(), strTime, unSequence, k_nApp, 2, 1, 0x0A000001, 27015, 27020, 2, 0 ) ) );
+			Hex(
+				Wire( 0, 52, 1, 1, m_server.GetTavokID(), strTime, unSequence, k_nApp, 2, 1, 0x0A000001, 27015, 27020, 2, 0 ) ) );
 	}
 	WaitForService( "field 5432 -1 4#", "2" );
 }
@@ -298,7 +301,8 @@ TEST_F( Players, OneWhoLeavesByTheWrongCallIsPointedOut )
 	EXPECT_EQ( ListPlayers()[1].m_unScore, 9u );
 
 	EXPECT_THAT( WarningsOf( [&] { m_server.EndAuthSession( m_idAlice ); } ), HasSubstr( "registered with old auth system" ) );
-	EXPECT_THAT( WarningsOf( [&] { m_server.SendUserDisconnect( m_idBob ); } ), HasSubstr( "should have called EndAuthSession" ) );
+	EXPECT_THAT(
+		WarningsOf( [&] { m_server.SendUserDisconnect( m_idBob ); } ), HasSubstr( "should have called EndAuthSession" ) );
 	EXPECT_THAT( WarningsOf( [&] { m_server.EndAuthSession( m_idBob ); } ), HasSubstr( "wasn't in auth list" ) );
 	ASSERT_EQ( ListPlayers().size(), 1u );
 	EXPECT_EQ( ListPlayers()[0].m_TavokIDUser, m_idAlice );
@@ -382,8 +386,8 @@ TEST_F( OldProtocol, AKeyThatIsDeniedStallsOrOutlivesItsMapIsReportedOnce )
 
 TEST_F( OldProtocol, DamagedDataAndLocalPlayersNeverReachTheLibrary )
 {
-	for ( const std::string &strData : { ""s, Wire( 42 ), Wire( 42, 'x', 'y', 'z' ), Wire( 41, 0, "stall"s ), Wire( 42, 6, "stall"s ),
-			  Wire( 42, 0xFFFFFFF8, "stall"s ), Wire( 42, 0xFFFFFFFF, "stall"s ) } )
+	for ( const std::string &strData : { ""s, Wire( 42 ), Wire( 42, 'x', 'y', 'z' ), Wire( 41, 0, "stall"s ),
+			  Wire( 42, 6, "stall"s ), Wire( 42, 0xFFFFFFF8, "stall"s ), Wire( 42, 0xFFFFFFFF, "stall"s ) } )
 		EXPECT_FALSE( m_server._GSSendUserConnect( 7, k_unPlayerIP, 27005, DATA( strData ) ) ) << Hex( strData );
 	EXPECT_FALSE( BOffer( 7, "stall", 0x7F000001 ) );
 	EXPECT_THAT( WarningsOf( [&] { EXPECT_FALSE( BOffer( 7, "junk" ) ); } ), HasSubstr( "Returned ETavokError 9" ) );

@@ -139,8 +139,8 @@ TEST_F( Queries, ManyAddressesGetExactRepliesFromAFullServer )
 	}
 	Advance( 1000 );
 	const std::string strRules = Wire( -1, 'E', int16( 1 ), "gravity", "800" );
-	const std::string strInfo = Wire( -1, 'I', '\x11', "Harbour", "", "", "", uint16( 480 ), '\xFF', '\xFF', '\0', 'l', 'l', '\0', '\0',
-		"1.2", '\x81', k_usGamePort, uint64( 480 ) );
+	const std::string strInfo = Wire( -1, 'I', '\x11', "Harbour", "", "", "", uint16( 480 ), '\xFF', '\xFF', '\0', 'l', 'l', '\0',
+		'\0', "1.2", '\x81', k_usGamePort, uint64( 480 ) );
 
 	auto Address = []( uint32 iAddress ) { return 0x7F100001 + iAddress; };
 	std::vector< std::string > vecChallenges;
@@ -179,7 +179,9 @@ TEST_F( Queries, ManyAddressesGetExactRepliesFromAFullServer )
 TEST_F( Queries, AChallengeBelongsToAnIPAndLastsAnHourAfterItWasHandedOut )
 {
 	m_server.SetKeyValue( "gravity", "800" );
-	auto BPasses = [&]( const std::string &strChallenge ) { return Ask( Wire( -1, 'V', strChallenge ), k_unPlayerIP, 2 )[4] == 'E'; };
+	auto BPasses = [&]( const std::string &strChallenge ) {
+		return Ask( Wire( -1, 'V', strChallenge ), k_unPlayerIP, 2 )[4] == 'E';
+	};
 	const std::string strChallenge = ChallengeIn( Ask( Wire( -1, 'V', -1 ), k_unPlayerIP, 1 ) );
 	Advance( 3000 );
 	EXPECT_TRUE( BPasses( strChallenge ) );
@@ -211,8 +213,8 @@ TEST_F( Queries, TheInfoReplyHasAnOptionalFieldForEachThingThatIsSet )
 	m_server.CreateUnauthenticatedUserConnection();
 	LogOn();
 	EXPECT_EQ( Hex( Ask( k_strInfoRequest ) ),
-		Hex( Wire( -1, 'I', '\x11', "Harbour", "docks", "mod", "Harbour Wars", uint16( 0 ), "\x01\x10\x02"s, "dl\x01\x01"s, "1.2", '\xF1',
-			k_usGamePort, m_server.GetTavokID(), uint16( 27020 ), "Harbour TV", "coop", uint64( 70000 ) ) ) );
+		Hex( Wire( -1, 'I', '\x11', "Harbour", "docks", "mod", "Harbour Wars", uint16( 0 ), "\x01\x10\x02"s, "dl\x01\x01"s, "1.2",
+			'\xF1', k_usGamePort, m_server.GetTavokID(), uint16( 27020 ), "Harbour TV", "coop", uint64( 70000 ) ) ) );
 }
 
 TEST_F( Queries, RulesAreSortedWithoutCaseAndAChangingValueCostsNothingLasting )

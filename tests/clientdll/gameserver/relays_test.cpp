@@ -7,6 +7,7 @@
 #include "clientdll/gameserver/gamecoordinator.h"
 #include "core0/validator.h"
 #include "core1/convar.h"
+#include "public/callbacks/user.h"
 
 using namespace std::literals;
 
@@ -14,7 +15,10 @@ namespace
 {
 struct Coordinator : CServerWorld
 {
-	static IClientGameCoordinator &RelayOf( const CClient &client ) { return client.Get( &IClientEngine::GetIClientGameCoordinator ); }
+	static IClientGameCoordinator &RelayOf( const CClient &client )
+	{
+		return client.Get( &IClientEngine::GetIClientGameCoordinator );
+	}
 
 	// The next message as "type:payload", or else the result.
 	static std::string Retrieve( const CClient &client, AppId_t nAppID, int cubRoom = 100 )
@@ -80,7 +84,9 @@ TEST_F( Coordinator, OnlyMessagesOfTheServedAppAndTheChosenCoordinatorAreKept )
 TEST_F( Coordinator, APlayersMessagesLastAsLongAsTheGameRuns )
 {
 	Service( "account alice" );
-	CClient ui = CClient::Local();
+	m_game.Release();
+	m_host.Release();
+	CClient ui = CClient::Global();
 	ui.LogOn( "alice" );
 	auto Deliver = [&]( int nType ) {
 		Service( "@alice send 5453 1=490 3=\"x\" 2=" + std::to_string( nType ) );
@@ -89,12 +95,19 @@ TEST_F( Coordinator, APlayersMessagesLastAsLongAsTheGameRuns )
 
 	Deliver( 1 );
 	EXPECT_EQ( Retrieve( ui, 490 ), "1" );
-	CClient game = ui.NewPipe();
-	game.Utils().SetAppIDForCurrentPipe( 490, true );
+	CHostProcess game( [] {
+		CClient client = CClient::Attach();
+		client.Utils().SetAppIDForCurrentPipe( 490, true );
+		client.WaitFor< GCMessageQueued_t >();
+		HearParent();
+	} );
+	ui.WaitFor< GameRunningChanged_t >();
 	Deliver( 2 );
 	Deliver( 3 );
 	EXPECT_EQ( Retrieve( ui, 490 ), "2:x" );
-	game.Release();
+	game.Tell( "quit" );
+	game.Join();
+	EXPECT_TRUE( ui.WaitFor< GameRunningChanged_t >().m_bEnded );
 	EXPECT_EQ( Retrieve( ui, 490 ), "1" );
 }
 
@@ -213,7 +226,6 @@ TEST_F( GameStats, BadArgumentsAreRefused )
 		{ m_stats.ReportString( ulSession, 0, str513.c_str() ), 8 },
 		{ m_stats.ReportString( ulSession, 0, "%s", str512.c_str() + 1 ), 1 },
 		{ m_stats.ReportString( ulSession, 0, "%s", str512.c_str() ), 8 },
-		{ m_stats.ReportString( ulSession, 0, NULL ), 8 },
 		{ m_stats.ReportBugScreenshot( ulSession, str512.c_str(), strPicture.size(), strPicture.data() ), 1 },
 		{ m_stats.ReportBugScreenshot( ulSession, "", strLarger.size(), strLarger.data() ), 8 },
 		{ m_stats.ReportBugScreenshot( ulSession, str513.c_str(), 0, NULL ), 8 },
@@ -222,6 +234,10 @@ TEST_F( GameStats, BadArgumentsAreRefused )
 	for ( const auto &row : rgCases )
 		EXPECT_EQ( row.first, row.second ) << "row " << &row - rgCases;
 	EXPECT_EQ( NewRow( ulSession, "first", 0 ), 1u );
+
+	// The proxy sends no NULL format, but another program on the pipe can.
+	OnServer(
+		[&]( CGameServer &server ) { EXPECT_EQ( server.GetGameStats().ReportStringV( ulSession, 0, NULL, 0, NULL ), 8 ); } );
 }
 
 TEST_F( GameStats, ASecondCallSupersedesOneThatWaits )

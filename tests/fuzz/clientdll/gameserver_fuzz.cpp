@@ -52,7 +52,8 @@ static bool BReadOnServer( const uint8 *pubData, uint32 cubData )
 	static CClient s_host = CClient::Local( k_EAccountTypeAnonGameServer );
 
 	bool bValid = false;
-	OnEngine( [&] { bValid = BOfferToServer( *GTavokEngine().FindUser( s_host.GetUser() )->GetCGameServer(), pubData, cubData ); } );
+	OnEngine(
+		[&] { bValid = BOfferToServer( *GTavokEngine().FindUser( s_host.GetUser() )->GetCGameServer(), pubData, cubData ); } );
 	return bValid;
 }
 

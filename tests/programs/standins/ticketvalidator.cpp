@@ -70,7 +70,8 @@ EXPORT int TavokStartValidatingUserIDTicket( const char *pchTicket, uint32_t cub
 	return strTicket == "stall" ? k_nStillRunning : 0;
 }
 
-EXPORT int TavokProcessOngoingUserIDTicketValidation( uint32_t hValidation, uint32_t *rgunUserID, uint32_t *, void *, uint32_t, uint32_t * )
+EXPORT int TavokProcessOngoingUserIDTicketValidation(
+	uint32_t hValidation, uint32_t *rgunUserID, uint32_t *, void *, uint32_t, uint32_t * )
 {
 	Validation_t &validation = s_mapValidations.at( hValidation );
 	int nResult = k_nStillRunning;

@@ -1,0 +1,151 @@
+// The stats and achievements of a game server's players.
+
+#include "tests/clientdll/gameserver/serverworld.h"
+
+#include "interfaces/iclientgameserverstats.h"
+#include "public/callbacks/stats.h"
+
+using namespace std::literals;
+
+namespace
+{
+constexpr CGameID k_gameID = CGameID::FromAppID( k_nApp );
+
+// Alice plays on the server and has 7 kills. Bob is not on the server.
+struct PlayerStats : CServerWorld
+{
+	PlayerStats()
+	{
+		Service( "stat 480 1 kills permission=1" );
+		Service( "stat 480 2 speed type=FLOAT permission=1" );
+		Service( "stat 480 3 pace type=AVGRATE windowsize=10 permission=1" );
+		Service( "stat 480 4 clicks permission=0" );
+		Service( "achievement 480 5 0 WINNER permission=1" );
+		Service( "achievement 480 5 1 LOSER permission=1" );
+		Service( "user-stat alice 480 kills 7" );
+		Service( "set players=approve" );
+		m_host.Utils().SetAppIDForCurrentPipe( k_nApp, false );
+		LogOn();
+		Join( m_idAlice );
+	}
+
+	void Join( CTavokID tavokID )
+	{
+		BConnect( tavokID );
+		m_host.WaitFor< GSUserApproved_t >();
+	}
+
+	EResult Fetch( CTavokID tavokID )
+	{
+		return m_host.WaitForResult< GameServerStatsFetched_t >( m_stats.RequestUserStats( tavokID, k_gameID ) ).m_eResult;
+	}
+
+	EResult Store( CTavokID tavokID )
+	{
+		return m_host.WaitForResult< GameServerStatsCommitted_t >( m_stats.StoreUserStats( tavokID, k_gameID ) ).m_eResult;
+	}
+
+	// -1 if the player's stats are not loaded.
+	int32 Kills( CTavokID tavokID )
+	{
+		int32 cKills = 0;
+		return m_stats.GetUserStat( tavokID, k_gameID, "kills", &cKills ) ? cKills : -1;
+	}
+
+	const CTavokID m_idAlice{ std::stoull( Service( "account alice" ) ) };
+	const CTavokID m_idBob{ std::stoull( Service( "account bob" ) ) };
+	IClientGameServerStats &m_stats = m_host.Get( &IClientEngine::GetIClientGameServerStats );
+};
+}  // namespace
+
+TEST_F( PlayerStats, TheServerChangesWhatTheSchemaGivesItOfThoseWhoPlayOnIt )
+{
+	Service( "unlock alice 480 LOSER" );
+	ASSERT_EQ( Fetch( m_idAlice ), k_EResultOK );
+	EXPECT_EQ( Kills( m_idAlice ), 7 );
+	EXPECT_TRUE( m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 9 ) );
+	EXPECT_TRUE( m_stats.SetUserStat( m_idAlice, k_gameID, "speed", 2.5f ) );
+	EXPECT_TRUE( m_stats.UpdateUserAvgRateStat( m_idAlice, k_gameID, "pace", 40, 10 ) );
+	EXPECT_TRUE( m_stats.SetUserAchievement( m_idAlice, k_gameID, "WINNER" ) );
+	EXPECT_TRUE( m_stats.ClearUserAchievement( m_idAlice, k_gameID, "LOSER" ) );
+	EXPECT_FALSE( m_stats.SetUserStat( m_idAlice, k_gameID, "clicks", 1 ) );
+
+	float flSpeed = 0;
+	bool bAchieved = false;
+	RTime32 rtUnlocked = 0;
+	EXPECT_TRUE( m_stats.GetUserStat( m_idAlice, k_gameID, "speed", &flSpeed ) && flSpeed == 2.5f );
+	EXPECT_TRUE( m_stats.GetUserAchievement( m_idAlice, k_gameID, "WINNER", &bAchieved, &rtUnlocked ) && bAchieved );
+	EXPECT_EQ( Store( m_idAlice ), k_EResultOK );
+	EXPECT_EQ( Service( "user-stat alice 480 kills" ), "9" );
+	EXPECT_EQ( std::stof( Service( "user-stat alice 480 pace" ) ), 4.0f );
+	EXPECT_EQ( Service( "unlocked alice 480" ), "WINNER" );
+
+	ASSERT_EQ( Fetch( m_idBob ), k_EResultOK );
+	EXPECT_FALSE( m_stats.SetUserStat( m_idBob, k_gameID, "kills", 1 ) );
+	EXPECT_EQ( Store( m_idBob ), k_EResultAccessDenied );
+}
+
+TEST_F( PlayerStats, ChangesAreStoredWhenAPlayerLeavesByEitherCall )
+{
+	const std::string strTicket = Wire( 5, "token"s, 6, "header"s, 8, m_idBob );
+	Service( "on 5432 silence" );
+	ASSERT_EQ( m_server.BeginAuthSession( DATA( strTicket ), m_idBob ), k_EBeginAuthSessionResultOK );
+	WaitForService( "field 5432 -1 4#", "1" );
+	Service( "send 5429 1=id:bob 2=u64:480 3=3 4=0 6=" + Fields( 5432, { "4[0].6" } ) );
+	m_host.WaitForBytes( 143 );
+
+	for ( CTavokID tavokID : { m_idAlice, m_idBob } )
+	{
+		Fetch( tavokID );
+		EXPECT_TRUE( m_stats.SetUserStat( tavokID, k_gameID, "kills", 12 ) );
+	}
+	m_server.SendUserDisconnect( m_idAlice );
+	m_server.EndAuthSession( m_idBob );
+	WaitForService( "user-stat alice 480 kills", "12" );
+	WaitForService( "user-stat bob 480 kills", "12" );
+}
+
+TEST_F( PlayerStats, TheLimitUnloadsOnlyAPlayerWithoutUnsentChanges )
+{
+	m_stats.SetMaxStatsLoaded( 1 );
+	Fetch( m_idAlice );
+	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 9 );
+	Fetch( m_idBob );
+	Fetch( Player( 7 ) );
+	EXPECT_THAT( m_host.TakeAllBytes( UserStatsEvicted_t::k_iCallback ), ElementsAre( Wire( m_idBob ) ) );
+	EXPECT_EQ( Kills( m_idBob ), -1 );
+
+	m_server.SendUserDisconnect( m_idAlice );
+	WaitForService( "user-stat alice 480 kills", "9" );
+}
+
+TEST_F( PlayerStats, AStoreThatIsOutOfDateFailsAndFetchesTheNewerValues )
+{
+	Fetch( m_idAlice );
+	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 9 );
+	Service( "user-stat alice 480 kills 20" );
+	EXPECT_EQ( Store( m_idAlice ), k_EResultFail );
+	WaitUntil( [&] { return Kills( m_idAlice ) == 20; } );
+}
+
+TEST_F( PlayerStats, AnOldGameAsksForOneAchievementOfAPlayerWhoIsNotDenied )
+{
+	Service( "unlock alice 480 WINNER" );
+	for ( const char *pchName : { "WINNER", "LOSER", static_cast< const char * >( NULL ) } )
+	{
+		EXPECT_TRUE( m_server._BGetUserAchievementStatus( m_idAlice, pchName ) );
+		const auto status = m_host.WaitFor< GSUserAchievementStatus_t >();
+		EXPECT_EQ( status.m_TavokID, m_idAlice );
+		EXPECT_STREQ( status.m_rgchAchievement, pchName ? pchName : "" );
+		EXPECT_EQ( status.m_bAchieved, status.m_rgchAchievement == "WINNER"s );
+	}
+
+	Service( "server-kick alice 5" );
+	m_host.WaitFor< GSUserKicked_t >();
+	EXPECT_TRUE( m_server._BGetUserAchievementStatus( m_idAlice, "WINNER" ) );
+	EXPECT_TRUE( m_server._BGetUserAchievementStatus( m_idBob, "WINNER" ) );
+	Settle();
+	Advance( 1 );
+	Settle();
+	EXPECT_FALSE( m_host.BHasCallback( GSUserAchievementStatus_t::k_iCallback ) );
+}
