@@ -1,5 +1,8 @@
 // Leaderboards, and the numbers about all players of a game.
 
+#include "core1/interface.h"
+#include "published/itavokclient.h"
+#include "published/itavokuserstats.h"
 #include "tests/clientdll/stats/statsworld.h"
 
 namespace
@@ -239,4 +242,32 @@ TEST_F( GlobalStats, TheHistoryMovesWithTheServicesDay )
 	EXPECT_EQ( RequestDays( 90 ), k_EResultOK );
 	EXPECT_EQ( Service( "field 7901 -1 2" ), "60" );
 	EXPECT_EQ( History( "kills" ), std::vector< int64 >( 60 ) );
+}
+
+using OldGame = CStatsWorld;
+
+TEST_F( OldGame, ReadsStatsAndShortEntriesThroughItsOwnVersion )
+{
+	Service( "leaderboard 10 laps" );
+	Service( "score 1 bob 35 ugc=77" );
+	CClient ui = CClient::Global();
+	ui.LogOn( "alice" );
+	RunHostProcess( [] {
+		CClient game = CClient::Attach( k_nApp );
+		auto *pClient = static_cast< ITavokClient012 * >( CreateInterface( ITavokClient012::k_pchInterfaceVersion, NULL ) );
+		auto *pStats = static_cast< ITavokUserStats005 * >(
+			pClient->GetITavokGenericInterface( game.GetUser(), game.GetPipe(), ITavokUserStats005::k_pchInterfaceVersion ) );
+		pStats->RequestCurrentStats();
+		game.WaitFor< UserStatsFetched_t >();
+		EXPECT_TRUE( pStats->SetStat( "kills", 3 ) && pStats->StoreStats() );
+		game.WaitFor< UserStatsCommitted_t >();
+
+		const auto ready = game.WaitForResult< LeaderboardEntriesReady_t >(
+			pStats->DownloadLeaderboardEntries( 1, k_ELeaderboardDataRequestGlobal, 1, 1 ) );
+		ShortLeaderboardEntry_t rgEntries[2];
+		EXPECT_TRUE( pStats->GetDownloadedLeaderboardEntry( ready.m_hEntries, 0, &rgEntries[0], NULL, 0 ) );
+		EXPECT_EQ( rgEntries[0].m_nScore, 35 );
+		EXPECT_EQ( rgEntries[1].m_tavokIDUser, CTavokID() ) << "the file's handle must not be written behind the entry";
+	} );
+	EXPECT_EQ( Service( "user-stat alice 10 kills" ), "3" );
 }

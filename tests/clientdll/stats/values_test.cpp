@@ -6,6 +6,7 @@
 
 using StatValues = CPlayingWorld;
 using Achievements = CPlayingWorld;
+using AchievementTexts = CStatsWorld;
 
 TEST_F( StatValues, AreListedByNameAndReadByType )
 {
@@ -136,21 +137,28 @@ TEST_F( Achievements, TheLastUnlockedIsTheLatestThatIsStillHeld )
 	EXPECT_EQ( m_game.UnlockTime( "WINNER" ), 0u );
 }
 
-TEST_F( Achievements, TextsComeInTheUsersLanguageOrInEnglish )
+TEST_F( AchievementTexts, ComeInTheAppsLanguageOrTheUsersOrInEnglish )
 {
-	Service( "achievement 10 8 0 WINNER display={ hidden=1 name={ english=Winner german=Sieger } desc={ english=Win } }" );
-	ASSERT_EQ( m_game.Request(), k_EResultOK );
-	auto Text = [&]( const char *pchKey ) -> std::string {
-		return Stats().GetAchievementDisplayAttribute( k_gameID, "WINNER", pchKey, true );
+	Service( "achievement 10 8 0 WINNER display={ hidden=1 name={ english=Winner german=Sieger french=Vainqueur } "
+			 "desc={ english=Win german=Siege } hint={ english=Run } }" );
+	WriteWholeFile( BasePath( "tavokapps/appmanifest_10.acf" ),
+		"AppState { appid 10 universe 2 state 4 installdir game UserConfig { language french } }" );
+	CClient ui = CClient::Local();
+	ui.LogOn( "alice" );
+	ui.User().SetLanguage( "german" );
+	CGame game( ui );
+	ASSERT_EQ( game.Request(), k_EResultOK );
+	auto Text = [&]( const char *pchKey, bool bAppLanguageFirst = true ) -> std::string {
+		return game.Stats().GetAchievementDisplayAttribute( k_gameID, "WINNER", pchKey, bAppLanguageFirst );
 	};
 
-	EXPECT_EQ( Text( "name" ), "Winner" );
-	m_ui.User().SetLanguage( "german" );
-	EXPECT_EQ( Text( "name" ), "Sieger" );
-	EXPECT_EQ( Text( "desc" ), "Win" );
+	EXPECT_EQ( Text( "name" ), "Vainqueur" );
+	EXPECT_EQ( Text( "name", false ), "Sieger" );
+	EXPECT_EQ( Text( "desc" ), "Siege" );
+	EXPECT_EQ( Text( "hint" ), "Run" );
 	EXPECT_EQ( Text( "hidden" ), "1" );
 	EXPECT_EQ( Text( "other" ) + Text( NULL ), "" );
-	EXPECT_STREQ( Stats().GetAchievementDisplayAttribute( k_gameID, "EXPLORER", "name", false ), "" );
+	EXPECT_STREQ( game.Stats().GetAchievementDisplayAttribute( k_gameID, "EXPLORER", "name", false ), "" );
 }
 
 TEST_F( Achievements, CallbacksWaitForTheIconEvenIfItFails )
