@@ -57,6 +57,9 @@ void CandidateFromBuffer( Candidate *pCandidate, CUtlBuffer &buf )
 CUtlVector< Candidate > CandidatesFromBlob( std::span< const uint8 > blob )
 {
 	CUtlVector< Candidate > vecCandidates;
+	if ( blob.empty() )
+		return vecCandidates;
+
 	CUtlBuffer buf( blob.data(), int( blob.size() ), CUtlBuffer::READ_ONLY );
 	while ( buf.GetBytesRemaining() > 0 )
 	{

@@ -100,7 +100,7 @@ public:
 
 	virtual bool BIsWritable() const = 0;
 	virtual bool BIsReadable() const = 0;
-	virtual bool BIsRelayed() const = 0;            // this end sends through its relay
+	virtual bool BIsRelayed() const = 0;
 	virtual netadr_t GetRemoteAddress() const = 0;  // 0.0.0.0:0 until a way is chosen
 
 	// A dead socket stays dead, and keeps the first reason.

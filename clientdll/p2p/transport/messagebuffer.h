@@ -1,0 +1,38 @@
+#pragma once
+
+// The messages that a socket has received, oldest first. A datagram is a message as it is; the reliable stream is cut into
+// messages by the 4-byte big-endian length in front of each. Any thread may call.
+
+#include "core0/threadtools.h"
+#include "core1/utlqueue.h"
+#include "core1/utlvector.h"
+
+#include <span>
+
+class CLengthPrefixedMessageBuffer
+{
+public:
+	static constexpr uint32 k_cubPrefix = 4;
+	static constexpr uint32 k_cubMaxMessage = 1024 * 1025;
+
+	void AddDatagram( std::span< const uint8 > datagram );
+
+	// Returns false at a length above k_cubMaxMessage. The stream cannot be followed past that, so the caller must end it.
+	[[nodiscard]] bool AddBytes( std::span< const uint8 > bytes );
+
+	bool BHasMessage() const;
+	uint32 GetNextMessageSize() const;  // 0 if there is none
+	bool GetMessage( CUtlVector< uint8 > *pvecMessage );
+
+private:
+	void CountBytes( const char *pchFunction, size_t cubAdded );
+
+	mutable CThreadMutex m_mutex;
+	CUtlQueue< CUtlVector< uint8 > > m_queueMessages;
+	uint64 m_cubHeld = 0;
+
+	// The message that the stream is in. Its bytes go straight into the block that the reader will get.
+	uint32 m_cubPrefixRead = 0;
+	uint32 m_cubMessage = 0;
+	CUtlVector< uint8 > m_vecPartial;
+};

@@ -1,0 +1,478 @@
+// The channel over libnice. Each channel is one agent with one stream of one component, in the compatibility mode whose
+// candidates have the fields of our Candidate: a user name each, and a preference between 0 and 1.
+//
+// All agents run on one thread. Everything that is done to an agent is posted to that thread, except sending.
+
+#include "clientdll/p2p/transport/channel.h"
+
+#include "clientdll/p2p/transport/libnice.h"
+#include "core0/threadtools.h"
+
+#include <algorithm>
+#include <arpa/inet.h>
+#include <atomic>
+#include <functional>
+#include <ifaddrs.h>
+#include <mutex>
+#include <net/if.h>
+#include <vector>
+
+namespace
+{
+constexpr NiceCompatibility k_eCompatibility = NiceCompatibility( 1 );
+constexpr guint k_iComponent = 1;
+constexpr float k_flPriorityPerPreference = 1000;
+
+// Until the relay has locked onto the peer, one round trip after the pair is chosen, libnice pads each relayed packet to a
+// multiple of 4 bytes, and the receiver cannot tell the padding from data. So a channel that sends through its own
+// relay waits this long.
+constexpr guint k_cMillisecRelayLock = 500;
+
+// A closing agent gives its relay address back. The end of the transport waits for that, so the relay gets little time.
+constexpr guint k_cMillisecRelayRelease = 20;
+
+class CNiceTransport final : public IP2PTransport, private CThread
+{
+public:
+	explicit CNiceTransport( const LibNice_t &nice ) : m_nice( nice ), m_pContext( nice.g_main_context_new() )
+	{
+		SetName( "P2P Worker" );
+	}
+	~CNiceTransport() override;
+
+	using CThread::Start;
+	IP2PChannel *CreateChannel( IP2PChannelListener &listener, const netadr_t *pAdrSTUN, const netadr_t *pAdrRelay ) override;
+
+	GMainContext *GetContext() const { return m_pContext; }
+	void OnChannelDeleted() { m_cChannels--; }
+
+	// For any thread. Tasks run on the transport's thread, in order, and never inside a call of libnice.
+	void Post( std::function< void() > fnTask );
+
+private:
+	int Run() override;
+	void RunTasks();
+
+	const LibNice_t &m_nice;
+	GMainContext *const m_pContext;
+	std::atomic< int > m_cChannels = 0;  // with those that are still closing
+	bool m_bStopping = false;
+
+	CThreadMutex m_mutexTasks;
+	std::vector< std::function< void() > > m_vecTasks;
+};
+
+class CNiceChannel final : public IP2PChannel
+{
+public:
+	CNiceChannel( CNiceTransport &transport, IP2PChannelListener &listener, const netadr_t *pAdrSTUN, const netadr_t *pAdrRelay )
+		: m_transport( transport ), m_pListener( &listener ), m_adrSTUN( pAdrSTUN ? *pAdrSTUN : netadr_t() ),
+		  m_adrRelay( pAdrRelay ? *pAdrRelay : netadr_t() )
+	{}
+
+	void Connect() override;
+	void AddRemoteCandidates( std::span< const Candidate > candidates ) override;
+	int SendPacket( std::span< const uint8 > packet ) override;
+	void Release() override;
+
+private:
+	struct Interface_t
+	{
+		uint32 m_unIP;
+		CUtlString m_strName;
+	};
+
+	CUtlVector< Interface_t > ListInterfaces() const;
+	void CreateAgent();
+	void ConnectSignals();
+	void Gather();
+	void FeedCandidate( const Candidate &candidate );
+	void ReportCandidate( Candidate candidate, uint32 unBaseIP );
+	void SetBestPair( const ChannelState_t &pair, bool bOwnRelay );
+	void CancelRelayLockTimer();
+	void ReportState();
+	void CloseAgent();
+	void Delete();
+
+	// libnice raises a signal on whichever thread is inside the agent, so the handlers of signals only post.
+	static void OnNewCandidate( NiceAgent *, NiceCandidate *pCandidate, CNiceChannel *pThis );
+	static void OnNewPair( NiceAgent *, guint, guint, NiceCandidate *pLocal, NiceCandidate *pRemote, CNiceChannel *pThis );
+	static void OnComponentState( NiceAgent *, guint, guint, guint eState, CNiceChannel *pThis );
+	static void OnReceive( NiceAgent *, guint, guint, guint cubPacket, gchar *pchPacket, gpointer pvThis );
+	static gboolean OnRelayLocked( gpointer pvThis );
+	static void OnAgentClosed( GObject *, GAsyncResult *, gpointer pvThis );
+
+	const LibNice_t &m_nice = *GetLibNice();
+	CNiceTransport &m_transport;
+	IP2PChannelListener *m_pListener;  // NULL after Release
+	const netadr_t m_adrSTUN;
+	const netadr_t m_adrRelay;
+	CUtlVector< Interface_t > m_vecInterfaces;
+
+	// Another thread may use these two once it has seen m_bConnected.
+	NiceAgent *m_pAgent = NULL;
+	guint m_iStream = 0;
+	std::atomic< bool > m_bConnected = false;
+
+	ChannelState_t m_bestPair;
+	bool m_bAgentConnected = false;
+	GSource *m_pRelayLockTimer = NULL;
+	uint32 m_cRemoteCandidates = 0;
+};
+
+CNiceTransport::~CNiceTransport()
+{
+	Post( [this] { m_bStopping = true; } );
+	Join();
+	m_nice.g_main_context_unref( m_pContext );
+}
+
+IP2PChannel *CNiceTransport::CreateChannel( IP2PChannelListener &listener, const netadr_t *pAdrSTUN, const netadr_t *pAdrRelay )
+{
+	m_cChannels++;
+	return new CNiceChannel( *this, listener, pAdrSTUN, pAdrRelay );
+}
+
+void CNiceTransport::Post( std::function< void() > fnTask )
+{
+	std::lock_guard lock( m_mutexTasks );
+	m_vecTasks.push_back( std::move( fnTask ) );
+	m_nice.g_main_context_wakeup( m_pContext );
+}
+
+int CNiceTransport::Run()
+{
+	m_nice.g_main_context_push_thread_default( m_pContext );
+	while ( !m_bStopping || m_cChannels > 0 )
+	{
+		m_nice.g_main_context_iteration( m_pContext, TRUE );
+		RunTasks();
+	}
+
+	// A dropped agent frees some of its memory from the context.
+	while ( m_nice.g_main_context_iteration( m_pContext, FALSE ) )
+		continue;
+	m_nice.g_main_context_pop_thread_default( m_pContext );
+	return 0;
+}
+
+void CNiceTransport::RunTasks()
+{
+	std::vector< std::function< void() > > vecTasks;
+	{
+		std::lock_guard lock( m_mutexTasks );
+		vecTasks.swap( m_vecTasks );
+	}
+	for ( const auto &fnTask : vecTasks )
+		fnTask();
+}
+
+CUtlString AddressToText( const netadr_t &adr, bool bOnlyIP )
+{
+	char szAddress[k_cchNetAdrMax];
+	adr.ToString( szAddress, sizeof( szAddress ), bOnlyIP );
+	return szAddress;
+}
+
+netadr_t AddressFromNice( const NiceAddress &address )
+{
+	netadr_t adr;
+	adr.SetFromSockadr( &address.s.addr );
+	return adr;
+}
+
+const char *GetTypeName( const NiceCandidate &candidate )
+{
+	if ( candidate.type == NICE_CANDIDATE_TYPE_HOST )
+		return k_szCandidateTypeLocal;
+	return candidate.type == NICE_CANDIDATE_TYPE_RELAYED ? k_szCandidateTypeRelay : k_szCandidateTypeSTUN;
+}
+
+NiceCandidateType GetNiceType( const Candidate &candidate )
+{
+	if ( candidate.m_pchType == k_szCandidateTypeSTUN )
+		return NICE_CANDIDATE_TYPE_SERVER_REFLEXIVE;
+	return candidate.m_pchType == k_szCandidateTypeRelay ? NICE_CANDIDATE_TYPE_RELAYED : NICE_CANDIDATE_TYPE_HOST;
+}
+
+// Connectivity checks share the port with the data. In this mode they have no mark: a check is whatever begins with two
+// zero bits and has, in its third and fourth byte, the length of what follows its 20-byte header.
+bool BLooksLikeCheck( std::span< const uint8 > packet )
+{
+	constexpr size_t k_cubHeader = 20;
+	return packet.size() >= k_cubHeader && packet[0] < 0x40 &&
+		size_t( packet[2] << 8 | packet[3] ) == packet.size() - k_cubHeader;
+}
+
+void CNiceChannel::Connect()
+{
+	m_transport.Post( [this] {
+		CreateAgent();
+		ConnectSignals();
+		Gather();
+	} );
+}
+
+void CNiceChannel::AddRemoteCandidates( std::span< const Candidate > candidates )
+{
+	for ( const Candidate &candidate : candidates )
+		m_transport.Post( [this, candidate] { FeedCandidate( candidate ); } );
+}
+
+int CNiceChannel::SendPacket( std::span< const uint8 > packet )
+{
+	if ( BLooksLikeCheck( packet ) )
+		return -EILSEQ;
+	if ( !m_bConnected || packet.empty() )
+		return -EWOULDBLOCK;
+
+	const int cubSent = m_nice.nice_agent_send(
+		m_pAgent, m_iStream, k_iComponent, packet.size(), reinterpret_cast< const gchar * >( packet.data() ) );
+	return cubSent > 0 ? int( packet.size() ) : -EWOULDBLOCK;
+}
+
+void CNiceChannel::Release()
+{
+	CThreadEvent eventDetached;
+	m_transport.Post( [this, &eventDetached] {
+		m_pListener = NULL;
+		eventDetached.Set();
+		CloseAgent();
+	} );
+	eventDetached.Wait();
+}
+
+// Left to itself, libnice would offer IPv6 addresses too. It ties each socket to its interface, so a server on this machine
+// can be reached only from the loopback interface.
+auto CNiceChannel::ListInterfaces() const -> CUtlVector< Interface_t >
+{
+	CUtlVector< Interface_t > vecInterfaces;
+	ifaddrs *pList = NULL;
+	if ( getifaddrs( &pList ) == 0 )
+	{
+		for ( const ifaddrs *pEntry = pList; pEntry; pEntry = pEntry->ifa_next )
+		{
+			netadr_t adr;
+			const bool bUsable = ( pEntry->ifa_flags & ( IFF_UP | IFF_LOOPBACK ) ) == IFF_UP;
+			if ( bUsable && pEntry->ifa_addr && adr.SetFromSockadr( pEntry->ifa_addr ) )
+				vecInterfaces.AddToTail( { adr.ip, pEntry->ifa_name } );
+		}
+		freeifaddrs( pList );
+	}
+
+	auto BIsOnThisMachine = []( const netadr_t &adr ) { return adr.ip >> 24 == IN_LOOPBACKNET; };
+	if ( vecInterfaces.IsEmpty() || BIsOnThisMachine( m_adrSTUN ) || BIsOnThisMachine( m_adrRelay ) )
+		vecInterfaces.AddToTail( { INADDR_LOOPBACK, "lo" } );
+	return vecInterfaces;
+}
+
+// The two ends are equals, so both are "controlling". Checks serve as keep-alives, or a dead peer would never show.
+void CNiceChannel::CreateAgent()
+{
+	m_pAgent = m_nice.nice_agent_new_full( m_transport.GetContext(), k_eCompatibility, NICE_AGENT_OPTION_ICE_TRICKLE );
+	m_nice.g_object_set(
+		m_pAgent, "controlling-mode", TRUE, "upnp", FALSE, "ice-tcp", FALSE, "keepalive-conncheck", TRUE, nullptr );
+	m_iStream = m_nice.nice_agent_add_stream( m_pAgent, 1 );
+}
+
+void CNiceChannel::ConnectSignals()
+{
+	auto ConnectSignal = [this]( const char *pchSignal, auto *pfnHandler ) {
+		m_nice.g_signal_connect_data( m_pAgent, pchSignal, G_CALLBACK( pfnHandler ), this, NULL, GConnectFlags() );
+	};
+	ConnectSignal( "new-candidate-full", OnNewCandidate );
+	ConnectSignal( "new-selected-pair-full", OnNewPair );
+	ConnectSignal( "component-state-changed", OnComponentState );
+	m_nice.nice_agent_attach_recv( m_pAgent, m_iStream, k_iComponent, m_transport.GetContext(), OnReceive, this );
+}
+
+void CNiceChannel::Gather()
+{
+	m_vecInterfaces = ListInterfaces();
+	for ( const Interface_t &interface : m_vecInterfaces )
+	{
+		NiceAddress address = {};
+		m_nice.nice_address_set_ipv4( &address, interface.m_unIP );
+		m_nice.nice_agent_add_local_address( m_pAgent, &address );
+	}
+
+	if ( m_adrSTUN.port )
+	{
+		m_nice.g_object_set( m_pAgent, "stun-server", AddressToText( m_adrSTUN, true ).Get(), "stun-server-port",
+			guint( m_adrSTUN.port ), nullptr );
+	}
+
+	// The relay asks for no credentials, but libnice wants a user name.
+	if ( m_adrRelay.port )
+	{
+		m_nice.nice_agent_set_relay_info( m_pAgent, m_iStream, k_iComponent, AddressToText( m_adrRelay, true ), m_adrRelay.port,
+			k_szP2PChannelName, "", NICE_RELAY_TYPE_TURN_UDP );
+	}
+	m_nice.nice_agent_gather_candidates( m_pAgent, m_iStream );
+}
+
+// Every field is the peer's word. A host name is skipped, because looking it up would stop all channels.
+void CNiceChannel::FeedCandidate( const Candidate &candidate )
+{
+	in_addr ip;
+	if ( candidate.m_pchName != k_szP2PChannelName || Q_stricmp( candidate.m_pchProtocol, "udp" ) != 0 || !candidate.m_usPort ||
+		inet_pton( AF_INET, candidate.m_pchAddress, &ip ) != 1 || candidate.m_pchUsername.IsEmpty() )
+		return;
+
+	NiceCandidate *pRemote = m_nice.nice_candidate_new( GetNiceType( candidate ) );
+	pRemote->transport = NICE_CANDIDATE_TRANSPORT_UDP;
+	pRemote->stream_id = m_iStream;
+	pRemote->component_id = k_iComponent;
+	m_nice.nice_address_set_ipv4( &pRemote->addr, ntohl( ip.s_addr ) );
+	m_nice.nice_address_set_port( &pRemote->addr, candidate.m_usPort );
+
+	// libnice refuses the priority 0. The test is written so that a NaN fails it.
+	const float flPriority = std::min( candidate.m_flPreference, 1.0f ) * k_flPriorityPerPreference;
+	pRemote->priority = flPriority >= 1 ? guint32( flPriority + 0.5f ) : 1;
+	Q_snprintf( pRemote->foundation, sizeof( pRemote->foundation ), "%u", ++m_cRemoteCandidates );
+	pRemote->username = ( m_nice.g_strdup )( candidate.m_pchUsername );
+	pRemote->password = ( m_nice.g_strdup )( candidate.m_pchPassword );
+
+	const GSList listOfOne = { pRemote, NULL };
+	m_nice.nice_agent_set_remote_candidates( m_pAgent, m_iStream, k_iComponent, &listOfOne );
+	m_nice.nice_candidate_free( pRemote );
+}
+
+void CNiceChannel::OnNewCandidate( NiceAgent *, NiceCandidate *pCandidate, CNiceChannel *pThis )
+{
+	// Such a candidate comes from a check that the peer has answered, so the peer knows the address already.
+	if ( pCandidate->type == NICE_CANDIDATE_TYPE_PEER_REFLEXIVE )
+		return;
+
+	const netadr_t adr = AddressFromNice( pCandidate->addr );
+	Candidate candidate;
+	candidate.m_pchName = k_szP2PChannelName;
+	candidate.m_pchProtocol = "udp";
+	candidate.m_pchAddress = AddressToText( adr, true );
+	candidate.m_usPort = adr.port;
+	candidate.m_flPreference = float( pCandidate->priority ) / k_flPriorityPerPreference;
+	candidate.m_pchUsername = pCandidate->username;
+	candidate.m_pchPassword = pCandidate->password;
+	candidate.m_pchType = GetTypeName( *pCandidate );
+
+	const uint32 unBaseIP = AddressFromNice( pCandidate->base_addr ).ip;
+	pThis->m_transport.Post( [=] { pThis->ReportCandidate( candidate, unBaseIP ); } );
+}
+
+void CNiceChannel::ReportCandidate( Candidate candidate, uint32 unBaseIP )
+{
+	const Interface_t *pInterface = std::ranges::find( m_vecInterfaces, unBaseIP, &Interface_t::m_unIP );
+	if ( pInterface != m_vecInterfaces.end() )
+		candidate.m_pchNetworkName = pInterface->m_strName;
+	if ( m_pListener )
+		m_pListener->OnChannelMessage( candidate );
+}
+
+void CNiceChannel::OnNewPair( NiceAgent *, guint, guint, NiceCandidate *pLocal, NiceCandidate *pRemote, CNiceChannel *pThis )
+{
+	ChannelState_t pair;
+	const bool bOwnRelay = pLocal->type == NICE_CANDIDATE_TYPE_RELAYED;
+	pair.m_bRelayed = bOwnRelay || pRemote->type == NICE_CANDIDATE_TYPE_RELAYED;
+	pair.m_adrRemote = AddressFromNice( pRemote->addr );
+	pair.m_strDescription.Format( "%s %s -> %s %s", GetTypeName( *pLocal ),
+		AddressToText( AddressFromNice( pLocal->addr ), false ).Get(), GetTypeName( *pRemote ),
+		AddressToText( pair.m_adrRemote, false ).Get() );
+
+	// From this moment libnice sends on the new pair.
+	if ( bOwnRelay )
+		pThis->m_bConnected = false;
+	pThis->m_transport.Post( [=] { pThis->SetBestPair( pair, bOwnRelay ); } );
+}
+
+void CNiceChannel::SetBestPair( const ChannelState_t &pair, bool bOwnRelay )
+{
+	m_bestPair = pair;
+	CancelRelayLockTimer();
+	if ( bOwnRelay && m_pListener )
+	{
+		m_pRelayLockTimer = m_nice.g_timeout_source_new( k_cMillisecRelayLock );
+		m_nice.g_source_set_callback( m_pRelayLockTimer, OnRelayLocked, this, NULL );
+		m_nice.g_source_attach( m_pRelayLockTimer, m_transport.GetContext() );
+	}
+	ReportState();
+}
+
+gboolean CNiceChannel::OnRelayLocked( gpointer pvThis )
+{
+	auto *pThis = static_cast< CNiceChannel * >( pvThis );
+	pThis->CancelRelayLockTimer();
+	pThis->ReportState();
+	return G_SOURCE_REMOVE;
+}
+
+void CNiceChannel::CancelRelayLockTimer()
+{
+	if ( GSource *pTimer = std::exchange( m_pRelayLockTimer, nullptr ) )
+	{
+		m_nice.g_source_destroy( pTimer );
+		m_nice.g_source_unref( pTimer );
+	}
+}
+
+void CNiceChannel::OnComponentState( NiceAgent *, guint, guint, guint eState, CNiceChannel *pThis )
+{
+	pThis->m_transport.Post( [=] {
+		pThis->m_bAgentConnected = eState == NICE_COMPONENT_STATE_CONNECTED || eState == NICE_COMPONENT_STATE_READY;
+		if ( eState == NICE_COMPONENT_STATE_FAILED )
+			pThis->m_bestPair = {};
+		pThis->ReportState();
+	} );
+}
+
+void CNiceChannel::ReportState()
+{
+	ChannelState_t state = m_bestPair;
+	state.m_bConnected = m_bAgentConnected && state.m_adrRemote.port && !m_pRelayLockTimer;
+	m_bConnected = state.m_bConnected;
+	if ( m_pListener )
+		m_pListener->OnChannelStateChanged( state );
+}
+
+void CNiceChannel::OnReceive( NiceAgent *, guint, guint, guint cubPacket, gchar *pchPacket, gpointer pvThis )
+{
+	if ( IP2PChannelListener *pListener = static_cast< CNiceChannel * >( pvThis )->m_pListener )
+		pListener->OnReadPacket( { reinterpret_cast< const uint8 * >( pchPacket ), cubPacket } );
+}
+
+void CNiceChannel::CloseAgent()
+{
+	CancelRelayLockTimer();
+	m_nice.g_object_set( m_pAgent, "stun-initial-timeout", k_cMillisecRelayRelease, "stun-max-retransmissions", 1u, nullptr );
+	m_nice.nice_agent_close_async( m_pAgent, OnAgentClosed, this );
+}
+
+void CNiceChannel::OnAgentClosed( GObject *, GAsyncResult *, gpointer pvThis )
+{
+	auto *pThis = static_cast< CNiceChannel * >( pvThis );
+	pThis->m_transport.Post( [=] { pThis->Delete(); } );
+}
+
+// libnice may hold the agent a little longer, so it is cut off first. The tasks that it has posted until then still run.
+void CNiceChannel::Delete()
+{
+	m_nice.g_signal_handlers_disconnect_matched( m_pAgent, G_SIGNAL_MATCH_DATA, 0, 0, NULL, NULL, this );
+	m_nice.nice_agent_attach_recv( m_pAgent, m_iStream, k_iComponent, NULL, NULL, NULL );
+	m_nice.g_object_unref( m_pAgent );
+	m_transport.Post( [this] {
+		m_transport.OnChannelDeleted();
+		delete this;
+	} );
+}
+}  // namespace
+
+std::unique_ptr< IP2PTransport > CreateNiceTransport()
+{
+	const LibNice_t *pNice = GetLibNice();
+	if ( !pNice )
+		return NULL;
+
+	auto pTransport = std::make_unique< CNiceTransport >( *pNice );
+	if ( !pTransport->Start() )
+		return NULL;
+	return pTransport;
+}

@@ -1,0 +1,324 @@
+#include "clientdll/p2p/transport/socketclient.h"
+
+#include "core0/plattime.h"
+
+#include <algorithm>
+#include <endian.h>
+#include <errno.h>
+#include <mutex>
+
+namespace
+{
+constexpr uint8 k_rgubGoodbye[] = { 0xBE, 0xEF, 0xFA, 0xCE };
+constexpr int k_cGoodbyes = 3;  // nobody acknowledges them
+constexpr int k_cubScratch = 16384;
+
+// The peer's first segment often comes before this end has chosen its pair. Losing our answer would cost a second.
+constexpr int k_cMaxEarlySegments = 8;
+
+constexpr const char *k_rgpchDisconnectReasons[] = {
+	"k_eP2PDisconnectReasonNone",
+	"k_eP2PDisconnectReasonLocalClose",
+	"k_eP2PDisconnectReasonClosedByRemoteEnd",
+	"k_eP2PDisconnectReasonBadTCPPacket",
+	"k_eP2PDisconnectReasonTimeout",
+	"k_eP2PDisconnectReasonNetworkError",
+	"k_eP2PDisconnectReasonTCPConnectionAborted",
+};
+
+void CopyName( const CUtlString &strName, char *pchDest, uint32 cchDest )
+{
+	std::copy_n( strName.Get(), std::min< uint32 >( strName.Length() + 1, cchDest ), pchDest );
+}
+}  // namespace
+
+SocketClient::SocketClient( EP2PSocketType eSocketType, const char *pchLocalName, const char *pchRemoteName )
+	: m_eSocketType( eSocketType ), m_strLocalName( pchLocalName ), m_strRemoteName( pchRemoteName )
+{}
+
+SocketClient::~SocketClient()
+{
+	AssertAs( IsDead(), "m_bMarkedForDeletion" );
+}
+
+void SocketClient::Connect( IP2PTransport *pTransport, const netadr_t *pAdrSTUN, const netadr_t *pAdrRelay )
+{
+	AssertOrReturn( !m_pSocket );
+	m_msUnconnectedSince = Plat_MSTime();
+	if ( !pTransport )
+		return;
+
+	if ( m_eSocketType != P2PSOCKET_UDP )
+		m_pTCP = CPseudoTcp::Create( *this, m_eSocketType == P2PSOCKET_MIXED ? sizeof( EP2PSocketType ) : 0 );
+	m_pSocket = pTransport->CreateChannel( *this, pAdrSTUN, pAdrRelay );
+	m_pSocket->Connect();
+}
+
+void SocketClient::AddRemoteCandidates( std::span< const Candidate > candidates )
+{
+	if ( m_pSocket && !IsDead() )
+		m_pSocket->AddRemoteCandidates( candidates );
+}
+
+void SocketClient::Think()
+{
+	if ( IsDead() )
+		return;
+
+	std::lock_guard lock( m_mutex );
+	if ( !m_bChannelConnected && m_cMillisecTimeout != 0 && Plat_MSTime() - m_msUnconnectedSince >= m_cMillisecTimeout )
+		return Close( false, k_eP2PDisconnectReasonTimeout );
+
+	if ( m_pTCP )
+	{
+		m_pTCP->NotifyClock();
+		FillStream();
+	}
+}
+
+void SocketClient::Close( bool bSendGoodbye, EP2PDisconnectReason eReason )
+{
+	EP2PDisconnectReason eOpen = k_eP2PDisconnectReasonNone;
+	if ( !m_eDisconnectReason.compare_exchange_strong( eOpen, eReason ) || !bSendGoodbye || !m_bChannelConnected )
+		return;
+
+	for ( int i = 0; i < k_cGoodbyes; i++ )
+		m_pSocket->SendPacket( k_rgubGoodbye );
+}
+
+void SocketClient::Destroy()
+{
+	AssertAs( IsDead(), "m_bMarkedForDeletion" );
+	if ( m_pSocket )
+		m_pSocket->Release();
+	m_pSocket = NULL;
+	m_pTCP.reset();
+}
+
+int SocketClient::Send( const void *pvData, uint32 cubData, EP2PSocketType eSocketSendType, bool bMoreToCome )
+{
+	if ( IsDead() )
+		return 0;
+
+	Assert( m_eSocketType == eSocketSendType || m_eSocketType == P2PSOCKET_MIXED );
+	const std::span data( static_cast< const uint8 * >( pvData ), cubData );
+	if ( eSocketSendType != P2PSOCKET_UDP )
+	{
+		SendOnStream( data, bMoreToCome );
+		return cubData;
+	}
+
+	// A datagram that the channel cannot carry takes the stream. It ends in the same queue of the peer's.
+	const int nResult = SendPacket( P2PSOCKET_UDP, data );
+	if ( nResult == -EILSEQ && m_eSocketType == P2PSOCKET_MIXED )
+		return Send( pvData, cubData, P2PSOCKET_TCP, false );
+
+	m_cubSent += cubData + ( m_eSocketType == P2PSOCKET_MIXED );
+	return std::max( nResult, 0 );
+}
+
+int SocketClient::SendPacket( EP2PSocketType ePacketType, std::span< const uint8 > payload )
+{
+	if ( !m_pSocket )
+		return -EWOULDBLOCK;
+	if ( m_eSocketType != P2PSOCKET_MIXED )
+		return m_pSocket->SendPacket( payload );
+
+	// Segments and the datagrams of games fit on the stack.
+	uint8 rgubPacket[CPseudoTcp::k_cubMaxPacket];
+	CUtlVector< uint8 > vecLargePacket;
+	const size_t cubPacket = payload.size() + 1;
+	if ( cubPacket > sizeof( rgubPacket ) )
+		vecLargePacket.SetCount( cubPacket );
+
+	uint8 *pubPacket = vecLargePacket.IsEmpty() ? rgubPacket : vecLargePacket.Base();
+	pubPacket[0] = ePacketType;
+	std::copy_n( payload.data(), payload.size(), pubPacket + 1 );
+	return m_pSocket->SendPacket( { pubPacket, cubPacket } );
+}
+
+void SocketClient::SendOnStream( std::span< const uint8 > message, bool bMoreToCome )
+{
+	const uint32 unPrefix = htobe32( message.size() );
+	Outgoing_t outgoing;
+	outgoing.m_bMoreToCome = bMoreToCome;
+	outgoing.m_vecBytes.EnsureCapacity( sizeof( unPrefix ) + message.size() );
+	outgoing.m_vecBytes.AddCountToTail( sizeof( unPrefix ), reinterpret_cast< const uint8 * >( &unPrefix ) );
+	outgoing.m_vecBytes.AddCountToTail( message.size(), message.data() );
+
+	std::lock_guard lock( m_mutex );
+	m_queueSendStream.AddToTail( std::move( outgoing ) );
+	FillStream();
+}
+
+void SocketClient::FillStream()
+{
+	while ( !m_queueSendStream.IsEmpty() && m_bStreamOpen && m_bChannelConnected && !IsDead() )
+	{
+		Outgoing_t &outgoing = m_queueSendStream.Element( m_queueSendStream.Head() );
+		const auto rest = std::span< const uint8 >( outgoing.m_vecBytes ).subspan( outgoing.m_cubTaken );
+		const uint32 cubTaken = m_pTCP->Send( rest, outgoing.m_bMoreToCome || m_queueSendStream.Count() > 1 );
+		outgoing.m_cubTaken += cubTaken;
+		if ( cubTaken < rest.size() )
+			return;
+		m_queueSendStream.Remove( m_queueSendStream.Head() );
+	}
+}
+
+void SocketClient::DrainStream()
+{
+	uint8 rgubScratch[k_cubScratch];
+	while ( const uint32 cubRead = m_pTCP->Recv( rgubScratch ) )
+	{
+		if ( !m_messages.AddBytes( { rgubScratch, cubRead } ) )
+			return Close( true, k_eP2PDisconnectReasonBadTCPPacket );
+	}
+}
+
+auto SocketClient::WritePseudoTcpPacket( std::span< const uint8 > segment ) -> EWriteResult
+{
+	if ( !m_bChannelConnected )
+	{
+		if ( m_vecEarlySegments.Count() < k_cMaxEarlySegments )
+			m_vecEarlySegments[m_vecEarlySegments.AddToTail()].SetFromArray( segment.data(), segment.size() );
+		return k_EWriteResultWritten;
+	}
+
+	const int nResult = SendPacket( P2PSOCKET_TCP, segment );
+	if ( nResult > 0 )
+		m_cubSent += nResult;
+
+	// A segment that could not be sent just now counts as lost on the way.
+	if ( nResult > 0 || nResult == -EWOULDBLOCK || nResult == -EINPROGRESS )
+		return k_EWriteResultWritten;
+	if ( nResult == -EMSGSIZE )
+		return k_EWriteResultTooLarge;
+
+	OnSocketError( -nResult );
+	return k_EWriteResultFailed;
+}
+
+void SocketClient::OnReadPacket( std::span< const uint8 > packet )
+{
+	if ( std::ranges::equal( packet, k_rgubGoodbye ) )
+		return Close( false, k_eP2PDisconnectReasonClosedByRemoteEnd );
+	if ( IsDead() )
+		return;
+
+	m_cubReceived += packet.size();
+	EP2PSocketType packetType = m_eSocketType;
+	if ( m_eSocketType == P2PSOCKET_MIXED )
+	{
+		if ( packet.empty() )
+			return;
+		packetType = EP2PSocketType( packet.front() );
+		AssertOrReturn( packetType == P2PSOCKET_UDP || packetType == P2PSOCKET_TCP );
+		packet = packet.subspan( 1 );
+	}
+
+	if ( packetType == P2PSOCKET_UDP )
+		m_messages.AddDatagram( packet );
+	else
+		OnSegment( packet );
+}
+
+void SocketClient::OnSegment( std::span< const uint8 > segment )
+{
+	std::lock_guard lock( m_mutex );
+	if ( !m_pTCP )
+		return;
+	if ( !m_pTCP->NotifyPacket( segment ) )
+		return Close( true, k_eP2PDisconnectReasonBadTCPPacket );
+
+	DrainStream();
+	FillStream();
+}
+
+void SocketClient::OnChannelStateChanged( const ChannelState_t &state )
+{
+	std::lock_guard lock( m_mutex );
+	m_adrRemote = state.m_adrRemote;
+	if ( state.m_bConnected )
+		m_bRelayed = state.m_bRelayed;
+
+	if ( m_bChannelConnected.exchange( state.m_bConnected ) != state.m_bConnected )
+	{
+		m_msUnconnectedSince = Plat_MSTime();
+		if ( state.m_bConnected )
+			OpenStream();
+		OnWritableChanged();
+	}
+	SetConnectionDescription( state.m_strDescription.IsEmpty() ? "[ no best connection set ]" : state.m_strDescription.Get() );
+}
+
+void SocketClient::OpenStream()
+{
+	if ( !m_pTCP || IsDead() )
+		return;
+
+	for ( const CUtlVector< uint8 > &vecSegment : std::exchange( m_vecEarlySegments, {} ) )
+		WritePseudoTcpPacket( vecSegment );
+	m_pTCP->Connect();
+	FillStream();
+}
+
+void SocketClient::OnPseudoTcpOpen()
+{
+	m_bStreamOpen = true;
+	OnWritableChanged();
+}
+
+void SocketClient::OnPseudoTcpClosed()
+{
+	Close( true, k_eP2PDisconnectReasonTCPConnectionAborted );
+}
+
+bool SocketClient::ReadMessage( void *pvDest, uint32 cubDest )
+{
+	CUtlVector< uint8 > vecMessage;
+	if ( !GetMessage( &vecMessage ) )
+		return false;
+
+	std::copy_n( vecMessage.Base(), std::min< uint32 >( cubDest, vecMessage.Count() ), static_cast< uint8 * >( pvDest ) );
+	return true;
+}
+
+bool SocketClient::BIsWritable() const
+{
+	return !IsDead() && m_bChannelConnected && ( m_eSocketType == P2PSOCKET_UDP || m_bStreamOpen );
+}
+
+bool SocketClient::CanSend() const
+{
+	std::lock_guard lock( m_mutex );
+	return !IsDead() && m_bChannelConnected && m_queueSendStream.IsEmpty();
+}
+
+netadr_t SocketClient::GetRemoteAddress() const
+{
+	std::lock_guard lock( m_mutex );
+	return m_adrRemote;
+}
+
+const char *SocketClient::GetDisconnectReasonString() const
+{
+	const uint32 iReason = m_eDisconnectReason;
+	return iReason < std::size( k_rgpchDisconnectReasons ) ? k_rgpchDisconnectReasons[iReason] : "[ unknown reason ]";
+}
+
+uint64 SocketClient::GetBytesTransferred( EP2PDirection eDirection ) const
+{
+	if ( eDirection == k_EP2PDirectionSent )
+		return m_cubSent;
+	return eDirection == k_EP2PDirectionReceived ? m_cubReceived.load() : 0;
+}
+
+void SocketClient::CopyLocalName( char *pchDest, uint32 cchDest ) const
+{
+	CopyName( m_strLocalName, pchDest, cchDest );
+}
+
+void SocketClient::CopyRemoteName( char *pchDest, uint32 cchDest ) const
+{
+	CopyName( m_strRemoteName, pchDest, cchDest );
+}
