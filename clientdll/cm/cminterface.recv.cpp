@@ -6,6 +6,9 @@
 #include "clientdll/apps/userappmanager.h"
 #include "clientdll/cm/cmmessages.h"
 #include "clientdll/engine/tavokengine.h"
+#include "clientdll/p2p/clientnetworkingapi.h"
+#include "clientdll/p2p/tracker.h"
+#include "clientdll/user/base/baseusermessages.h"
 #include "clientdll/user/user.h"
 #include "common/jobs/jobmgr.h"
 #include "common/log/debugstats.h"
@@ -54,6 +57,23 @@ void PostResultToUI( IMsgNetPacket *pPacket, CBaseUser *pUser )
 {
 	WithBody< MsgClientGenericResponse_t >(
 		pPacket, [pUser]( const auto &body ) { pUser->PostCallbackToUI( TCallback{ body.m_eResult } ); } );
+}
+
+void HandleIntroducerMessage( IMsgNetPacket *pPacket, CBaseUser &user )
+{
+	const CClientMsg< MsgClientP2PIntroducerData_t > msg( pPacket );
+	if ( msg.BIsTooShort() )
+		return;
+
+	switch ( msg.Body().m_eRoutingType )
+	{
+	case k_EIntroducerRoutingVoice:
+		return;
+	case k_EIntroducerRoutingNetworking:
+		return user.GetClientNetworkingAPI().OnIntroducerMessage( msg.Hdr().m_tavokId, msg.Body() );
+	default:
+		return Assert( 0 );
+	}
 }
 }  // namespace
 
@@ -119,6 +139,9 @@ void CCMInterface::HandleMsg( IMsgNetPacket *pPacket )
 		return Dispatch( pPacket, this, &CCMInterface::HandleUpdateUserGameInfo );
 	case k_EMsgGSStatusReply:
 		return Dispatch( pPacket, this, &CCMInterface::HandleGSStatusReply );
+
+	case k_EMsgClientP2PIntroducerMessage:
+		return HandleIntroducerMessage( pPacket, *m_pBaseUser );
 
 	case k_EMsgClientAppInfoChanges:
 		return WithBody< CMsgClientAppInfoChanges >(

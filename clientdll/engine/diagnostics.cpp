@@ -6,7 +6,8 @@
 #include "clientdll/engine/tavokclient.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/interfaces/adapterregistry.h"
-#include "clientdll/user/base/baseuser.h"
+#include "clientdll/p2p/clientnetworkingapi.h"
+#include "clientdll/user/user.h"
 #include "common/crypto/crypto.h"
 #include "common/ipc/interfacemap.trace.h"
 #include "common/ipc/tavokservice.h"
@@ -56,6 +57,14 @@ void DumpSentMessages( uintptr_t, CConCommandArgs &, ConCommand * )
 	GTavokEngine().RunOnMainLoop( [] { GMessageList()->PrintStats( false, false, false ); } );
 }
 
+void DumpP2PState( uintptr_t, CConCommandArgs &, ConCommand * )
+{
+	GTavokEngine().RunOnMainLoop( [] {
+		if ( CUser *pUser = GTavokEngine().FindFirstClientUser() )
+			pUser->GetClientNetworkingAPI().DumpState();
+	} );
+}
+
 // 1234567 becomes "1,234,567".
 CUtlString FormatWithSeparators( uint64 ulNumber )
 {
@@ -80,6 +89,8 @@ void DumpMemoryStats( uintptr_t, CConCommandArgs &, ConCommand * )
 ConCommand s_logIPC( "log_ipc", LogIPC, k_pchLogIPCHelp );
 ConCommand s_testDropCon( "test_dropcon", DropConnections, "Tests dropping a connection" );
 ConCommand s_testFailNextConnect( "test_failnextconnect", FailNextConnects, "Tests failing the next connection" );
+ConCommand s_p2pInfo(
+	"p2p_info", DumpP2PState, "usage: \"p2p_info\" Displays the current state of the P2P networking subsystem." );
 ConCommand s_netMsgDump( "net_msgdump", DumpSentMessages, "Dumps list of sent net messages" );
 ConCommand s_memStats( "mem_stats", DumpMemoryStats, "Dump memory stats" );
 

@@ -12,6 +12,7 @@
 #include "clientdll/gameserver/gameserver.h"
 #include "clientdll/ipc/remoting.h"
 #include "clientdll/stats/userstats.h"
+#include "clientdll/p2p/clientnetworkingapi.h"
 #include "clientdll/user/user.h"
 #include "clientdll/web/clienthttp.h"
 #include "common/ipc/pipes.h"
@@ -65,6 +66,8 @@ void DispatchToUser( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlB
 		return DispatchIClientApps( &user.GetCUser()->GetAppInfo(), bufIn, bufOut );
 	case IClientUserStats::k_nInterfaceID:
 		return DispatchIClientUserStats( user.UserStats(), bufIn, bufOut );
+	case IClientNetworking::k_nInterfaceID:
+		return DispatchIClientNetworking( &user.GetClientNetworkingAPI(), bufIn, bufOut );
 	case IClientAppManager::k_nInterfaceID:
 		return DispatchIClientAppManager( &user.GetCUser()->GetAppManager(), bufIn, bufOut );
 	case IClientGameServer::k_nInterfaceID:

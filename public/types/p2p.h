@@ -12,6 +12,15 @@ enum EP2PSendType : int32
 	k_EP2PSendTypeReliableBuffered = 3,  // a small packet may wait for the next one
 };
 
+enum EP2PSessionError : int32
+{
+	k_EP2PSessionErrorNone = 0,
+	k_EP2PSessionErrorNotRunningApp = 1,
+	k_EP2PSessionErrorNoRightsToApp = 2,
+	k_EP2PSessionErrorDestinationNotLoggedIn = 3,
+	k_EP2PSessionErrorTimeout = 4,
+};
+
 enum ESNetSocketState : int32
 {
 	k_ESNetSocketStateNone = 0,

@@ -6,6 +6,7 @@
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/gameserver/clientgamestats.h"
 #include "clientdll/gameserver/gamecoordinator.h"
+#include "clientdll/p2p/clientnetworkingapi.h"
 #include "clientdll/user/base/baseusermessages.h"
 #include "clientdll/user/base/clientjob.h"
 #include "clientdll/user/base/usageevents.h"
@@ -24,6 +25,7 @@ CBaseUser::CBaseUser( HTavokUser hTavokUser ) : m_hTavokUser( hTavokUser )
 	BCreateDirectoryRecursive( GetUserBaseFolder() );
 
 	m_pCMInterface = std::make_unique< CCMInterface >();
+	m_pClientNetworkingAPI = std::make_unique< CClientNetworkingAPI >( *this );
 	m_pConfigStore = std::make_unique< CConfigStore >( this );
 	m_pClientHTTP = std::make_unique< CClientHTTP >( this );
 	m_pClientGameCoordinator = std::make_unique< CClientGameCoordinator >( this );
@@ -54,7 +56,18 @@ void CBaseUser::RemoveServerPipe( HTavokPipe hPipe )
 
 	m_mapHServerPipes.Remove( hPipe );
 	m_pCMInterface->ResetConnectionPrioritiesForPipe( hPipe );
+	m_pClientNetworkingAPI->OnTavokPipeClosed( hPipe );
 	OnServerPipeReleased( hPipe );
+}
+
+bool CBaseUser::BHasServerPipeOfApp( AppId_t nAppID ) const
+{
+	for ( const auto &[hPipe, cReferences] : m_mapHServerPipes )
+	{
+		if ( GTavokEngine().GetAppIDForPipe( hPipe ) == nAppID )
+			return true;
+	}
+	return false;
 }
 
 TavokAPICall_t CBaseUser::StartAPIJob( CBaseAPIJob *pJob )
@@ -85,11 +98,14 @@ void CBaseUser::StartJob( CJob *pJob )
 
 void CBaseUser::RunFrame()
 {
+	m_pClientNetworkingAPI->RunFrame();
 	GTavokEngine().GetProductInfoSchedule().RunFrame( *this );
 }
 
 void CBaseUser::KillDependentJobs()
 {
+	m_pClientNetworkingAPI->Shutdown();
+
 	// A job's destructor may end or start other jobs, so no index is kept across a deletion.
 	while ( !m_vecDependentJobs.IsEmpty() )
 	{
@@ -205,6 +221,7 @@ void CBaseUser::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_vecAuthAppIds );
 	ValidateObj( m_vecTicketCRCs );
 	ValidatePtr( m_pCMInterface );
+	ValidatePtr( m_pClientNetworkingAPI );
 	ValidatePtr( m_pConfigStore );
 	ValidatePtr( m_pClientHTTP );
 	ValidatePtr( m_pClientGameCoordinator );

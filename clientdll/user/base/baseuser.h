@@ -27,6 +27,7 @@ class CBaseAPIJob;
 class CClientGameCoordinator;
 class CClientGUIUsage;
 class CClientHTTP;
+class CClientNetworkingAPI;
 class CCMInterface;
 class CConfigStore;
 class CContentServer;
@@ -97,6 +98,7 @@ public:
 
 	HTavokUser GetHTavokUser() const { return m_hTavokUser; }
 	CCMInterface &GetCMInterface() const { return *m_pCMInterface; }
+	CClientNetworkingAPI &GetClientNetworkingAPI() const { return *m_pClientNetworkingAPI; }
 	CConfigStore &GetConfigStore() const { return *m_pConfigStore; }
 	CClientHTTP &GetClientHTTP() const { return *m_pClientHTTP; }
 	CClientGameCoordinator &GetGameCoordinator() const { return *m_pClientGameCoordinator; }
@@ -251,6 +253,7 @@ public:
 	void AddServerPipe( HTavokPipe hPipe ) { m_mapHServerPipes.FindOrInsert( hPipe )++; }
 	void RemoveServerPipe( HTavokPipe hPipe );
 	bool BHasServerPipe( HTavokPipe hPipe ) const { return m_mapHServerPipes.HasElement( hPipe ); }
+	bool BHasServerPipeOfApp( AppId_t nAppID ) const;
 	bool BHasServerPipes() const { return !m_mapHServerPipes.IsEmpty(); }
 
 	virtual void RunFrame();
@@ -290,6 +293,7 @@ private:
 
 	// The components stand last, so that they can use everything above from their constructor to their destructor.
 	std::unique_ptr< CCMInterface > m_pCMInterface;
+	std::unique_ptr< CClientNetworkingAPI > m_pClientNetworkingAPI;
 	std::unique_ptr< CConfigStore > m_pConfigStore;
 	std::unique_ptr< CClientHTTP > m_pClientHTTP;
 	std::unique_ptr< CClientGameCoordinator > m_pClientGameCoordinator;

@@ -1,0 +1,255 @@
+// A game's packets on their way to the socket and from it. The socket is read whenever the game looks for a packet, so
+// a packet never waits for a frame.
+
+#include "clientdll/p2p/p2pnetworkingsession.h"
+
+#include "clientdll/p2p/netapilog.h"
+
+#include <algorithm>
+
+namespace
+{
+constexpr uint32 k_cubMaxUnreliable = 1200;
+constexpr uint32 k_cubMaxReliable = 1024 * 1024;
+constexpr int32 k_cubMaxQueued = 1024 * 1024;
+
+enum EPacketType : uint8
+{
+	k_EPacketTypeChannelZero = 0,
+	k_EPacketTypeWithChannel = 1,
+};
+
+constexpr uint32 k_cubLongHeader = sizeof( EPacketType ) + sizeof( int32 );
+
+bool BIsReliable( EP2PSendType eSendType )
+{
+	return eSendType == k_EP2PSendTypeReliable || eSendType == k_EP2PSendTypeReliableBuffered;
+}
+
+// Warns if the result is false.
+bool BMaySend( CTavokID tavokIDRemote, uint32 cubData, EP2PSendType eSendType )
+{
+	const EAccountType eType = tavokIDRemote.GetEAccountType();
+	if ( BIsReliable( eSendType ) && cubData > k_cubMaxReliable )
+	{
+		LogNetAPIWarning( "SendP2PPacket( %s ) failed sending %d byte reliable packet, which is more than the max of %d bytes.\n",
+			tavokIDRemote.FormatText(), cubData, k_cubMaxReliable );
+	}
+	else if ( !BIsReliable( eSendType ) && cubData > k_cubMaxUnreliable )
+	{
+		LogNetAPIWarning( "SendP2PPacket( %s ) failed sending %d byte UDP packet, which is more than the max of %d bytes "
+						  "(any larger will be dropped by some routers).\n",
+			tavokIDRemote.FormatText(), cubData, k_cubMaxUnreliable );
+	}
+	else if ( !tavokIDRemote.IsValid() )
+	{
+		LogNetAPIWarning( "SendP2PPacket( %s ) failed, invalid tavokID", tavokIDRemote.FormatText() );
+	}
+	else if ( !tavokIDRemote.BIndividualAccount() && eType != k_EAccountTypeGameServer && eType != k_EAccountTypeAnonGameServer )
+	{
+		LogNetAPIWarning(
+			"SendP2PPacket( %s ) failed, tavokIDRemote must be a user or a game server", tavokIDRemote.FormatText() );
+	}
+	else
+	{
+		return true;
+	}
+	return false;
+}
+}  // namespace
+
+auto CP2PNetworkingSession::FramePacket( const void *pvData, uint32 cubData, int nChannel ) -> FramedPacket_t
+{
+	uint8 rgubHeader[k_cubLongHeader] = { nChannel == 0 ? k_EPacketTypeChannelZero : k_EPacketTypeWithChannel };
+	memcpy( rgubHeader + sizeof( EPacketType ), &nChannel, sizeof( nChannel ) );
+
+	FramedPacket_t packet;
+	packet.m_nChannel = nChannel;
+	packet.m_cubHeader = nChannel == 0 ? sizeof( EPacketType ) : k_cubLongHeader;
+	packet.m_vecBytes.EnsureCapacity( packet.m_cubHeader + cubData );
+	packet.m_vecBytes.AddCountToTail( packet.m_cubHeader, rgubHeader );
+	packet.m_vecBytes.AddCountToTail( cubData, static_cast< const uint8 * >( pvData ) );
+	return packet;
+}
+
+// Fills in the channel and the header's size from the bytes, which are not empty.
+bool CP2PNetworkingSession::BParseP2PPacketHeader( FramedPacket_t &packet )
+{
+	const CUtlVector< uint8 > &vecBytes = packet.m_vecBytes;
+	if ( vecBytes[0] == k_EPacketTypeChannelZero )
+	{
+		packet.m_cubHeader = sizeof( EPacketType );
+		return true;
+	}
+	if ( vecBytes[0] == k_EPacketTypeWithChannel && uint32( vecBytes.Count() ) >= k_cubLongHeader )
+	{
+		packet.m_cubHeader = k_cubLongHeader;
+		memcpy( &packet.m_nChannel, vecBytes.Base() + sizeof( EPacketType ), sizeof( packet.m_nChannel ) );
+		return true;
+	}
+
+	LogNetAPIWarning(
+		"ReadP2PPacket() failed, unknown packet type %d received (%d bytes)\n", int8( vecBytes[0] ), vecBytes.Count() );
+	return false;
+}
+
+bool CP2PNetworkingSession::SendP2PPacket(
+	CTavokID tavokIDRemote, const void *pvData, uint32 cubData, EP2PSendType eSendType, int nChannel )
+{
+	if ( !BMaySend( tavokIDRemote, cubData, eSendType ) )
+		return false;
+
+	P2PConnection_t &connection = GetOrCreateP2PConnection( tavokIDRemote );
+	connection.m_treeOpenChannels.InsertIfAbsent( nChannel );
+	if ( !connection.BIsWritable() )
+		return eSendType == k_EP2PSendTypeUnreliableNoQueue ||
+			BQueuePacket( connection, FramePacket( pvData, cubData, nChannel ) );
+
+	FlushQueuedSends( connection, BIsReliable( eSendType ) );
+	SendP2PPacketOnConnection( connection, FramePacket( pvData, cubData, nChannel ), eSendType );
+	return true;
+}
+
+// The limit is tested before the packet is counted, so the largest packet always fits an empty queue.
+bool CP2PNetworkingSession::BQueuePacket( P2PConnection_t &connection, FramedPacket_t packet )
+{
+	if ( connection.m_cubQueuedBytes > k_cubMaxQueued )
+	{
+		LogNetAPIWarning( "SendP2PPacket( %s ) failed, %d queued bytes exceeds max of %d\n",
+			connection.m_tavokIDRemote.FormatText(), connection.m_cubQueuedBytes, k_cubMaxQueued );
+		return false;
+	}
+
+	connection.m_cubQueuedBytes += packet.GetPayload().size();
+	connection.m_vecQueuedSends.AddToTail( std::move( packet ) );
+	LogNetAPI( "SendP2PPacket() queued packet to send to tavokID %s\n", connection.m_tavokIDRemote.FormatText() );
+	return true;
+}
+
+void CP2PNetworkingSession::FlushQueuedSends( P2PConnection_t &connection, bool bMoreToCome )
+{
+	for ( const FramedPacket_t &packet : connection.m_vecQueuedSends )
+	{
+		const bool bHoldBack = bMoreToCome || &packet != &connection.m_vecQueuedSends.Tail();
+		SendP2PPacketOnConnection( connection, packet, bHoldBack ? k_EP2PSendTypeReliableBuffered : k_EP2PSendTypeReliable );
+	}
+	connection.m_vecQueuedSends.Purge();
+	connection.m_cubQueuedBytes = 0;
+}
+
+void CP2PNetworkingSession::SendP2PPacketOnConnection(
+	P2PConnection_t &connection, const FramedPacket_t &packet, EP2PSendType eSendType )
+{
+	const int cubSent = connection.m_pP2PSocket->Send( packet.m_vecBytes.Base(), packet.m_vecBytes.Count(),
+		BIsReliable( eSendType ) ? P2PSOCKET_TCP : P2PSOCKET_UDP, eSendType == k_EP2PSendTypeReliableBuffered );
+	connection.m_timeLastAccess = connection.m_timeLastSendCall = CSTime();
+	connection.GetCurrentTraffic().m_cubSent += packet.m_vecBytes.Count();
+	LogNetAPI( "SendP2PPacketOnConnection() for %s, sent %d bytes\n", connection.m_tavokIDRemote.FormatText(), cubSent );
+}
+
+// Sorts the socket's messages by channel. Returns false if that has closed the connection, and deleted its record.
+bool CP2PNetworkingSession::ReadIncomingPackets( P2PConnection_t &connection )
+{
+	connection.m_timeLastReadCall.SetToServerTime();
+	for ( FramedPacket_t packet; connection.m_pP2PSocket && connection.m_pP2PSocket->GetMessage( &packet.m_vecBytes );
+		  packet = {} )
+	{
+		if ( packet.m_vecBytes.IsEmpty() )
+		{
+			LogNetAPIWarning( "ReadP2PPacket() failed, empty packet received - closing connection\n" );
+			CloseP2PSessionWithUser( connection.m_tavokIDRemote, true );
+			return false;
+		}
+
+		connection.m_timeLastAccess.SetToServerTime();
+		if ( connection.m_eP2PSessionError == k_EP2PSessionErrorTimeout )
+			connection.m_eP2PSessionError = k_EP2PSessionErrorNone;
+		if ( !BParseP2PPacketHeader( packet ) )
+			continue;
+
+		LogNetAPI( "ReadIncomingPackets() for %s read %d bytes\n", connection.m_tavokIDRemote.FormatText(),
+			int( packet.GetPayload().size() ) );
+		connection.GetCurrentTraffic().m_cubRecv += packet.m_vecBytes.Count();
+		connection.m_treeOpenChannels.InsertIfAbsent( packet.m_nChannel );
+		connection.m_mapIncomingPackets.FindOrInsert( packet.m_nChannel ).AddToTail( std::move( packet ) );
+	}
+	return true;
+}
+
+// Reads a connection's socket. Returns the channel's queue, or NULL if no packet waits there.
+auto CP2PNetworkingSession::LookForPackets( int iConnection, int nChannel ) -> CUtlQueue< FramedPacket_t > *
+{
+	if ( !m_mapP2PConnections.IsValidIndex( iConnection ) )
+		return NULL;
+
+	P2PConnection_t &connection = *m_mapP2PConnections.Element( iConnection );
+	CUtlQueue< FramedPacket_t > *pQueue =
+		ReadIncomingPackets( connection ) ? connection.m_mapIncomingPackets.FindElement( nChannel ) : NULL;
+	return pQueue && !pQueue->IsEmpty() ? pQueue : NULL;
+}
+
+bool CP2PNetworkingSession::IsP2PPacketAvailable( uint32 *pcubMsgSize, int nChannel )
+{
+	for ( int iConnection : m_mapP2PConnections.Indices() )
+	{
+		if ( const CUtlQueue< FramedPacket_t > *pQueue = LookForPackets( iConnection, nChannel ) )
+		{
+			*pcubMsgSize = pQueue->Element( pQueue->Head() ).GetPayload().size();
+			m_iLastAvailableConnection = iConnection;
+			return true;
+		}
+	}
+	return false;
+}
+
+bool CP2PNetworkingSession::ReadP2PPacket(
+	void *pvDest, uint32 cubDest, uint32 *pcubMsgSize, CTavokID *pTavokIDRemote, int nChannel )
+{
+	*pcubMsgSize = 0;
+	*pTavokIDRemote = CTavokID();
+	auto BReadFrom = [&]( int iConnection ) {
+		CUtlQueue< FramedPacket_t > *pQueue = LookForPackets( iConnection, nChannel );
+		if ( !pQueue )
+			return false;
+
+		const FramedPacket_t packet = pQueue->PopHead();
+		*pcubMsgSize = packet.GetPayload().size();
+		*pTavokIDRemote = m_mapP2PConnections.Key( iConnection );
+		if ( *pcubMsgSize > cubDest )
+			LogNetAPIWarning(
+				"ReadP2PPacket() %d bytes buffer too small, %d bytes in message - message truncated\n", cubDest, *pcubMsgSize );
+		std::copy_n( packet.GetPayload().data(), std::min( cubDest, *pcubMsgSize ), static_cast< uint8 * >( pvDest ) );
+		return true;
+	};
+
+	if ( BReadFrom( m_iLastAvailableConnection ) )
+	{
+		m_iLastAvailableConnection = -1;
+		return true;
+	}
+	for ( int iConnection : m_mapP2PConnections.Indices() )
+	{
+		if ( BReadFrom( iConnection ) )
+			return true;
+	}
+	return false;
+}
+
+bool CP2PNetworkingSession::CloseP2PChannelWithUser( CTavokID tavokIDRemote, int nChannel )
+{
+	if ( !BIsValidOrWarn( tavokIDRemote, "CloseP2PChannelWithUser" ) )
+		return false;
+
+	P2PConnection_t *pConnection = FindConnection( tavokIDRemote );
+	if ( !pConnection || !pConnection->m_treeOpenChannels.Remove( nChannel ) )
+		return false;
+
+	LogNetAPI( "CloseP2PChannelWithUser() for %s channel=%d\n", tavokIDRemote.FormatText(), nChannel );
+	pConnection->m_mapIncomingPackets.Remove( nChannel );
+	CUtlVector< FramedPacket_t > &vecQueued = pConnection->m_vecQueuedSends;
+	vecQueued.SetCount( std::ranges::remove( vecQueued, nChannel, &FramedPacket_t::m_nChannel ).begin() - vecQueued.begin() );
+
+	if ( pConnection->m_treeOpenChannels.IsEmpty() )
+		CloseP2PSessionWithUser( tavokIDRemote, false );
+	return true;
+}
