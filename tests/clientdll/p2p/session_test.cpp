@@ -1,0 +1,271 @@
+// The rules of a session. Its channels are in memory, so each story decides when and whether they connect.
+
+#include "tests/clientdll/p2p/player.h"
+
+#include "clientdll/engine/tavokengine.h"
+#include "clientdll/p2p/clientnetworkingapi.h"
+#include "clientdll/user/base/baseuser.h"
+#include "core0/validator.h"
+#include "tests/clientdll/engine/enginefixture.h"
+#include "tests/fixture/memorytransport.h"
+#include "tests/support/files.h"
+#include "tests/support/hexbytes.h"
+#include "tests/support/spewcapture.h"
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace
+{
+CTavokID Stranger( uint32 unAccount )
+{
+	return CTavokID( 5000 + unAccount, k_EUniverseBeta, k_EAccountTypeIndividual );
+}
+
+int CountChannels()
+{
+	int cChannels = 0;
+	OnEngine( [&] { cChannels = CMemoryChannel::Count(); } );
+	return cChannels;
+}
+
+class P2PSession : public testing::Test, public CWorld, private CUseMemoryTransport
+{
+protected:
+	~P2PSession() override
+	{
+		OnEngine( [&] {
+			for ( IP2PSocket *pPeer : m_vecPeers )
+				g_pJingleWrapper->DestroySocket( pPeer, false );
+		} );
+	}
+
+	void SendCandidate( CTavokID idFrom, AppId_t nAppID = k_nGame )
+	{
+		Service( "send 5434 1=id:alice 2=u64:" + std::to_string( idFrom.ToUint64() ) + " 3=" + std::to_string( nAppID ) +
+			" 4=hex:" + Hex( BytesOf( MakeCandidate( "10.0.0.7" ) ) ) );
+		Settle();
+	}
+
+	// Makes a connection whose other end is a bare socket, which then sends these datagrams.
+	void ConnectAndReceive( CTavokID idPeer, const std::vector< std::string > &vecHexMessages )
+	{
+		ASSERT_TRUE( m_alice.Net().AcceptP2PSessionWithUser( idPeer ) );
+		OnEngine( [&] {
+			const int iOwn = CMemoryChannel::Count() - 1;
+			IP2PSocket *pPeer =
+				m_vecPeers.emplace_back( g_pJingleWrapper->CreateSocket( P2PSOCKET_MIXED, "", "", NULL, NULL, 0 ) );
+			CMemoryChannel::Join( CMemoryChannel::At( iOwn ), CMemoryChannel::At( iOwn + 1 ) );
+			for ( const std::string &strHex : vecHexMessages )
+				pPeer->Send( HexBytes( strHex ).data(), HexBytes( strHex ).size(), P2PSOCKET_UDP, false );
+			CMemoryChannel::Exchange( CMemoryChannel::At( iOwn ), CMemoryChannel::At( iOwn + 1 ) );
+		} );
+	}
+
+	const CTavokID m_idAlice = MakeAccount( *this, "alice" );
+	CPlayer m_alice{ "alice" };
+	std::vector< IP2PSocket * > m_vecPeers;
+};
+}  // namespace
+
+TEST_F( P2PSession, RefusesOversizedPacketsAndUnfitUsersWithoutConnecting )
+{
+	const CTavokID idServer( 7, k_EUniverseBeta, k_EAccountTypeGameServer ), idClan( 7, k_EUniverseBeta, k_EAccountTypeClan );
+	const struct
+	{
+		CTavokID m_id;
+		int m_cubPacket;
+		int m_eSendType;
+		bool m_bTaken;
+	} k_rgCases[] = {
+		{ Stranger( 1 ), 1201, 0, false },
+		{ Stranger( 1 ), 1200, 0, true },
+		{ Stranger( 2 ), 1201, 77, false },
+		{ Stranger( 2 ), 1048577, 3, false },
+		{ Stranger( 2 ), 1048576, 2, true },
+		{ CTavokID(), 1, 2, false },
+		{ idClan, 1, 2, false },
+		{ idServer, 1, 2, true },
+	};
+	for ( const auto &testCase : k_rgCases )
+	{
+		SCOPED_TRACE( &testCase - k_rgCases );
+		EXPECT_EQ( m_alice.Send( testCase.m_id, std::string( testCase.m_cubPacket, 'x' ), EP2PSendType( testCase.m_eSendType ) ),
+			testCase.m_bTaken );
+		EXPECT_EQ( m_alice.GetStatus( testCase.m_id ).has_value(), testCase.m_bTaken );
+	}
+}
+
+TEST_F( P2PSession, RunsFourAttemptsAtOnceButNeverKeepsAWaitingUserWaiting )
+{
+	Plat_MoveClocks( 0, 0 );
+	for ( uint32 unAccount = 1; unAccount <= 6; unAccount++ )
+		m_alice.Send( Stranger( unAccount ), "hello" );
+	EXPECT_EQ( CountChannels(), 4 );
+	EXPECT_TRUE( m_alice.GetStatus( Stranger( 5 ) )->m_bConnecting );
+	Plat_MoveClocks( 1, 0 );
+
+	// An attempt that is closed makes room for the oldest one that waits.
+	m_alice.Net().CloseP2PSessionWithUser( Stranger( 1 ) );
+	WaitForMessages( 7001, 5 );
+	EXPECT_EQ( Service( "field 7001 -1 1" ), std::to_string( Stranger( 5 ).ToUint64() ) );
+
+	SendCandidate( Stranger( 7 ) );
+	m_alice.Net().AllowP2PPacketRelay( false );
+	m_alice.Net().AcceptP2PSessionWithUser( Stranger( 7 ) );
+	OnEngine( [] {
+		ASSERT_EQ( CMemoryChannel::Count(), 5 );
+		EXPECT_TRUE( CMemoryChannel::At( 3 ).m_bHasRelay && !CMemoryChannel::At( 4 ).m_bHasRelay );
+		EXPECT_TRUE( CMemoryChannel::At( 4 ).m_vecRemoteCandidates == std::vector( { MakeCandidate( "10.0.0.7" ) } ) );
+	} );
+}
+
+TEST_F( P2PSession, AsksTheGameAboutAStrangerAndForgetsAnUnansweredRequest )
+{
+	SendCandidate( Stranger( 1 ) );
+	EXPECT_EQ( m_alice.m_game.WaitFor< P2PSessionIncoming_t >().m_tavokIDRemote, Stranger( 1 ) );
+	EXPECT_FALSE( m_alice.m_ui.BHasCallback( P2PSessionIncoming_t::k_iCallback ) );
+	EXPECT_EQ( CountChannels(), 0 );
+
+	// Candidates that come together make one callback.
+	Advance( 1.2 );
+	Service( "batch { 5434 1=id:alice 2=u64:" + std::to_string( Stranger( 1 ).ToUint64() ) + " 3=480 4=hex:- }*3" );
+	Settle();
+	EXPECT_EQ( m_alice.m_game.TakeAll< P2PSessionIncoming_t >().size(), 1u );
+
+	Advance( 17 );
+	m_alice.Net().AcceptP2PSessionWithUser( Stranger( 1 ) );
+	OnEngine( [] { EXPECT_TRUE( CMemoryChannel::At( 0 ).m_vecRemoteCandidates.empty() ); } );
+}
+
+TEST_F( P2PSession, RefusesForAnAppThatIsNotRunningAndHearsSuchARefusal )
+{
+	const CTavokID idBob = MakeAccount( *this, "bob" );
+	CPlayer bob( "bob" );
+	CClient otherGame = m_alice.m_ui.NewPipe( 570 );
+	IClientNetworking &net = otherGame.Get( &IClientEngine::GetIClientNetworking );
+	net.SendP2PPacket( idBob, "x", 1, k_EP2PSendTypeReliable, 0 );
+
+	Service( "@bob send 5434 1=id:bob 2=id:alice 3=999 4=hex:00" );
+	WaitForMessages( 5435 );
+	EXPECT_EQ( Service( "field 5435 0 1" ) + " " + Service( "field 5435 0 header.3" ) + " " + Service( "field 5435 0 4" ),
+		std::to_string( m_idAlice.ToUint64() ) + " 999 1" );
+
+	Service( "@alice send 5435 1=id:alice 2=id:bob 3=570 4=1" );
+	const auto failed = otherGame.WaitFor< P2PSessionConnectionFailed_t >();
+	EXPECT_EQ( failed.m_tavokIDRemote, idBob );
+	EXPECT_EQ( failed.m_eSessionError, k_EP2PSessionErrorNotRunningApp );
+
+	P2PSessionStatus_t status;
+	EXPECT_TRUE( net.GetP2PSessionState( idBob, &status ) );
+	EXPECT_EQ( status.m_cPacketsQueued, 0 );
+	EXPECT_FALSE( m_alice.m_game.BHasCallback( P2PSessionConnectionFailed_t::k_iCallback ) );
+}
+
+TEST_F( P2PSession, TimesOutAndLetsThatUserReturnWithoutAsking )
+{
+	m_alice.Send( Stranger( 1 ), "hello" );
+	OnEngine( [] {
+		CMemoryChannel::At( 0 ).m_listener.OnChannelMessage( MakeCandidate( "10.0.0.1" ) );
+		CMemoryChannel::At( 0 ).m_listener.OnChannelMessage( MakeCandidate( "198.51.100.1", "stun" ) );
+	} );
+	WaitForMessages( 5434, 2 );
+	EXPECT_EQ( Service( "bytes 5434 0 4" ), Hex( BytesOf( MakeCandidate( "10.0.0.1" ) ) ) );
+
+	Advance( 16 );
+	EXPECT_EQ( m_alice.m_game.WaitFor< P2PSessionConnectionFailed_t >().m_eSessionError, k_EP2PSessionErrorTimeout );
+	Advance( 106 );
+	WaitForMessages( 7002 );
+	EXPECT_EQ( Service( "field 7002 0 4" ) + " " + Service( "field 7002 0 5" ), "4 7" );
+	EXPECT_EQ( CountChannels(), 0 );
+
+	SendCandidate( Stranger( 1 ) );
+	EXPECT_EQ( CountChannels(), 1 );
+	EXPECT_FALSE( m_alice.m_game.BHasCallback( P2PSessionIncoming_t::k_iCallback ) );
+
+	// After the game's own close the user is a stranger again.
+	EXPECT_TRUE( m_alice.Net().CloseP2PSessionWithUser( Stranger( 1 ) ) );
+	EXPECT_FALSE( m_alice.Net().CloseP2PSessionWithUser( Stranger( 1 ) ) );
+	SendCandidate( Stranger( 1 ) );
+	EXPECT_TRUE( m_alice.m_game.BHasCallback( P2PSessionIncoming_t::k_iCallback ) );
+}
+
+TEST_F( P2PSession, SortsPacketsByChannelAndDropsMalformedOnes )
+{
+	ConnectAndReceive( Stranger( 1 ), { "02 aa", "01", "01 000000", "01 07000000 b1b2b3", "00 a1", "01 00000000 a2", "00" } );
+	for ( const char *pchExpected : { "a1", "a2", "" } )
+		EXPECT_EQ( Hex( m_alice.Read( Stranger( 1 ) ) ), pchExpected );
+
+	uint8 rgubSmall[2];
+	uint32 cubPacket = 0;
+	CTavokID idSender;
+	EXPECT_FALSE( m_alice.Net().IsP2PPacketAvailable( &cubPacket, 0 ) );
+	EXPECT_TRUE( m_alice.Net().ReadP2PPacket( rgubSmall, sizeof( rgubSmall ), &cubPacket, &idSender, 7 ) );
+	EXPECT_EQ( cubPacket, 3u );
+	EXPECT_EQ( Hex( AsString( rgubSmall ) ), "b1b2" );
+	EXPECT_FALSE( m_alice.Net().IsP2PPacketAvailable( &cubPacket, 7 ) );
+
+	m_alice.Send( Stranger( 1 ), "\xC1", k_EP2PSendTypeUnreliable, 7 );
+	OnEngine( [] { EXPECT_EQ( Hex( CMemoryChannel::At( 0 ).TakeSent().back() ), "000107000000c1" ); } );
+
+	// An empty message ends its own connection, and the next one is still read.
+	ConnectAndReceive( Stranger( 2 ), { "" } );
+	ConnectAndReceive( Stranger( 3 ), { "00 d1" } );
+	EXPECT_EQ( Hex( m_alice.Read( Stranger( 3 ) ) ), "d1" );
+	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) ) && !m_alice.GetStatus( Stranger( 2 ) ) );
+}
+
+TEST_F( P2PSession, ReplacesASocketToWhichThePeerSaidGoodbye )
+{
+	ConnectAndReceive( Stranger( 1 ), {} );
+	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnectionActive );
+	OnEngine( [] { CMemoryChannel::At( 0 ).Receive( HexBytes( "beefface" ) ); } );
+	EXPECT_FALSE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
+
+	m_alice.Send( Stranger( 1 ), "are you back?" );
+	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
+	EXPECT_EQ( m_alice.GetStatus( Stranger( 1 ) )->m_cPacketsQueued, 1 );
+}
+
+TEST_F( P2PSession, ClosingAChannelDropsItsPacketsAndTheLastOneEndsTheConnection )
+{
+	for ( int nChannel : { 1, 2, 1, 2, 2 } )
+		m_alice.Send( Stranger( 1 ), "1234", k_EP2PSendTypeReliable, nChannel );
+	EXPECT_FALSE( m_alice.Net().CloseP2PChannelWithUser( Stranger( 1 ), 3 ) );
+	EXPECT_TRUE( m_alice.Net().CloseP2PChannelWithUser( Stranger( 1 ), 2 ) );
+	EXPECT_EQ( m_alice.GetStatus( Stranger( 1 ) )->m_cPacketsQueued, 2 );
+
+	EXPECT_TRUE( m_alice.Net().CloseP2PChannelWithUser( Stranger( 1 ), 1 ) );
+	EXPECT_FALSE( m_alice.GetStatus( Stranger( 1 ) ) );
+	WaitForMessages( 7002 );
+}
+
+TEST_F( P2PSession, LivesAsLongAsAPipeOfItsAppAndShowsInTheConsole )
+{
+	auto Dump = [] {
+		CSpewCapture spew;
+		RunConsoleLine( "p2p_info" );
+		return spew.Take();
+	};
+	EXPECT_THAT( Dump(), HasSubstr( "library hasn't been initialized" ) );
+
+	CClient secondPipe = m_alice.m_ui.NewPipe( k_nGame );
+	m_alice.Send( Stranger( 1 ), "hello" );
+	SendCandidate( Stranger( 2 ) );
+	m_alice.m_game.Release();
+	EXPECT_THAT( Dump(),
+		AllOf( HasSubstr( "  app 480:\n    connection to " + std::string( Stranger( 1 ).FormatText() ) ),
+			HasSubstr( "no info received from remote end\n      queued sends: 1\n      queued bytes: 5\n" ),
+			Not( HasSubstr( "disconnect reason" ) ) ) );
+
+	// A block that is claimed twice asserts.
+	OnEngine( [&] {
+		CValidator validator;
+		GTavokEngine().FindUser( secondPipe.GetUser() )->GetClientNetworkingAPI().Validate( validator, "networking" );
+	} );
+
+	secondPipe.Release();
+	WaitForMessages( 7002 );
+	EXPECT_THAT( Dump(), HasSubstr( "library hasn't been initialized" ) );
+}
