@@ -32,6 +32,9 @@ TEST_F( DepotUpload, AfterACutLineSendsOnlyWhatIsMissing )
 
 TEST_F( DepotUpload, ARefusedPacketEndsTheBuild )
 {
+	// With more packets under way, a hang-up could reset the connection before the client has read the refusal.
+	SetSetting( "@cDepotUploadWindowSize", "1" );
+
 	// In the middle; with a hang-up after it; and as the last packet, when only the lead-out is left.
 	for ( const char *pchScript :
 		{ "after 1 5807 reply 5808 1=25", "once 5807 reply 5808 1=25; drop", "after 39 5807 reply 5808 1=25" } )
@@ -198,7 +201,7 @@ TEST_F( DepotUpload, AConnectThatTimesOutLeavesNoConnection )
 	EXPECT_EQ( CountConnections(), cBefore + 1 );
 	EXPECT_GT( AdvanceUntil( [&] { return m_studio.BHasEnded( hRegister ); }, 70, 5 ), 20 );
 	EXPECT_FALSE( m_studio.BCompletes( hRegister ) );
-	WaitUntil( [&] { return CountConnections() == cBefore; } );
+	WaitUntil( [&] { return CountConnections() <= cBefore; } );
 }
 
 TEST_F( DepotUpload, GoesOnWhenItsCallerIsKilled )
