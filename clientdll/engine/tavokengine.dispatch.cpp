@@ -62,6 +62,8 @@ void DispatchToUser( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlB
 		return DispatchIClientUser( user.GetCUser(), bufIn, bufOut );
 	case IClientBilling::k_nInterfaceID:
 		return DispatchIClientBilling( user.GetCUser(), bufIn, bufOut );
+	case IClientMatchmaking::k_nInterfaceID:
+		return DispatchIClientMatchmaking( user.GetCUser(), bufIn, bufOut );
 	case IClientApps::k_nInterfaceID:
 		return DispatchIClientApps( &user.GetCUser()->GetAppInfo(), bufIn, bufOut );
 	case IClientUserStats::k_nInterfaceID:

@@ -6,6 +6,7 @@
 #include "clientdll/content/download/csinterface.h"
 #include "clientdll/stats/userstats.h"
 #include "clientdll/friends/userfriends.h"
+#include "clientdll/matchmaking/usermatchmaking.h"
 #include "clientdll/user/user.internal.h"
 #include "core1/validateptr.h"
 #include "core1/zprofscope.h"
@@ -63,6 +64,9 @@ void CUser::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_favorites );
 	ValidateObj( m_masterServerQueries );
 	ValidatePtr( m_pDepotBuilder );
+	ValidateObj( m_mapAppIdToUserMatchmaking );
+	for ( auto &[nAppID, pMatchmaking] : m_mapAppIdToUserMatchmaking )
+		ValidatePtr( pMatchmaking );
 	validator.ClaimMemory( m_pDownloadManager.get() );
 	ValidateObj( *m_pDownloadManager );
 	validator.ClaimMemory( m_pAppInfo.get() );

@@ -1,8 +1,8 @@
 #pragma once
 
 // The user object of a person's account, or of an anonymous one. It adds to CBaseUser everything that a game server does
-// not need, and implements IClientUser and IClientBilling. The engine creates it, calls it on the main-loop thread
-// only, and deletes it when its last pipe has gone.
+// not need, and implements IClientUser, IClientBilling and IClientMatchmaking. The engine creates it, calls it on the
+// main-loop thread only, and deletes it when its last pipe has gone.
 //
 // A logon, as the caller sees it:
 //
@@ -30,6 +30,7 @@
 #include "clientdll/user/runninggames.h"
 #include "clientdll/user/servicetransport.h"
 #include "interfaces/iclientbilling.h"
+#include "interfaces/iclientmatchmaking.h"
 #include "interfaces/iclientuser.h"
 #include "public/callbacks/session.h"
 
@@ -41,8 +42,9 @@ class CUserAppInfo;
 class CUserAppManager;
 class CUserRemoteStorage;
 class CUserFriends;
+class CUserMatchmaking;
 
-class CUser final : public CBaseUser, public IClientUser, public IClientBilling
+class CUser final : public CBaseUser, public IClientUser, public IClientBilling, public IClientMatchmaking
 {
 public:
 	// Starts logged off, as account 0 of the engine's universe.
@@ -386,6 +388,63 @@ public:
 	bool RequestGuestPassTargetList( GID_t gidPass ) override;
 	bool RequestGiftTargetList( PackageId_t unPackageID ) override;
 
+	// Lobby objects (user.matchmaking.cpp). Each app has its own, which lives until no pipe that has used it is left.
+	CUserMatchmaking *GetUserMatchmaking( AppId_t nAppID, bool bCreate );
+	CUserMatchmaking *GetUserMatchmakingForCurrentApp();  // creates it; NULL unless a game's call is being served
+
+	// A lobby of any app that friends may join; the app of a lobby that the user is in. On false they write nothing.
+	bool BFindLobbyMembership( CGameID *pGameID, CTavokID *pTavokIDLobby ) const;
+	bool GetGameIDForLobby( CTavokID tavokIDLobby, CGameID *pGameID ) const;
+
+	// IClientMatchmaking (user.matchmaking.cpp). CFavorites, CMasterServerQueries and CUserMatchmaking explain the methods.
+	int32 GetFavoriteGameCount() override;
+	bool GetFavoriteGame( int32 iFavorite, AppId_t *pnAppID, uint32 *punIP, uint16 *pusConnectionPort, uint16 *pusQueryPort, uint32 *punFlags, RTime32 *prtimeLastPlayed ) override;
+	int32 AddFavoriteGame( AppId_t nAppID, uint32 unIP, uint16 usConnectionPort, uint16 usQueryPort, uint32 unFlags, RTime32 rtimeLastPlayed ) override;
+	bool RemoveFavoriteGame( AppId_t nAppID, uint32 unIP, uint16 usConnectionPort, uint16 usQueryPort, uint32 unFlags ) override;
+	int32 GetGMSServerCount() override;
+	bool GetGMSServerAddress( int32 iServer, uint32 *punIP, uint16 *pusPort ) override;
+	TavokAPICall_t BeginGMSQuery( AppId_t nAppID, int32 nRegion, const char *pchFilter ) override;
+	int32 PollGMSQuery( TavokAPICall_t hQuery ) override;
+	int32 GetGMSQueryResults( TavokAPICall_t hQuery, GMSQueryResult_t *pResults, int32 cubResults ) override;
+	void ReleaseGMSQuery( TavokAPICall_t hQuery ) override;
+	void SendGameServerPingSample( AppId_t nAppID, int32 cSamples, const GameServerPingSample_t *pSamples ) override;
+	TavokAPICall_t RequestLobbyList() override;
+	void AddRequestLobbyListStringFilter( const char *pchKey, const char *pchValue, int32 nComparison ) override;
+	void AddRequestLobbyListNumericalFilter( const char *pchKey, int32 nValue, int32 nComparison ) override;
+	void AddRequestLobbyListNearValueFilter( const char *pchKey, int32 nValue ) override;
+	void AddRequestLobbyListFilterSlotsAvailable( int32 cSlots ) override;
+	void AddRequestLobbyListDistanceFilter( int32 nDistance ) override;
+	void AddRequestLobbyListResultCountFilter( int32 cMaxResults ) override;
+	void AddRequestLobbyListCompatibleMembersFilter( CTavokID tavokIDLobby ) override;
+	CTavokID GetLobbyByIndex( int32 iLobby ) override;
+	TavokAPICall_t CreateLobby( int32 eLobbyType, int32 cMaxMembers ) override;
+	TavokAPICall_t JoinLobby( CTavokID tavokIDLobby ) override;
+	void LeaveLobby( CTavokID tavokIDLobby ) override;
+	bool InviteUserToLobby( CTavokID tavokIDLobby, CTavokID tavokIDInvitee ) override;
+	int32 GetNumLobbyMembers( CTavokID tavokIDLobby ) override;
+	CTavokID GetLobbyMemberByIndex( CTavokID tavokIDLobby, int32 iMember ) override;
+	const char *GetLobbyData( CTavokID tavokIDLobby, const char *pchKey ) override;
+	bool SetLobbyData( CTavokID tavokIDLobby, const char *pchKey, const char *pchValue ) override;
+	int32 GetLobbyDataCount( CTavokID tavokIDLobby ) override;
+	bool GetLobbyDataByIndex( CTavokID tavokIDLobby, int32 iKey, char *pchKey, int32 cchKey, char *pchValue, int32 cchValue ) override;
+	bool DeleteLobbyData( CTavokID tavokIDLobby, const char *pchKey ) override;
+	const char *GetLobbyMemberData( CTavokID tavokIDLobby, CTavokID tavokIDUser, const char *pchKey ) override;
+	void SetLobbyMemberData( CTavokID tavokIDLobby, const char *pchKey, const char *pchValue ) override;
+	bool SendLobbyChatMsg( CTavokID tavokIDLobby, const void *pvMessage, int32 cubMessage ) override;
+	int32 GetLobbyChatEntry( CTavokID tavokIDLobby, int32 iChatID, CTavokID *pTavokIDSender, void *pvMessage, int32 cubMessage, EChatEntryType *peType ) override;
+	bool RequestLobbyData( CTavokID tavokIDLobby ) override;
+	void SetLobbyGameServer( CTavokID tavokIDLobby, uint32 unIP, uint16 usPort, CTavokID tavokIDServer ) override;
+	bool GetLobbyGameServer( CTavokID tavokIDLobby, uint32 *punIP, uint16 *pusPort, CTavokID *pTavokIDServer ) override;
+	bool SetLobbyMemberLimit( CTavokID tavokIDLobby, int32 cMaxMembers ) override;
+	int32 GetLobbyMemberLimit( CTavokID tavokIDLobby ) override;
+	bool RequestFriendsLobbies() override;
+	bool SetLobbyType( CTavokID tavokIDLobby, int32 eLobbyType ) override;
+	bool SetLobbyJoinable( CTavokID tavokIDLobby, bool bJoinable ) override;
+	CTavokID GetLobbyOwner( CTavokID tavokIDLobby ) override;
+	bool SetLobbyOwner( CTavokID tavokIDLobby, CTavokID tavokIDNewOwner ) override;
+	bool SetLinkedLobby( CTavokID tavokIDLobby, CTavokID tavokIDOther ) override;
+	void SetLobbyVoiceEnabled( CTavokID tavokIDLobby, bool bEnabled ) override;
+
 	// Tokens for the web (user.tokens.cpp). An OAuth token belongs to the app of the calling pipe.
 	TavokAPICall_t RequestWebAuthToken() override;  // 0 in offline mode
 	bool GetCurrentWebAuthToken( char *pchToken, int32 cchToken ) override;
@@ -400,6 +459,7 @@ public:
 
 private:
 	void OnServerPipeReleased( HTavokPipe hPipe ) override;
+	void ReleaseLobbiesOfPipe( HTavokPipe hPipe );
 	HTavokPipe GetPrimaryChatDestination() const;
 	void NotifyPrimaryChatDestinationChanged( HTavokPipe hPipePrev );
 	void SendUIMode();
@@ -470,6 +530,7 @@ private:
 	CClientUnifiedServiceTransport m_serviceTransport{ *this };
 	std::unique_ptr< CUserStats > m_pUserStats;
 	std::unique_ptr< CUserFriends > m_pUserFriends;
+	CUtlMap< AppId_t, std::unique_ptr< CUserMatchmaking > > m_mapAppIdToUserMatchmaking;
 	std::unique_ptr< CUserAppInfo > m_pAppInfo;
 	std::unique_ptr< CUserAppManager > m_pAppManager;
 	std::unique_ptr< CUserRemoteStorage > m_pRemoteStorage;

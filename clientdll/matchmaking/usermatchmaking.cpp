@@ -1,0 +1,398 @@
+// The cache of lobby data, local changes to it, and a lobby's settings.
+
+#include "clientdll/matchmaking/usermatchmaking.internal.h"
+#include "core0/plattime.h"
+
+namespace
+{
+constexpr int64 k_cMicroSecBatchChanges = 5'000;
+constexpr int64 k_cMicroSecRetryChanges = 1'000'000;
+constexpr double k_flSecondsDataIsFresh = 5.0;
+
+constexpr char k_szKeyServerIP[] = "__gameserverIP";
+constexpr char k_szKeyServerPort[] = "__gameserverPort";
+constexpr char k_szKeyServerTavokID[] = "__gameserverTavokID";
+
+bool BSetKey( CLobbyTree &tree, const char *pchKey, const char *pchValue )
+{
+	const CLobbyTree::ESetResult eResult = tree.Set( pchKey, pchValue );
+	if ( eResult == CLobbyTree::k_ESetOverflow )
+		WarnGame( "Overflow setting lobby data; max of %d bytes exceeded. Key '%s' not set.\n", CLobbyTree::k_cubMax, pchKey );
+	return eResult == CLobbyTree::k_ESetDone;
+}
+}  // namespace
+
+void CUserMatchmaking::AddReferencingPipe( HTavokPipe hPipe )
+{
+	if ( !m_vecReferencingPipes.HasElement( hPipe ) )
+		m_vecReferencingPipes.AddToTail( hPipe );
+}
+
+int CUserMatchmaking::RemoveReferencingPipe( HTavokPipe hPipe )
+{
+	if ( m_hPipeOfFilters == hPipe )
+		m_hPipeOfFilters = k_hTavokPipeInvalid;
+	m_vecReferencingPipes.FindAndRemove( hPipe );
+	return m_vecReferencingPipes.Count();
+}
+
+void CUserMatchmaking::UpdateCachedLobbyData( CTavokID tavokIDLobby, LobbyData_t received )
+{
+	LobbyData_t &lobby = m_mapLobbyData.FindOrInsert( tavokIDLobby );
+	if ( !received.m_tavokIDOwner.IsValid() )
+		received.m_tavokIDOwner = lobby.m_tavokIDOwner;
+	if ( m_vecPendingChanges.HasElement( { tavokIDLobby } ) )
+		received.m_tree = std::move( lobby.m_tree );
+	received.m_flTimeDataReceived = Plat_FloatTime();
+	lobby = std::move( received );
+
+	if ( BIsActiveLobby( tavokIDLobby ) )
+		UpdateAdvertisedLobby();
+}
+
+bool CUserMatchmaking::RequestLobbyData( CTavokID tavokIDLobby )
+{
+	if ( !m_user.BLoggedOn() )
+		return false;
+	if ( !tavokIDLobby.BLobby() || !tavokIDLobby.IsValid() )
+	{
+		WarnGame( "Invalid lobby tavokID %s passed in to RequestLobbyData()\n", tavokIDLobby.FormatText() );
+		return false;
+	}
+
+	const LobbyData_t *pLobby = m_mapLobbyData.FindElement( tavokIDLobby );
+	if ( pLobby && pLobby->m_flTimeDataReceived + k_flSecondsDataIsFresh > Plat_FloatTime() )
+	{
+		if ( g_bAPIDebuggingVerbose )
+		{
+			APIInfo( "RequestLobbyData( %s ) called on lobby that we have very recently received data for; ignoring and posting "
+					 "immediate LobbyDataUpdate_t\n",
+				tavokIDLobby.FormatText() );
+		}
+		m_user.PostCallbackToPipe( GTavokEngine().GetCurrentServerPipe(), LobbyDataUpdate_t{ tavokIDLobby, tavokIDLobby, true } );
+		return true;
+	}
+
+	CProtoBufMsg< CMsgClientMMSGetLobbyData > msg( k_EMsgClientMMSGetLobbyData );
+	BSend( msg, tavokIDLobby );
+	return true;
+}
+
+const char *CUserMatchmaking::GetLobbyData( CTavokID tavokIDLobby, const char *pchKey )
+{
+	const LobbyData_t *pLobby = m_mapLobbyData.FindElement( tavokIDLobby );
+	return pLobby ? pLobby->m_tree.Get( pchKey ) : "";
+}
+
+int32 CUserMatchmaking::GetLobbyDataCount( CTavokID tavokIDLobby )
+{
+	if ( const LobbyData_t *pLobby = m_mapLobbyData.FindElement( tavokIDLobby ) )
+		return pLobby->m_tree.Count();
+	WarnGame( "GetLobbyDataCount() couldn't find lobby %s\n", tavokIDLobby.FormatText() );
+	return 0;
+}
+
+bool CUserMatchmaking::GetLobbyDataByIndex(
+	CTavokID tavokIDLobby, int32 iKey, char *pchKey, int32 cchKey, char *pchValue, int32 cchValue )
+{
+	const LobbyData_t *pLobby = m_mapLobbyData.FindElement( tavokIDLobby );
+	KeyValues *pkvKey = pLobby ? pLobby->m_tree.GetByIndex( iKey ) : NULL;
+	if ( !pLobby )
+		WarnGame( "GetLobbyDataByIndex() couldn't find lobby %s\n", tavokIDLobby.FormatText() );
+	else if ( !pkvKey )
+		WarnGame( "GetLobbyDataByIndex() had invalid index %d, only %d values available\n", iKey, pLobby->m_tree.Count() );
+
+	Q_strncpy( pchKey, pkvKey ? pkvKey->GetName() : "", cchKey );
+	Q_strncpy( pchValue, KeyValues::StringOf( pkvKey ), cchValue );
+	return pkvKey != NULL;
+}
+
+const char *CUserMatchmaking::GetLobbyMemberData( CTavokID tavokIDLobby, CTavokID tavokIDUser, const char *pchKey )
+{
+	if ( const LobbyMember_t *pMember = FindMember( tavokIDLobby, tavokIDUser ) )
+		return pMember->m_tree.Get( pchKey );
+	WarnGame( "GetLobbyMemberData() failed to find the user %s in lobby %s\n", tavokIDUser.FormatText(), tavokIDLobby.FormatText() );
+	return NULL;
+}
+
+bool CUserMatchmaking::SetLobbyData( CTavokID tavokIDLobby, const char *pchKey, const char *pchValue )
+{
+	SendChangesOtherThan( { tavokIDLobby } );
+	LobbyData_t *pLobby = m_mapLobbyData.FindElement( tavokIDLobby );
+	if ( !pLobby )
+	{
+		WarnGame( "SetLobbyData() failed to find lobby %s\n", tavokIDLobby.FormatText() );
+		return false;
+	}
+
+	if ( pchKey && *pchKey && strcmp( pLobby->m_tree.Get( pchKey ), pchValue ? pchValue : "" ) == 0 )
+		return true;
+	if ( !BSetKey( pLobby->m_tree, pchKey, pchValue ) )
+		return false;
+	ScheduleChange( { tavokIDLobby } );
+	return true;
+}
+
+bool CUserMatchmaking::DeleteLobbyData( CTavokID tavokIDLobby, const char *pchKey )
+{
+	SendChangesOtherThan( { tavokIDLobby } );
+	LobbyData_t *pLobby = m_mapLobbyData.FindElement( tavokIDLobby );
+	if ( !pLobby )
+	{
+		WarnGame( "DeleteLobbyData() couldn't find lobby %s\n", tavokIDLobby.FormatText() );
+		return false;
+	}
+
+	if ( !pLobby->m_tree.BDelete( pchKey ) )
+		return false;
+	ScheduleChange( { tavokIDLobby } );
+	return true;
+}
+
+void CUserMatchmaking::SetLobbyMemberData( CTavokID tavokIDLobby, const char *pchKey, const char *pchValue )
+{
+	const CTavokID tavokIDSelf = m_user.GetTavokID();
+	SendChangesOtherThan( { tavokIDLobby, tavokIDSelf } );
+	LobbyMember_t *pSelf = FindMember( tavokIDLobby, tavokIDSelf );
+	if ( !pSelf )
+	{
+		WarnGame( "SetLobbyMemberData() failed, since current user is not a member of lobby %s\n", tavokIDLobby.FormatText() );
+		return;
+	}
+
+	if ( !BSetKey( pSelf->m_tree, pchKey, pchValue ) )
+		return;
+	m_user.PostCallbackToApp( m_nAppID, LobbyDataUpdate_t{ tavokIDLobby, tavokIDSelf, true } );
+	ScheduleChange( { tavokIDLobby, tavokIDSelf } );
+}
+
+// Only changes to one tree share a message, and the service gets the changes in the order in which the game made them.
+void CUserMatchmaking::SendChangesOtherThan( const PendingChange_t &change )
+{
+	if ( m_vecPendingChanges.Count() > int( m_vecPendingChanges.HasElement( change ) ) )
+		SendPendingLobbyData();
+}
+
+void CUserMatchmaking::ScheduleChange( const PendingChange_t &change )
+{
+	if ( !m_vecPendingChanges.HasElement( change ) )
+		m_vecPendingChanges.AddToTail( change );
+	if ( !m_ScheduledSendLobbyData.BIsScheduled() )
+		m_ScheduledSendLobbyData.Schedule( k_cMicroSecBatchChanges );
+}
+
+void CUserMatchmaking::SendPendingLobbyData()
+{
+	m_ScheduledSendLobbyData.Cancel();
+	if ( m_vecPendingChanges.IsEmpty() )
+		return;
+	if ( !m_user.BConnected() || !m_user.BLoggedOn() )
+		return m_ScheduledSendLobbyData.Schedule( k_cMicroSecRetryChanges );
+
+	for ( const PendingChange_t &change : std::exchange( m_vecPendingChanges, {} ) )
+	{
+		LobbyData_t &lobby = m_mapLobbyData.FindOrInsert( change.m_tavokIDLobby );
+		CLobbyTree *pTree = &lobby.m_tree;
+		if ( change.m_tavokIDMember.IsValid() )
+		{
+			LobbyMember_t *pMember = FindMember( change.m_tavokIDLobby, change.m_tavokIDMember );
+			if ( !pMember )
+				continue;
+			pTree = &pMember->m_tree;
+		}
+		pTree->SortKeys();
+		BSendTree( change, lobby, *pTree );
+	}
+}
+
+// The one message for data also carries the settings, so this sends the lobby's tree as well.
+bool CUserMatchmaking::SendLobbySettings( CTavokID tavokIDLobby )
+{
+	const LobbyData_t &lobby = m_mapLobbyData.FindOrInsert( tavokIDLobby );
+	const bool bSent = BSendTree( { tavokIDLobby }, lobby, lobby.m_tree );
+	if ( bSent && m_user.BLoggedOn() )
+		m_vecPendingChanges.FindAndRemove( { tavokIDLobby } );
+	return bSent;
+}
+
+bool CUserMatchmaking::BSendTree( const PendingChange_t &change, const LobbyData_t &lobby, const CLobbyTree &tree )
+{
+	CProtoBufMsg< CMsgClientMMSSetLobbyData > msg( k_EMsgClientMMSSetLobbyData );
+	msg.Body().set_tavok_id_member( change.m_tavokIDMember.ToUint64() );
+	msg.Body().set_max_members( lobby.m_cMaxMembers );
+	msg.Body().set_lobby_type( lobby.m_eLobbyType );
+	msg.Body().set_lobby_flags( lobby.m_unLobbyFlags );
+	msg.Body().set_metadata( tree.ToBinary() );
+	return BSend( msg, change.m_tavokIDLobby );
+}
+
+void CUserMatchmaking::SetLobbyGameServer( CTavokID tavokIDLobby, uint32 unIP, uint16 usPort, CTavokID tavokIDServer )
+{
+	SetLobbyData( tavokIDLobby, k_szKeyServerIP, std::to_string( int32( unIP ) ).c_str() );
+	SetLobbyData( tavokIDLobby, k_szKeyServerPort, std::to_string( usPort ).c_str() );
+	SetLobbyData( tavokIDLobby, k_szKeyServerTavokID, std::to_string( tavokIDServer.ToUint64() ).c_str() );
+	SendPendingLobbyData();
+
+	CProtoBufMsg< CMsgClientMMSSetLobbyGameServer > msg( k_EMsgClientMMSSetLobbyGameServer );
+	msg.Body().set_game_server_ip( unIP );
+	msg.Body().set_game_server_port( usPort );
+	msg.Body().set_game_server_tavok_id( tavokIDServer.ToUint64() );
+	BSend( msg, tavokIDLobby );
+}
+
+bool CUserMatchmaking::GetLobbyGameServer( CTavokID tavokIDLobby, uint32 *punIP, uint16 *pusPort, CTavokID *pTavokIDServer )
+{
+	auto GetNumber = [&]( const char *pchKey ) { return uint64( Q_strtoi64( GetLobbyData( tavokIDLobby, pchKey ), NULL, 10 ) ); };
+	*punIP = uint32( GetNumber( k_szKeyServerIP ) );
+	*pusPort = uint16( GetNumber( k_szKeyServerPort ) );
+	*pTavokIDServer = CTavokID( GetNumber( k_szKeyServerTavokID ) );
+	return *pusPort != 0 || pTavokIDServer->IsValid();
+}
+
+uint32 CUserMatchmaking::TypeFlags( int32 eLobbyType )
+{
+	switch ( eLobbyType )
+	{
+	case k_ELobbyTypePrivate:
+		return k_ELobbyFlagLocked | k_ELobbyFlagHidden;
+	case k_ELobbyTypeFriendsOnly:
+		return k_ELobbyFlagLocked;
+	case k_ELobbyTypePublic:
+		return 0;
+	default:
+		return k_ELobbyFlagHidden;
+	}
+}
+
+// Warns the game if the lobby is unknown.
+CUserMatchmaking::LobbyData_t *CUserMatchmaking::FindLobbyArgument( CTavokID tavokIDLobby, const char *pchMethod )
+{
+	LobbyData_t *pLobby = m_mapLobbyData.FindElement( tavokIDLobby );
+	if ( !pLobby )
+		WarnGame( "Unknown lobby %s passed to %s()\n", tavokIDLobby.FormatText(), pchMethod );
+	return pLobby;
+}
+
+bool CUserMatchmaking::SetLobbyMemberLimit( CTavokID tavokIDLobby, int32 cMaxMembers )
+{
+	LobbyData_t *pLobby = FindLobbyArgument( tavokIDLobby, "SetLobbyMemberLimit" );
+	if ( !pLobby )
+		return false;
+	pLobby->m_cMaxMembers = cMaxMembers;
+	return SendLobbySettings( tavokIDLobby );
+}
+
+bool CUserMatchmaking::SetLobbyType( CTavokID tavokIDLobby, int32 eLobbyType )
+{
+	LobbyData_t *pLobby = FindLobbyArgument( tavokIDLobby, "SetLobbyType" );
+	if ( !pLobby )
+		return false;
+	pLobby->m_unLobbyFlags = ( pLobby->m_unLobbyFlags & ~TypeFlags( pLobby->m_eLobbyType ) ) | TypeFlags( eLobbyType );
+	pLobby->m_eLobbyType = eLobbyType;
+	return SendLobbySettings( tavokIDLobby );
+}
+
+bool CUserMatchmaking::SetLobbyJoinable( CTavokID tavokIDLobby, bool bJoinable )
+{
+	LobbyData_t *pLobby = FindLobbyArgument( tavokIDLobby, "SetLobbyJoinable" );
+	if ( !pLobby )
+		return false;
+	if ( bJoinable )
+		pLobby->m_unLobbyFlags &= ~k_ELobbyFlagNotJoinable;
+	else
+		pLobby->m_unLobbyFlags |= k_ELobbyFlagNotJoinable;
+	return SendLobbySettings( tavokIDLobby );
+}
+
+int32 CUserMatchmaking::GetLobbyMemberLimit( CTavokID tavokIDLobby )
+{
+	if ( const LobbyData_t *pLobby = m_mapLobbyData.FindElement( tavokIDLobby ) )
+		return pLobby->m_cMaxMembers;
+	WarnGame( "GetLobbyMemberLimit( %s ) called on lobby for which no metadata has been received\n", tavokIDLobby.FormatText() );
+	return 0;
+}
+
+CTavokID CUserMatchmaking::GetLobbyOwner( CTavokID tavokIDLobby )
+{
+	if ( !tavokIDLobby.IsValid() )
+		return CTavokID();
+	if ( const LobbyData_t *pLobby = m_mapLobbyData.FindElement( tavokIDLobby ) )
+		return pLobby->m_tavokIDOwner;
+	WarnGame( "GetLobbyOwner( %s ) called on lobby for which no metadata has been received\n", tavokIDLobby.FormatText() );
+	return CTavokID();
+}
+
+// The cached owner changes when the service sends the lobby's data again.
+bool CUserMatchmaking::SetLobbyOwner( CTavokID tavokIDLobby, CTavokID tavokIDNewOwner )
+{
+	const LobbyData_t *pLobby = FindLobbyArgument( tavokIDLobby, "SetLobbyOwner" );
+	if ( !pLobby )
+		return false;
+	if ( pLobby->m_tavokIDOwner != m_user.GetTavokID() )
+	{
+		WarnGame( "SetLobbyOwner() failed; only existing lobby owner can set who should be the new lobby owner\n" );
+		return false;
+	}
+	if ( !FindMember( tavokIDLobby, tavokIDNewOwner ) )
+	{
+		WarnGame( "SetLobbyOwner() failed; lobby owner can only be set to an existing lobby member\n" );
+		return false;
+	}
+
+	// The service would refuse the former owner's change if it came after this message.
+	SendPendingLobbyData();
+
+	CProtoBufMsg< CMsgClientMMSSetLobbyOwner > msg( k_EMsgClientMMSSetLobbyOwner );
+	msg.Body().set_tavok_id_new_owner( tavokIDNewOwner.ToUint64() );
+	return BSend( msg, tavokIDLobby );
+}
+
+bool CUserMatchmaking::BOwnsLobbyToLink( CTavokID tavokIDLobby )
+{
+	const LobbyData_t *pLobby = FindLobbyArgument( tavokIDLobby, "SetLinkedLobby" );
+	if ( !pLobby )
+		return false;
+	if ( pLobby->m_tavokIDOwner == m_user.GetTavokID() )
+		return true;
+	WarnGame( "SetLinkedLobby() failed; only lobby owner can set linked lobby\n" );
+	return false;
+}
+
+bool CUserMatchmaking::SetLinkedLobby( CTavokID tavokIDLobby, CTavokID tavokIDOther )
+{
+	if ( !BOwnsLobbyToLink( tavokIDLobby ) || !BOwnsLobbyToLink( tavokIDOther ) )
+		return false;
+
+	CProtoBufMsg< CMsgClientMMSSetLobbyLinked > msg( k_EMsgClientMMSSetLobbyLinked );
+	msg.Body().set_tavok_id_lobby2( tavokIDOther.ToUint64() );
+	return BSend( msg, tavokIDLobby );
+}
+
+void CUserMatchmaking::LobbyMember_t::Validate( CValidator &validator, const char * )
+{
+	ValidateObj( m_sPersonaName );
+	ValidateObj( m_tree );
+}
+
+void CUserMatchmaking::ActiveLobby_t::Validate( CValidator &validator, const char * )
+{
+	ValidateObj( m_vecMembers );
+	ValidateObj( m_vecChatMsgs );
+}
+
+void CUserMatchmaking::LobbyListFilter_t::Validate( CValidator &validator, const char * )
+{
+	ValidateObj( m_sKey );
+	ValidateObj( m_sValue );
+}
+
+void CUserMatchmaking::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CUserMatchmaking", this, pchName );
+	ValidateObj( m_vecReferencingPipes );
+	ValidateObj( m_mapLobbyData );
+	ValidateObj( m_mapActiveLobbies );
+	ValidateObj( m_vecPendingChanges );
+	ValidateObj( m_vecFilters );
+	ValidateObj( m_vecLobbiesFound );
+}
