@@ -15,6 +15,7 @@
 #include "common/net/net.h"
 #include "common/settings/clientdirectories.h"
 #include "common/settings/registry.h"
+#include "common/net/socket.h"
 #include "core0/memalloc.h"
 #include "core1/convar.h"
 #include "core1/interface.h"
@@ -112,6 +113,7 @@ public:
 		CJobMgr::ValidateStatics( validator );
 		CLogger::ValidateStatics( validator );
 		CNet::ValidateStatics( validator );
+		CSocket::ValidateStatics( validator );
 		CCrypto::ValidateStatics( validator, "CCrypto" );
 		CUtlSymbolRef::ValidateStatics( validator );
 		ValidateInterfaceAdapters( validator );

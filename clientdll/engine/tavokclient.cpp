@@ -2,6 +2,7 @@
 
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/engine/userinterface.h"
+#include "clientdll/matchmaking/browser/matchmaking.h"
 #include "common/ipc/pipes.h"
 #include "common/log/enum_names.h"
 #include "core0/process.h"
@@ -9,6 +10,7 @@
 #include "core1/convar.h"
 #include "core1/fileio.h"
 #include "core1/interface.h"
+#include "core1/validateptr.h"
 #include "core1/zprofscope.h"
 #include "corestd/commandline.h"
 
@@ -58,7 +60,7 @@ CTavokClient &GTavokClient()
 	return *s_pClient;
 }
 
-CTavokClient::CTavokClient() = default;
+CTavokClient::CTavokClient() : m_pMatchMaking( std::make_unique< CTavokMatchMaking >() ) {}
 CTavokClient::~CTavokClient() = default;
 
 // Begins a life of the client, unless one has begun. The caller holds m_mutexEngineLife.
@@ -80,6 +82,7 @@ bool CTavokClient::BShutdownIfAllPipesClosed()
 	if ( CountOpenPipes() > 0 )
 		return false;
 
+	m_pMatchMaking->Reset();
 	m_pLocalIPCServer = NULL;
 	ShutdownTavokEngine();
 
@@ -118,6 +121,8 @@ HTavokPipe CTavokClient::CreateTavokPipeInternal( bool bCrossProcess )
 
 bool CTavokClient::BReleaseTavokPipe( HTavokPipe hPipe )
 {
+	m_pMatchMaking->GetServices().ForgetClientInterfaces( hPipe );
+
 	// The proxy goes first: once the pipe is released, another thread may get the same handle for a new pipe.
 	{
 		std::lock_guard lock( m_mutexData );
@@ -238,6 +243,10 @@ void CTavokClient::ReleaseUser( HTavokPipe hTavokPipe, HTavokUser hUser )
 	if ( !IsValidHTavokPipe( hTavokPipe ) )
 		return;
 
+	// While the engine still takes calls from this pair.
+	if ( FindUserInterface( hUser, hTavokPipe )->m_cRefCount == 1 )
+		m_pMatchMaking->GetServices().ForgetClientInterfaces( hTavokPipe, hUser );
+
 	CUtlBuffer buf, bufRet;
 	buf.PutUnsignedChar( k_EClientCommandDisconnectUser );
 	buf.PutInt( hUser );
@@ -308,6 +317,27 @@ IClientUtils *CTavokClient::GetIClientUtils( HTavokPipe hPipe, const char * )
 	return ppUtils->get();
 }
 
+IClientMatchmakingServers *CTavokClient::GetIClientMatchmakingServers(
+	HTavokUser hUser, HTavokPipe hPipe, const char *pchVersion )
+{
+	if ( !pchVersion || Q_stricmp( pchVersion, IClientMatchmakingServers::k_pchInterfaceVersion ) != 0 )
+		return NULL;
+
+	std::lock_guard lock( m_mutexUsers );
+	const CUserInterface *pProxies = FindUserInterface( hUser, hPipe );
+	if ( pProxies && IsValidHTavokPipe( hPipe ) )
+	{
+		m_pMatchMaking->GetServices().SetClientInterfaces( { hUser, hPipe, pProxies->m_pIClientMatchmaking.get(),
+			pProxies->m_pIClientFriends.get(), pProxies->m_pIClientApps.get() } );
+	}
+	return m_pMatchMaking.get();
+}
+
+void CTavokClient::RunFrame()
+{
+	m_pMatchMaking->RunFrame();
+}
+
 bool CTavokClient::GetAPICallResult(
 	HTavokPipe hPipe, TavokAPICall_t hCall, void *pCallback, int32 cubCallback, int32 iCallbackExpected, bool *pbFailed )
 {
@@ -349,6 +379,7 @@ void CTavokClient::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CTavokClient", this, pchName );
 	CIPCClient::Validate( validator, "CIPCClient" );
+	ValidatePtr( m_pMatchMaking );
 
 	std::lock_guard lock( m_mutexData );
 	ValidateObj( m_mapClientInterfaces );

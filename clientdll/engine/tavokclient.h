@@ -26,6 +26,7 @@
 #define CLIENTENGINE_INTERFACE_VERSION "CLIENTENGINE_INTERFACE_VERSION002"
 
 class CTavokEngine;
+class CTavokMatchMaking;
 class CUserInterface;
 
 class CTavokClient final : public IClientEngine, public CIPCClient
@@ -66,7 +67,8 @@ public:
 #undef DECLARE_GETTER
 	IClientUtils *GetIClientUtils( HTavokPipe hPipe, const char *pchVersion ) override;
 
-	// The server browser, which runs in the caller's process.
+	// The server browser, which runs in the caller's process and in its calls of RunFrame. It works for the first user and
+	// pipe that ask for it, until that pair is released. The version must be right.
 	IClientMatchmakingServers *GetIClientMatchmakingServers(
 		HTavokUser hUser, HTavokPipe hPipe, const char *pchVersion ) override;
 	void RunFrame() override;
@@ -134,6 +136,8 @@ private:
 
 	// Blocks that the host had not released at a shutdown. It may still call their proxies, so they are never freed.
 	CUtlVector< CUserInterface * > m_vecAbandonedInterfaces;
+
+	const std::unique_ptr< CTavokMatchMaking > m_pMatchMaking;
 
 	std::atomic< AppId_t > m_unAppID = k_uAppIdInvalid;
 	std::atomic< WarningMessageHook_t > m_pfnWarningHook = NULL;

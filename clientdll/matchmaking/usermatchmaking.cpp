@@ -111,7 +111,8 @@ const char *CUserMatchmaking::GetLobbyMemberData( CTavokID tavokIDLobby, CTavokI
 {
 	if ( const LobbyMember_t *pMember = FindMember( tavokIDLobby, tavokIDUser ) )
 		return pMember->m_tree.Get( pchKey );
-	WarnGame( "GetLobbyMemberData() failed to find the user %s in lobby %s\n", tavokIDUser.FormatText(), tavokIDLobby.FormatText() );
+	WarnGame(
+		"GetLobbyMemberData() failed to find the user %s in lobby %s\n", tavokIDUser.FormatText(), tavokIDLobby.FormatText() );
 	return NULL;
 }
 

@@ -168,7 +168,7 @@ private:
 	{
 		void Validate( CValidator &validator, const char *pchName );
 
-		CUtlVector< LobbyMember_t > m_vecMembers;       // in the order in which they became known
+		CUtlVector< LobbyMember_t > m_vecMembers;      // in the order in which they became known
 		CUtlVector< LobbyChatEntry_t > m_vecChatMsgs;  // by chat id
 	};
 
@@ -226,7 +226,7 @@ private:
 	CUtlVector< PendingChange_t > m_vecPendingChanges;  // oldest first; several only while the user is not logged on
 	CScheduledFunction< CUserMatchmaking > m_ScheduledSendLobbyData{ this, &CUserMatchmaking::SendPendingLobbyData };
 
-	CUtlVector< LobbyListFilter_t > m_vecFilters;     // for the next request, in the order of sending
+	CUtlVector< LobbyListFilter_t > m_vecFilters;       // for the next request, in the order of sending
 	HTavokPipe m_hPipeOfFilters = k_hTavokPipeInvalid;  // the pipe that added the first one; it gets the result
 	JobID_t m_jobIDLobbyListInFlight = k_GIDNil;
 	CUtlVector< CTavokID > m_vecLobbiesFound;

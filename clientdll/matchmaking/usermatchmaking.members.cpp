@@ -24,7 +24,8 @@ TavokAPICall_t CUserMatchmaking::CreateLobby( int32 eLobbyType, int32 cMaxMember
 			k_EConnectionPriorityMedium, k_cSecMembershipTimeout },
 		[&user = m_user, eLobbyType, cMaxMembers]( CBaseAPIJob &job, auto *pReply ) {
 			if ( !pReply )
-				return PostLobbyResult( user, job, LobbyCreated_t{ user.BLoggedOn() ? k_EResultTimeout : k_EResultNoConnection } );
+				return PostLobbyResult(
+					user, job, LobbyCreated_t{ user.BLoggedOn() ? k_EResultTimeout : k_EResultNoConnection } );
 			if ( pReply->Body().eresult() != k_EResultOK )
 				return PostLobbyResult( user, job, LobbyCreated_t{ EResult( pReply->Body().eresult() ) } );
 
@@ -106,8 +107,8 @@ void CUserMatchmaking::LeaveLobby( CTavokID tavokIDLobby )
 
 	// The reply does not matter, but the job waits for the logon if the session is down.
 	auto *pJob = new CRequestJob< CMsgClientMMSLeaveLobby, CMsgClientMMSLeaveLobbyResponse >( &m_user,
-		{ "CAPIJobMatchmakingLeaveLobby", k_EMsgClientMMSLeaveLobby, k_EMsgClientMMSLeaveLobbyResponse, k_EConnectionPriorityMedium,
-			k_cSecMembershipTimeout },
+		{ "CAPIJobMatchmakingLeaveLobby", k_EMsgClientMMSLeaveLobby, k_EMsgClientMMSLeaveLobbyResponse,
+			k_EConnectionPriorityMedium, k_cSecMembershipTimeout },
 		[]( CBaseAPIJob &, auto * ) {} );
 	AddressToApp( pJob->Request(), m_nAppID );
 	pJob->Request().Body().set_tavok_id_lobby( tavokIDLobby.ToUint64() );
@@ -271,7 +272,8 @@ void CUserMatchmaking::OnUserLeftLobby( CTavokID tavokIDLobby, CTavokID tavokIDU
 		vecMembers.Remove( pMember - vecMembers.Base() );
 	}
 	UpdateAdvertisedLobby();
-	m_user.PostCallbackToApp( m_nAppID, LobbyChatUpdate_t{ tavokIDLobby, tavokIDUser, tavokIDUser, k_EChatMemberStateChangeLeft } );
+	m_user.PostCallbackToApp(
+		m_nAppID, LobbyChatUpdate_t{ tavokIDLobby, tavokIDUser, tavokIDUser, k_EChatMemberStateChangeLeft } );
 }
 
 bool CUserMatchmaking::SendLobbyChatMsg( CTavokID tavokIDLobby, const void *pvMessage, int32 cubMessage )
@@ -348,7 +350,8 @@ static const CMessageJobType s_chatMsg( "CClientJobMatchmakingLobbyChatMsg", k_E
 	[]( CUser &user, CProtoBufMsg< CMsgClientMMSLobbyChatMsg > &msg ) {
 		const auto &body = msg.Body();
 		if ( CUserMatchmaking *pMatchmaking = user.GetUserMatchmaking( body.app_id(), false ) )
-			pMatchmaking->AddLobbyChatEntry( CTavokID( body.tavok_id_lobby() ), CTavokID( body.tavok_id_sender() ), body.lobby_message() );
+			pMatchmaking->AddLobbyChatEntry(
+				CTavokID( body.tavok_id_lobby() ), CTavokID( body.tavok_id_sender() ), body.lobby_message() );
 	} );
 
 static const CMessageJobType s_lobbyData(
@@ -367,6 +370,6 @@ static const CMessageJobType s_gameServerSet( "CClientJobMatchmakingLobbyGameSer
 		if ( !user.GetUserMatchmaking( body.app_id(), false ) )
 			return;
 		user.PostCallbackToApp( body.app_id(),
-			LobbyGameServerSet_t{ CTavokID( body.tavok_id_lobby() ), CTavokID( body.game_server_tavok_id() ), body.game_server_ip(),
-				body.game_server_port() } );
+			LobbyGameServerSet_t{ CTavokID( body.tavok_id_lobby() ), CTavokID( body.game_server_tavok_id() ),
+				body.game_server_ip(), body.game_server_port() } );
 	} );

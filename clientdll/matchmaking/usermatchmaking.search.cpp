@@ -23,7 +23,8 @@ bool BAcceptComparedKey( const char *pchKey )
 class CAPIJobMatchmakingRequestFriendsLobbies final : public CAPIJob
 {
 public:
-	explicit CAPIJobMatchmakingRequestFriendsLobbies( CUser *pUser ) : CAPIJob( pUser, "CAPIJobMatchmakingRequestFriendsLobbies" ) {}
+	explicit CAPIJobMatchmakingRequestFriendsLobbies( CUser *pUser ) : CAPIJob( pUser, "CAPIJobMatchmakingRequestFriendsLobbies" )
+	{}
 
 private:
 	bool BYieldingRunAPIJob() override
@@ -65,7 +66,8 @@ private:
 		AddressToApp( m_msgRequest, GetAppID() );
 		m_msgRequest.Body().set_tavok_id_lobby( tavokIDLobby.ToUint64() );
 		IMsgNetPacket *pPacket = NULL;
-		if ( !BYieldingSendProtoBufMsgAndWaitForPacket( m_msgRequest, k_EConnectionPriorityMedium, k_cSecSearchTimeout, &pPacket ) )
+		if ( !BYieldingSendProtoBufMsgAndWaitForPacket(
+				 m_msgRequest, k_EConnectionPriorityMedium, k_cSecSearchTimeout, &pPacket ) )
 			return false;
 
 		CProtoBufMsg< CMsgClientMMSLobbyData > msgReply;

@@ -14,7 +14,6 @@ static ConVar s_bAllowZorvoFerroxGames( "bAllowGMSQueryViaCM_ZorvoFerroxGames", 
 static ConVar s_bAllowAllGames( "bAllowGMSQueryViaCM_AllGames", "0", FCVAR_TUNABLE );
 static ConVar s_bAllowZeroAppId( "bAllowGMSQueryViaCM_ZeroAppId", "0", FCVAR_TUNABLE );
 
-static constexpr AppId_t k_nLastZorvoFerroxApp = 199;
 static constexpr AppId_t k_nLastZorvoApp = 999;
 static constexpr int k_cMinPingSamples = 10;
 static constexpr int k_cMaxPingSamples = 10000;
@@ -92,7 +91,7 @@ static bool BMayQueryThroughCM( AppId_t nAppID )
 		return s_bAllowZeroAppId.GetBool();
 	if ( BSettingListsID( g_AppIDsKD, nAppID ) )
 		return s_bAllowKD.GetBool();
-	if ( nAppID <= k_nLastZorvoFerroxApp )
+	if ( nAppID <= AppId_t( g_AppIDLastFerrox.GetInt() ) )
 		return s_bAllowZorvoFerroxGames.GetBool();
 	return nAppID <= k_nLastZorvoApp ? s_bAllowZorvoGames.GetBool() : s_bAllowAllGames.GetBool();
 }

@@ -398,8 +398,10 @@ public:
 
 	// IClientMatchmaking (user.matchmaking.cpp). CFavorites, CMasterServerQueries and CUserMatchmaking explain the methods.
 	int32 GetFavoriteGameCount() override;
-	bool GetFavoriteGame( int32 iFavorite, AppId_t *pnAppID, uint32 *punIP, uint16 *pusConnectionPort, uint16 *pusQueryPort, uint32 *punFlags, RTime32 *prtimeLastPlayed ) override;
-	int32 AddFavoriteGame( AppId_t nAppID, uint32 unIP, uint16 usConnectionPort, uint16 usQueryPort, uint32 unFlags, RTime32 rtimeLastPlayed ) override;
+	bool GetFavoriteGame( int32 iFavorite, AppId_t *pnAppID, uint32 *punIP, uint16 *pusConnectionPort, uint16 *pusQueryPort,
+		uint32 *punFlags, RTime32 *prtimeLastPlayed ) override;
+	int32 AddFavoriteGame( AppId_t nAppID, uint32 unIP, uint16 usConnectionPort, uint16 usQueryPort, uint32 unFlags,
+		RTime32 rtimeLastPlayed ) override;
 	bool RemoveFavoriteGame( AppId_t nAppID, uint32 unIP, uint16 usConnectionPort, uint16 usQueryPort, uint32 unFlags ) override;
 	int32 GetGMSServerCount() override;
 	bool GetGMSServerAddress( int32 iServer, uint32 *punIP, uint16 *pusPort ) override;
@@ -426,12 +428,14 @@ public:
 	const char *GetLobbyData( CTavokID tavokIDLobby, const char *pchKey ) override;
 	bool SetLobbyData( CTavokID tavokIDLobby, const char *pchKey, const char *pchValue ) override;
 	int32 GetLobbyDataCount( CTavokID tavokIDLobby ) override;
-	bool GetLobbyDataByIndex( CTavokID tavokIDLobby, int32 iKey, char *pchKey, int32 cchKey, char *pchValue, int32 cchValue ) override;
+	bool GetLobbyDataByIndex(
+		CTavokID tavokIDLobby, int32 iKey, char *pchKey, int32 cchKey, char *pchValue, int32 cchValue ) override;
 	bool DeleteLobbyData( CTavokID tavokIDLobby, const char *pchKey ) override;
 	const char *GetLobbyMemberData( CTavokID tavokIDLobby, CTavokID tavokIDUser, const char *pchKey ) override;
 	void SetLobbyMemberData( CTavokID tavokIDLobby, const char *pchKey, const char *pchValue ) override;
 	bool SendLobbyChatMsg( CTavokID tavokIDLobby, const void *pvMessage, int32 cubMessage ) override;
-	int32 GetLobbyChatEntry( CTavokID tavokIDLobby, int32 iChatID, CTavokID *pTavokIDSender, void *pvMessage, int32 cubMessage, EChatEntryType *peType ) override;
+	int32 GetLobbyChatEntry( CTavokID tavokIDLobby, int32 iChatID, CTavokID *pTavokIDSender, void *pvMessage, int32 cubMessage,
+		EChatEntryType *peType ) override;
 	bool RequestLobbyData( CTavokID tavokIDLobby ) override;
 	void SetLobbyGameServer( CTavokID tavokIDLobby, uint32 unIP, uint16 usPort, CTavokID tavokIDServer ) override;
 	bool GetLobbyGameServer( CTavokID tavokIDLobby, uint32 *punIP, uint16 *pusPort, CTavokID *pTavokIDServer ) override;

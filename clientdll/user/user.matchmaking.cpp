@@ -86,12 +86,14 @@ int32 CUser::GetFavoriteGameCount()
 	return m_favorites.GetFavoriteGameCount();
 }
 
-bool CUser::GetFavoriteGame( int32 iFavorite, AppId_t *pnAppID, uint32 *punIP, uint16 *pusConnectionPort, uint16 *pusQueryPort, uint32 *punFlags, RTime32 *prtimeLastPlayed )
+bool CUser::GetFavoriteGame( int32 iFavorite, AppId_t *pnAppID, uint32 *punIP, uint16 *pusConnectionPort, uint16 *pusQueryPort,
+	uint32 *punFlags, RTime32 *prtimeLastPlayed )
 {
 	return m_favorites.GetFavoriteGame( iFavorite, pnAppID, punIP, pusConnectionPort, pusQueryPort, punFlags, prtimeLastPlayed );
 }
 
-int32 CUser::AddFavoriteGame( AppId_t nAppID, uint32 unIP, uint16 usConnectionPort, uint16 usQueryPort, uint32 unFlags, RTime32 rtimeLastPlayed )
+int32 CUser::AddFavoriteGame(
+	AppId_t nAppID, uint32 unIP, uint16 usConnectionPort, uint16 usQueryPort, uint32 unFlags, RTime32 rtimeLastPlayed )
 {
 	return m_favorites.AddFavoriteGame( nAppID, unIP, usConnectionPort, usQueryPort, unFlags, rtimeLastPlayed );
 }
@@ -259,9 +261,11 @@ bool CUser::SendLobbyChatMsg( CTavokID tavokIDLobby, const void *pvMessage, int3
 	return ToLobbies( *this, &CUserMatchmaking::SendLobbyChatMsg, tavokIDLobby, pvMessage, cubMessage );
 }
 
-int32 CUser::GetLobbyChatEntry( CTavokID tavokIDLobby, int32 iChatID, CTavokID *pTavokIDSender, void *pvMessage, int32 cubMessage, EChatEntryType *peType )
+int32 CUser::GetLobbyChatEntry(
+	CTavokID tavokIDLobby, int32 iChatID, CTavokID *pTavokIDSender, void *pvMessage, int32 cubMessage, EChatEntryType *peType )
 {
-	return ToLobbies( *this, &CUserMatchmaking::GetLobbyChatEntry, tavokIDLobby, iChatID, pTavokIDSender, pvMessage, cubMessage, peType );
+	return ToLobbies(
+		*this, &CUserMatchmaking::GetLobbyChatEntry, tavokIDLobby, iChatID, pTavokIDSender, pvMessage, cubMessage, peType );
 }
 
 bool CUser::RequestLobbyData( CTavokID tavokIDLobby )

@@ -63,6 +63,13 @@ ConVar g_AppIDsNeverServed( "@AppIDsNeverServed", "", FCVAR_NONE, "Reserved apps
 ConVar g_AppIDLauncherTool( "@AppIDLauncherTool", "900015", FCVAR_NONE, "A launcher tool, not tracked as a game" );
 ConVar g_AppIDFirstLauncherTool( "@AppIDFirstLauncherTool", "900200", FCVAR_NONE, "The first of 200 further launcher tools" );
 
+ConVar g_AppIDFerrox( "@AppIDFerrox", "101", FCVAR_NONE, "The app that servers of the older engine family count as" );
+ConVar g_AppIDLastFerrox( "@AppIDLastFerrox", "199", FCVAR_NONE, "The last app of the older engine family" );
+ConVar g_AppIDNoExtraData( "@AppIDNoExtraData", "65001", FCVAR_NONE, "The app whose servers' details have no extra data" );
+ConVar g_AppIDFirstOfQv2Masters( "@AppIDFirstOfQv2Masters", "200", FCVAR_NONE, "Apps below this one use the qv1 masters" );
+ConVar g_AppIDsOfQv1Masters( "@AppIDsOfQv1Masters", "900021,900022", FCVAR_NONE, "Further apps that use the qv1 masters" );
+ConVar g_AppIDOfRdkfMasters( "@AppIDOfRdkfMasters", "900023", FCVAR_NONE, "The app that uses the rdkf masters" );
+
 bool BSettingListsID( const ConVar &setting, uint32 unID )
 {
 	for ( const char *pch = setting.GetString();; pch++ )

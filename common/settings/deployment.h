@@ -84,5 +84,13 @@ extern ConVar g_AppIDsNeverServed;       // a list: a game server that falls bac
 extern ConVar g_AppIDLauncherTool;       // launcher tools are not tracked as running games: this one,
 extern ConVar g_AppIDFirstLauncherTool;  // and the 200 ids that begin with this one
 
+// Ids that the server browser treats specially. Ferrox is the older family of game engines.
+extern ConVar g_AppIDFerrox;             // stands for the whole family in a server's reply
+extern ConVar g_AppIDLastFerrox;         // the family has the ids from 1 to this one
+extern ConVar g_AppIDNoExtraData;        // its servers append data of their own to their details; below 65,536
+extern ConVar g_AppIDFirstOfQv2Masters;  // the "qv1" masters serve the apps below this one,
+extern ConVar g_AppIDsOfQv1Masters;      // and this list of further ones
+extern ConVar g_AppIDOfRdkfMasters;      // the only app of the "rdkf" masters
+
 // Whether a setting that is a list of numbers, separated by commas, has this one.
 bool BSettingListsID( const ConVar &setting, uint32 unID );

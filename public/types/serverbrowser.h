@@ -9,6 +9,24 @@
 using HServerListQuery = void *;
 using HServerSimpleQuery = int32;
 
+// Where a list's addresses come from.
+enum EServerListType : int32
+{
+	k_EServerListInternet = 0,  // the master servers; it shows game servers only
+	k_EServerListLAN = 1,       // a broadcast
+	k_EServerListFriends = 2,
+	k_EServerListFavorites = 3,
+	k_EServerListHistory = 4,
+	k_EServerListSpectator = 5,  // the master servers; it shows spectator relays only
+};
+
+// How a list's refresh has ended.
+enum EServerListResult : int32
+{
+	k_EServerListResponded = 0,
+	k_EServerListNoneListed = 2,  // by the master servers, or on the LAN
+};
+
 #pragma pack( push, 4 )
 
 // One filter of a list request.
@@ -60,7 +78,7 @@ class ITavokMatchmakingServerListResponse
 public:
 	virtual void OnServerReplied( HServerListQuery hQuery, int32 iServer ) = 0;
 	virtual void OnServerNoReply( HServerListQuery hQuery, int32 iServer ) = 0;
-	// nResult is 0 if servers answered, 2 if the master server listed none.
+	// nResult is an EServerListResult.
 	virtual void OnListRefreshDone( HServerListQuery hQuery, int32 nResult ) = 0;
 };
 

@@ -82,14 +82,11 @@ TEST_F( Registry, EveryVersionGivesOneObjectUntilItsPipeIsReleased )
 
 	Game_t game, neighbour;
 	void *pvOfNeighbour = neighbour.Get( "TavokFriends013" );
-	bool bHasBrowser = ClientEngine().GetIClientMatchmakingServers(
-		game.m_hUser, game.m_hPipe, "CLIENTMATCHMAKINGSERVERS_INTERFACE_VERSION001" );
 	std::set< void * > setAdapters = { pvOfNeighbour };
 	for ( const std::string &strVersion : vecVersions )
 	{
 		void *pvAdapter = game.Get( strVersion.c_str() );
-		EXPECT_EQ( pvAdapter != NULL, bHasBrowser || !strVersion.starts_with( "TavokMatchMakingServers" ) ) << strVersion;
-		EXPECT_TRUE( !pvAdapter || setAdapters.insert( pvAdapter ).second ) << strVersion;
+		EXPECT_TRUE( pvAdapter && setAdapters.insert( pvAdapter ).second ) << strVersion;
 		EXPECT_EQ( game.Get( strVersion.c_str() ), pvAdapter ) << strVersion;
 	}
 	EXPECT_EQ( StillHeld( setAdapters ), setAdapters );
