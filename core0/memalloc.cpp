@@ -7,6 +7,7 @@
 #include <malloc.h>
 #include <mutex>
 #include <stdlib.h>
+#include <sys/mman.h>
 #include <utility>
 
 namespace
@@ -79,6 +80,21 @@ private:
 };
 
 constinit CLargeBlockCache s_largeBlocks;
+
+// A block of many mebibytes is filled as soon as it is made: a file, a message, an HTTP body. With small pages the page
+// faults take several times as long as the copying. This is only advice; a kernel without huge pages ignores it.
+void *WithHugePages( void *pv, size_t cub )
+{
+	constexpr size_t k_cubSmallest = 4 * 1024 * 1024;
+	constexpr uintptr_t k_cubPage = 4096;
+	if ( pv && cub >= k_cubSmallest )
+	{
+		// The whole of the block's mapping: one that is split in two cannot grow without a copy.
+		const uintptr_t cubBefore = uintptr_t( pv ) % k_cubPage;
+		madvise( static_cast< char * >( pv ) - cubBefore, cubBefore + malloc_usable_size( pv ), MADV_HUGEPAGE );
+	}
+	return pv;
+}
 }  // namespace
 
 static constinit CMemAlloc s_memAlloc;
@@ -95,12 +111,12 @@ static void *OrEnd( void *pv, size_t cub )
 void *CMemAlloc::TryAlloc( size_t cub )
 {
 	void *pvCached = s_largeBlocks.Take( cub );
-	return pvCached ? pvCached : malloc( cub ? cub : 1 );
+	return pvCached ? pvCached : WithHugePages( malloc( cub ? cub : 1 ), cub );
 }
 
 void *CMemAlloc::TryRealloc( void *pv, size_t cub )
 {
-	return pv ? realloc( pv, cub ? cub : 1 ) : TryAlloc( cub );
+	return pv ? WithHugePages( realloc( pv, cub ? cub : 1 ), cub ) : TryAlloc( cub );
 }
 
 void *CMemAlloc::Alloc( size_t cub )

@@ -8,7 +8,7 @@
 #include "tests/fixture/world.h"
 
 #include <malloc.h>
-#include <memory>
+#include <sys/mman.h>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
@@ -23,7 +23,7 @@ constexpr int k_cubAroundArguments = 4 + 10;
 constexpr int k_cubAroundResults = 4 + 1 + 5;
 
 // The 32-bit C library maps every block of half a mebibyte or more anew. The 64-bit one learns to reuse blocks of up to
-// 32 MiB, so without this neither side of a 5 MB comparison would get fresh memory there.
+// 32 MiB, so without this a call of 5 MB would get no fresh memory there.
 struct FreshMemory_t
 {
 	FreshMemory_t() { mallopt( M_MMAP_THRESHOLD, 512 * 1024 ); }
@@ -80,8 +80,14 @@ void FetchBytes( benchmark::State &state )
 
 bool BReceiveIntoFreshMemory( int fd, int cub )
 {
-	std::unique_ptr< char[] > pData( new char[cub] );
-	return recv( fd, pData.get(), cub, MSG_WAITALL ) == cub;
+	if ( char rgchSmall[256]; cub <= int( sizeof( rgchSmall ) ) )
+		return recv( fd, rgchSmall, cub, MSG_WAITALL ) == cub;
+
+	// Not from malloc, which may find the last iteration's block in its heap.
+	void *pvData = mmap( NULL, cub, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0 );
+	const bool bReceived = recv( fd, pvData, cub, MSG_WAITALL ) == cub;
+	munmap( pvData, cub );
+	return bReceived;
 }
 
 template < int k_cubArguments, int k_cubResults >
@@ -89,7 +95,6 @@ void Exchange( benchmark::State &state )
 {
 	const std::string strRequest( k_cubAroundArguments + k_cubArguments, 'a' ),
 		strReply( k_cubAroundResults + k_cubResults, 'a' );
-	FreshMemory_t freshMemory;
 	int rgfd[2];
 	socketpair( AF_UNIX, SOCK_STREAM, 0, rgfd );
 	std::thread server( [&] {
