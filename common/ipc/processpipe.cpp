@@ -247,14 +247,14 @@ bool CSingleProcessPipe::BWrite( CUtlBuffer &buf, bool bSmallPieces )
 void CSingleProcessPipe::ReportWriteError( int nErrno )
 {
 	if ( nErrno == EPIPE )
-		ReportOncePerProcess( "CSingleProcessPipe::BWrite errno=EPIPE (remote end must be closing)" );
+		AssertMsgOnce( false, "CSingleProcessPipe::BWrite errno=EPIPE (remote end must be closing)" );
 	else
-		ReportOncePerProcess( "CSingleProcessPipe::BWrite errno=%u", nErrno );
+		AssertMsgOnce( false, "CSingleProcessPipe::BWrite errno=%u", nErrno );
 }
 
 void CSingleProcessPipe::ReportCutFrame( int cubSent, int cubDue, int nErrno )
 {
-	ReportOncePerProcess( "CSingleProcessPipe::BWrite wrote too few bytes (%d/%d) errno=%u", cubSent, cubDue, nErrno );
+	AssertMsgOnce( false, "CSingleProcessPipe::BWrite wrote too few bytes (%d/%d) errno=%u", cubSent, cubDue, nErrno );
 }
 
 void CSingleProcessPipe::Validate( CValidator &validator, const char *pchName )

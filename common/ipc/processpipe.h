@@ -8,8 +8,6 @@
 #include "core1/netadr.h"
 #include "core1/utlbuffer.h"
 
-#include <atomic>
-
 class IIPCServer;
 
 // The outside service library calls this library's transports, so the order of the functions must not change.
@@ -168,11 +166,3 @@ private:
 
 	CSingleProcessPipe *m_pSingleProcessPipeOtherSide = NULL;  // only compared with NULL: the other side may be gone
 };
-
-// Reports a failure the first time that this place is reached in the process.
-#define ReportOncePerProcess( ... )                                                                                              \
-	do                                                                                                                           \
-	{                                                                                                                            \
-		static constinit std::atomic_flag s_bReported;                                                                           \
-		AssertMsg( s_bReported.test_and_set(), __VA_ARGS__ );                                                                    \
-	} while ( false )

@@ -149,17 +149,17 @@ bool CCrossProcessPipe::Accept( IProcessPipe **ppPipe )
 {
 	if ( m_hPipeFd < 0 )
 	{
-		ReportOncePerProcess( "accept called on uninitialized socket - m_hPipeFd = %d, m_bInit = %s", m_hPipeFd, "false" );
+		AssertMsgOnce( false, "accept called on uninitialized socket - m_hPipeFd = %d, m_bInit = %s", m_hPipeFd, "false" );
 		return false;
 	}
 	if ( !m_bListening )
 	{
-		ReportOncePerProcess( "accept called on a client socket" );
+		AssertMsgOnce( false, "accept called on a client socket" );
 		return false;
 	}
 	if ( !ppPipe )
 	{
-		ReportOncePerProcess( "accept with a null output pointer" );
+		AssertMsgOnce( false, "accept with a null output pointer" );
 		return false;
 	}
 
@@ -183,9 +183,9 @@ void CCrossProcessPipe::Close()
 void CCrossProcessPipe::ReportWriteError( int nErrno )
 {
 	if ( nErrno == EPIPE )
-		ReportOncePerProcess( "CCrossProcessPipe::BWrite errno=EPIPE (remote end must be closing)" );
+		AssertMsgOnce( false, "CCrossProcessPipe::BWrite errno=EPIPE (remote end must be closing)" );
 	else
-		ReportOncePerProcess( "CCrossProcessPipe::BWrite: %u (%s)", nErrno, strerror( nErrno ) );
+		AssertMsgOnce( false, "CCrossProcessPipe::BWrite: %u (%s)", nErrno, strerror( nErrno ) );
 }
 
 void CCrossProcessPipe::ReportCutFrame( int, int, int nErrno )
