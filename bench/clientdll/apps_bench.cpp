@@ -10,6 +10,7 @@
 #include "tests/fixture/world.h"
 
 #include <filesystem>
+#include <malloc.h>
 
 namespace
 {
@@ -86,6 +87,15 @@ void FillCache( CAppInfoCache &cache )
 	}
 }
 
+// A start finds an empty heap, so what the last iteration has built is freed outside the timing and given back.
+void StartAfresh( benchmark::State &state, const std::function< void() > &fnFree )
+{
+	state.PauseTiming();
+	fnFree();
+	malloc_trim( 0 );
+	state.ResumeTiming();
+}
+
 void StartWithCacheFile( benchmark::State &state )
 {
 	CWorld::Shared();
@@ -98,7 +108,7 @@ void StartWithCacheFile( benchmark::State &state )
 
 	for ( auto _ : state )
 	{
-		cache.Release();
+		StartAfresh( state, [&] { cache.Release(); } );
 		cache.SetUniverse( k_EUniverseDev );
 		Assert( cache.GetApps().Count() == k_cApps );
 	}
@@ -121,7 +131,7 @@ void ReadTheSameTrees( benchmark::State &state )
 	std::vector< std::unique_ptr< KeyValues > > vecTrees;
 	for ( auto _ : state )
 	{
-		vecTrees.clear();
+		StartAfresh( state, [&] { vecTrees.clear(); } );
 		bufTrees.SeekGet( CUtlBuffer::SEEK_HEAD, 0 );
 		while ( bufTrees.GetBytesRemaining() > 0 )
 			vecTrees.emplace_back( new KeyValues( 0 ) )->ReadAsBinary( bufTrees );

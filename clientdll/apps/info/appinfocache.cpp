@@ -1,6 +1,5 @@
 #include "clientdll/apps/info/appinfocache.h"
 
-#include "clientdll/apps/applog.h"
 #include "clientdll/apps/info/infocachefile.h"
 #include "common/settings/clientdirectories.h"
 #include "core1/fileio.h"
@@ -189,8 +188,7 @@ void CAppInfoCache::SetUniverse( EUniverse eUniverse )
 
 	Release();
 	m_eUniverse = eUniverse;
-	if ( CUtlBuffer buf; k_file.BLoadFile( buf ) && !BReadFromBuffer( buf, eUniverse ) )
-		AppInfoLog( "Ignoring %s, which is damaged or of another version or universe", k_file.m_pchName );
+	k_file.LoadFile( [&]( CUtlBuffer &buf ) { return BReadFromBuffer( buf, eUniverse ); } );
 	BReloadOverrides();
 }
 
@@ -203,12 +201,8 @@ void CAppInfoCache::Release()
 
 bool CAppInfoCache::BSaveIfChanged()
 {
-	if ( !m_bDirty )
-		return true;
-
-	CUtlBuffer buf;
-	WriteToBuffer( buf, m_eUniverse );
-	m_bDirty = !k_file.BSaveFile( buf );
+	if ( m_bDirty )
+		m_bDirty = !k_file.BSaveFile( [this]( CUtlBuffer &buf ) { WriteToBuffer( buf, m_eUniverse ); } );
 	return !m_bDirty;
 }
 

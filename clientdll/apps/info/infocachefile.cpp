@@ -51,13 +51,17 @@ void InfoCacheFile_t::WriteRecord( CUtlBuffer &buf, uint32 unID, const CUtlBuffe
 	buf.Put( bufRecord.Base(), bufRecord.TellPut() );
 }
 
-bool InfoCacheFile_t::BLoadFile( CUtlBuffer &buf ) const
+void InfoCacheFile_t::LoadFile( const std::function< bool( CUtlBuffer &buf ) > &fnRead ) const
 {
-	return BLoadFileIntoBuffer( GetPath( m_pchName ), buf, false );
+	if ( CUtlBuffer buf; BLoadFileIntoBuffer( GetPath( m_pchName ), buf, false ) && !fnRead( buf ) )
+		AppInfoLog( "Ignoring %s, which is damaged or of another version or universe", m_pchName );
 }
 
-bool InfoCacheFile_t::BSaveFile( const CUtlBuffer &buf ) const
+bool InfoCacheFile_t::BSaveFile( const std::function< void( CUtlBuffer &buf ) > &fnWrite ) const
 {
+	CUtlBuffer buf;
+	fnWrite( buf );
+
 	const CUtlStringBuilder strPath = GetPath( m_pchName );
 	if ( buf.IsValid() && BCreateParentDirectories( strPath ) && BReplaceFile( buf, strPath ) )
 		return true;

@@ -19,8 +19,9 @@ struct InfoCacheFile_t
 	static void WriteRecord( CUtlBuffer &buf, uint32 unID, const CUtlBuffer &bufRecord );
 	void WriteEnd( CUtlBuffer &buf ) const { buf.PutUnsignedInt( m_unEndID ); }
 
-	[[nodiscard]] bool BLoadFile( CUtlBuffer &buf ) const;
-	[[nodiscard]] bool BSaveFile( const CUtlBuffer &buf ) const;  // logs a failure
+	// LoadFile and BSaveFile log their failures. An absent file is no failure, and fnRead is then not called.
+	void LoadFile( const std::function< bool( CUtlBuffer &buf ) > &fnRead ) const;
+	[[nodiscard]] bool BSaveFile( const std::function< void( CUtlBuffer &buf ) > &fnWrite ) const;
 
 	const char *m_pchName;
 	const char *m_pchMarker;  // four characters

@@ -1,6 +1,5 @@
 #include "clientdll/apps/info/packageinfocache.h"
 
-#include "clientdll/apps/applog.h"
 #include "clientdll/apps/info/infocachefile.h"
 #include "core1/utlstring.h"
 #include "core1/validateptr.h"
@@ -159,6 +158,7 @@ void CPackageInfoCache::BeginRequest( CUtlVector< PackageId_t > &vecPackages )
 		vecPackages.AddToTail( unPackageID );
 		pPackage->m_bTried = true;
 	}
+	std::ranges::sort( vecPackages );
 }
 
 void CPackageInfoCache::UndoRequest( const CUtlVector< PackageId_t > &vecPackages )
@@ -178,8 +178,7 @@ void CPackageInfoCache::SetUniverse( EUniverse eUniverse )
 
 	Release();
 	m_eUniverse = eUniverse;
-	if ( CUtlBuffer buf; k_file.BLoadFile( buf ) && !BReadFromBuffer( buf, eUniverse ) )
-		AppInfoLog( "Ignoring %s, which is damaged or of another version or universe", k_file.m_pchName );
+	k_file.LoadFile( [&]( CUtlBuffer &buf ) { return BReadFromBuffer( buf, eUniverse ); } );
 }
 
 void CPackageInfoCache::Release()
@@ -191,12 +190,8 @@ void CPackageInfoCache::Release()
 
 bool CPackageInfoCache::BSaveIfChanged()
 {
-	if ( !m_bDirty )
-		return true;
-
-	CUtlBuffer buf;
-	WriteToBuffer( buf, m_eUniverse );
-	m_bDirty = !k_file.BSaveFile( buf );
+	if ( m_bDirty )
+		m_bDirty = !k_file.BSaveFile( [this]( CUtlBuffer &buf ) { WriteToBuffer( buf, m_eUniverse ); } );
 	return !m_bDirty;
 }
 

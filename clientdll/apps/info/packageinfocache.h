@@ -5,7 +5,7 @@
 
 #include "core1/KeyValues.h"
 #include "core1/checksum_sha1.h"
-#include "core1/utlmap.h"
+#include "core1/utlhashmap.h"
 #include "core1/utlvector.h"
 #include "public/tavoktypes.h"
 
@@ -89,7 +89,8 @@ public:
 	void WriteToBuffer( CUtlBuffer &buf, EUniverse eUniverse ) const;
 
 private:
-	CUtlMap< PackageId_t, std::unique_ptr< CPackageInfo > > m_mapPackages;
+	// Hashed, because an ownership test looks up the package of every license.
+	CUtlHashMap< PackageId_t, std::unique_ptr< CPackageInfo > > m_mapPackages;
 	EUniverse m_eUniverse = k_EUniverseInvalid;
 	bool m_bDirty = false;
 	bool m_bMayNeedRequest = false;
