@@ -65,6 +65,10 @@ void UnpackMultiMsg( benchmark::State &state )
 		FreeReleasedPackets();
 		state.SetIterationTime( ProcessorSeconds() - flStart );
 	}
+
+	// Server time has run far ahead. The next main loop sets it back, and a packet that was still queued would never be due.
+	pMulti.reset();
+	FreeReleasedPackets();
 	if ( receiver.m_cParts != state.iterations() * k_cParts )
 		Error( "Parts were lost\n" );
 }
