@@ -2,9 +2,12 @@
 
 #include "tests/clientdll/update/updateworld.h"
 
+#include "tests/support/process.h"
 #include "tests/support/spewcapture.h"
+#include "tests/support/trialsize.h"
 
 #include <atomic>
+#include <fstream>
 
 namespace fs = std::filesystem;
 
@@ -200,6 +203,30 @@ TEST_F( FullDisk, CommitAcrossFileSystemsKeepsTheOldBuild )
 	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError );
 	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
 	EXPECT_EQ( TakeFetchedChunks(), Digests_t() );
+}
+
+// With TAVOK_BIG_FILE_MIB=2100 the file is larger than 2 GiB, and the test needs twice that much memory.
+TEST_F( FullDisk, ABigFileIsInstalledOnceTheSecondDiskHasRoom )
+{
+	const int cMiB = FromEnvironment( "TAVOK_BIG_FILE_MIB", 4 );
+	const auto Resize = []( const CSmallDisk &disk, int cMiBDisk ) {
+		OutputOf( "mount -o remount,size=" + std::to_string( cMiBDisk ) + "m " + disk.Path() );
+	};
+	Resize( m_libraryDisk, cMiB + 1 );
+	Resize( m_installDisk, cMiB );
+	Publish( k_oldTree );
+	CAppClient client;
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+
+	const CTempDir source;
+	std::ofstream( source.Path( "big" ) ).seekp( int64( cMiB ) << 20 ) << "the end";
+	Service( "publish 10 \"" + source.Path() + '"' );
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorNotEnoughDiskSpace );
+	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
+
+	Resize( m_installDisk, cMiB + 1 );
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	EXPECT_EQ( OutputOf( "diff -rq " + source.Path() + " " + InstallPath() + " && echo equal" ), "equal\n" );
 }
 
 // The file that was about to move, and whether the user then goes back to the old branch.
