@@ -20,7 +20,7 @@ constexpr char k_szPlayerName[] = "a player's name";
 
 // The replies of the server that QueryGameServer sets up.
 constexpr size_t k_cubChallengeReply = 9;
-constexpr size_t k_cubInfoReply = 41;
+constexpr size_t k_cubInfoReply = 39;
 constexpr size_t k_cubPlayersReply = 6 + 255 * ( 9 + sizeof( k_szPlayerName ) );
 
 class CUDP

@@ -154,7 +154,7 @@ public:
 	CTavokID CreateUnauthenticatedUserConnection() override { return AddUnauthenticatedUser( CTavokID() ); }
 	bool _GSCreateUnauthenticatedUser( CTavokID *pTavokID ) override;
 
-	// The second returns false if the service could not be told.
+	// _GSSendUserDisconnect returns false if the service could not be told.
 	void SendUserDisconnect( CTavokID tavokID ) override;
 	bool _GSSendUserDisconnect( CTavokID tavokID, uint32 unUserID ) override;
 

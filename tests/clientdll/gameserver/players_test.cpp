@@ -369,7 +369,7 @@ TEST_F( OldProtocol, AKeyThatIsDeniedStallsOrOutlivesItsMapIsReportedOnce )
 	Advance( 21 );
 	EXPECT_EQ( m_host.WaitForBytes( 204 ), Wire( 7, 14 ) );
 
-	// Player 8 leaves by himself, 9 is disconnected, and 10 is still waiting when the map changes.
+	// Player 8 gives up, 9 is disconnected, and 10 is still waiting when the map changes.
 	for ( uint32 unUserID : { 8, 9, 10 } )
 		BOffer( unUserID, "stall" );
 	TakeLibraryLog();
