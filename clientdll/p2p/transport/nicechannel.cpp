@@ -23,10 +23,12 @@ constexpr NiceCompatibility k_eCompatibility = NiceCompatibility( 1 );
 constexpr guint k_iComponent = 1;
 constexpr float k_flPriorityPerPreference = 1000;
 
-// Until the relay has locked onto the peer, one round trip after the pair is chosen, libnice pads each relayed packet to a
-// multiple of 4 bytes, and the receiver cannot tell the padding from data. So a channel that sends through its own
-// relay waits this long.
-constexpr guint k_cMillisecRelayLock = 500;
+// Until the relay has locked onto the peer, libnice pads each packet that it sends there to a multiple of 4 bytes, and the
+// receiver cannot tell the padding from data. The lock takes one round trip, begun by a packet on the chosen pair. So a
+// channel that uses its own relay first spends half a second on packets that the peer ignores.
+constexpr int k_cLockPackets = 5;
+constexpr guint k_cMillisecBetweenLockPackets = 100;
+constexpr gchar k_rgchLockPacket[20] = { 0x01, 0x01 };  // the answer to a check that nobody has made
 
 // A closing agent gives its relay address back. The end of the transport waits for that, so the relay gets little time.
 constexpr guint k_cMillisecRelayRelease = 20;
@@ -83,12 +85,14 @@ private:
 	};
 
 	CUtlVector< Interface_t > ListInterfaces() const;
+	const Interface_t *FindInterface( uint32 unIP ) const;
 	void CreateAgent();
 	void ConnectSignals();
 	void Gather();
 	void FeedCandidate( const Candidate &candidate );
 	void ReportCandidate( Candidate candidate, uint32 unBaseIP );
 	void SetBestPair( const ChannelState_t &pair, bool bOwnRelay );
+	void SendLockPacket();
 	void CancelRelayLockTimer();
 	void ReportState();
 	void CloseAgent();
@@ -99,7 +103,7 @@ private:
 	static void OnNewPair( NiceAgent *, guint, guint, NiceCandidate *pLocal, NiceCandidate *pRemote, CNiceChannel *pThis );
 	static void OnComponentState( NiceAgent *, guint, guint, guint eState, CNiceChannel *pThis );
 	static void OnReceive( NiceAgent *, guint, guint, guint cubPacket, gchar *pchPacket, gpointer pvThis );
-	static gboolean OnRelayLocked( gpointer pvThis );
+	static gboolean OnRelayLockTimer( gpointer pvThis );
 	static void OnAgentClosed( GObject *, GAsyncResult *, gpointer pvThis );
 
 	const LibNice_t &m_nice = *GetLibNice();
@@ -117,6 +121,7 @@ private:
 	ChannelState_t m_bestPair;
 	bool m_bAgentConnected = false;
 	GSource *m_pRelayLockTimer = NULL;
+	int m_cLockPacketsSent = 0;
 	uint32 m_cRemoteCandidates = 0;
 };
 
@@ -266,6 +271,12 @@ auto CNiceChannel::ListInterfaces() const -> CUtlVector< Interface_t >
 	return vecInterfaces;
 }
 
+auto CNiceChannel::FindInterface( uint32 unIP ) const -> const Interface_t *
+{
+	const Interface_t *pInterface = std::ranges::find( m_vecInterfaces, unIP, &Interface_t::m_unIP );
+	return pInterface != m_vecInterfaces.end() ? pInterface : NULL;
+}
+
 // The two ends are equals, so both are "controlling". Checks serve as keep-alives, or a dead peer would never show.
 void CNiceChannel::CreateAgent()
 {
@@ -361,8 +372,7 @@ void CNiceChannel::OnNewCandidate( NiceAgent *, NiceCandidate *pCandidate, CNice
 
 void CNiceChannel::ReportCandidate( Candidate candidate, uint32 unBaseIP )
 {
-	const Interface_t *pInterface = std::ranges::find( m_vecInterfaces, unBaseIP, &Interface_t::m_unIP );
-	if ( pInterface != m_vecInterfaces.end() )
+	if ( const Interface_t *pInterface = FindInterface( unBaseIP ) )
 		candidate.m_pchNetworkName = pInterface->m_strName;
 	if ( m_pListener )
 		m_pListener->OnChannelMessage( candidate );
@@ -371,7 +381,9 @@ void CNiceChannel::ReportCandidate( Candidate candidate, uint32 unBaseIP )
 void CNiceChannel::OnNewPair( NiceAgent *, guint, guint, NiceCandidate *pLocal, NiceCandidate *pRemote, CNiceChannel *pThis )
 {
 	ChannelState_t pair;
-	const bool bOwnRelay = pLocal->type == NICE_CANDIDATE_TYPE_RELAYED;
+	// If the peer sees our relay under another address, the local candidate is a reflexive one whose base is the relay.
+	const bool bOwnRelay =
+		pLocal->type == NICE_CANDIDATE_TYPE_RELAYED || !pThis->FindInterface( AddressFromNice( pLocal->base_addr ).ip );
 	pair.m_bRelayed = bOwnRelay || pRemote->type == NICE_CANDIDATE_TYPE_RELAYED;
 	pair.m_adrRemote = AddressFromNice( pRemote->addr );
 	pair.m_strDescription.Format( "%s %s -> %s %s", GetTypeName( *pLocal ),
@@ -390,19 +402,33 @@ void CNiceChannel::SetBestPair( const ChannelState_t &pair, bool bOwnRelay )
 	CancelRelayLockTimer();
 	if ( bOwnRelay && m_pListener )
 	{
-		m_pRelayLockTimer = m_nice.g_timeout_source_new( k_cMillisecRelayLock );
-		m_nice.g_source_set_callback( m_pRelayLockTimer, OnRelayLocked, this, NULL );
+		m_cLockPacketsSent = 0;
+		SendLockPacket();
+		m_pRelayLockTimer = m_nice.g_timeout_source_new( k_cMillisecBetweenLockPackets );
+		m_nice.g_source_set_callback( m_pRelayLockTimer, OnRelayLockTimer, this, NULL );
 		m_nice.g_source_attach( m_pRelayLockTimer, m_transport.GetContext() );
 	}
 	ReportState();
 }
 
-gboolean CNiceChannel::OnRelayLocked( gpointer pvThis )
+gboolean CNiceChannel::OnRelayLockTimer( gpointer pvThis )
 {
 	auto *pThis = static_cast< CNiceChannel * >( pvThis );
+	if ( pThis->m_cLockPacketsSent < k_cLockPackets )
+	{
+		pThis->SendLockPacket();
+		return G_SOURCE_CONTINUE;
+	}
+
 	pThis->CancelRelayLockTimer();
 	pThis->ReportState();
 	return G_SOURCE_REMOVE;
+}
+
+void CNiceChannel::SendLockPacket()
+{
+	m_cLockPacketsSent++;
+	m_nice.nice_agent_send( m_pAgent, m_iStream, k_iComponent, sizeof( k_rgchLockPacket ), k_rgchLockPacket );
 }
 
 void CNiceChannel::CancelRelayLockTimer()

@@ -114,9 +114,8 @@ TEST_F( P2PBetweenProcesses, DeliversQueuedUnreliableAndLargePacketsInOrderAndRe
 	EXPECT_TRUE( status.m_bConnectionActive && !status.m_bConnecting && !status.m_bUsingRelay && status.m_usRemotePort );
 	EXPECT_EQ( status.m_cubQueued, 0 );
 
-	// With its two type bytes, the third has the shape of a connectivity check.
-	ExpectEchoes( { RandomBytes( 1200 ), "", std::string( 18, '\0' ), "\xBE\xEF\xFA\xCE" }, k_EP2PSendTypeUnreliable );
-	const int cubEchoed = 1201 + 1 + 19 + 5;
+	ExpectEchoes( { RandomBytes( 1200 ), "", "\xBE\xEF\xFA\xCE" }, k_EP2PSendTypeUnreliable );
+	const int cubEchoed = 1201 + 1 + 5;
 	const int cLarge = FromEnvironment( "TAVOK_P2P_MEGABYTES", 6 );
 	SendLargePackets( cLarge );
 

@@ -5,13 +5,12 @@
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/p2p/clientnetworkingapi.h"
 #include "clientdll/user/base/baseuser.h"
-#include "core1/filedescriptor.h"
+#include "tests/clientdll/p2p/baresocket.h"
 #include "tests/fixture/memorytransport.h"
 #include "tests/support/files.h"
 #include "tests/support/hexbytes.h"
 #include "tests/support/spewcapture.h"
 
-#include <netinet/in.h>
 #include <random>
 
 using testing::ElementsAre;
@@ -19,8 +18,6 @@ using testing::HasSubstr;
 
 namespace
 {
-constexpr uint32 k_unLoopback = 0x7F000001;
-
 enum EType : uint8
 {
 	k_ERequest = 1,
@@ -47,53 +44,6 @@ std::string DataBody( const std::string &strData )
 {
 	return Raw( uint32( strData.size() ) ) + strData;
 }
-
-class CBareSocket
-{
-public:
-	explicit CBareSocket( uint32 unIP = k_unLoopback )
-	{
-		sockaddr_in adr;
-		netadr_t( unIP, 0 ).ToSockadr( &adr );
-		EXPECT_EQ( bind( m_socket.Get(), reinterpret_cast< sockaddr * >( &adr ), sizeof( adr ) ), 0 );
-		m_adr.SetFromSocket( m_socket.Get() );
-	}
-
-	void SendTo( const netadr_t &adrTo, const std::string &strDatagram )
-	{
-		sockaddr_in adr;
-		adrTo.ToSockadr( &adr );
-		sendto(
-			m_socket.Get(), strDatagram.data(), strDatagram.size(), 0, reinterpret_cast< sockaddr * >( &adr ), sizeof( adr ) );
-	}
-
-	// Empty if nothing waits.
-	std::string Poll()
-	{
-		char rgchDatagram[2048];
-		sockaddr adr;
-		socklen_t cubAdr = sizeof( adr );
-		const ssize_t cubDatagram = recvfrom( m_socket.Get(), rgchDatagram, sizeof( rgchDatagram ), MSG_DONTWAIT, &adr, &cubAdr );
-		if ( cubDatagram <= 0 )
-			return "";
-		m_adrLastSender.SetFromSockadr( &adr );
-		return std::string( rgchDatagram, cubDatagram );
-	}
-
-	// Skips datagrams of other types.
-	std::string WaitFor( EType eType )
-	{
-		std::string strDatagram;
-		WaitUntil( [&] { return ( strDatagram = Poll() ).size() > 5 && strDatagram[5] == eType; }, "a datagram" );
-		return strDatagram;
-	}
-
-	netadr_t m_adr;
-	netadr_t m_adrLastSender;
-
-private:
-	CFileDescriptor m_socket{ socket( AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0 ) };
-};
 
 SNetSocketStateChanged_t WaitForState( CPlayer &player, ESNetSocketState eState )
 {
@@ -231,7 +181,7 @@ TEST_F( DirectSockets, ConnectExchangeDataAndPartInGoodOrder )
 
 TEST_F( DirectSockets, AChallengeHoldsForOneAddressAndTellsNothingAboutOthers )
 {
-	CBareSocket first( k_unLoopback + 1 ), second( k_unLoopback + 2 );
+	CBareSocket first( INADDR_LOOPBACK + 1 ), second( INADDR_LOOPBACK + 2 );
 	const std::string strChallenge = AskForChallenge( first );
 	std::string strDerived = strChallenge;
 	strDerived[0] ^= 2 ^ 3;

@@ -1,0 +1,160 @@
+// Two sockets over libnice in one process. The test carries their candidates, and so decides which ways exist.
+
+#include "tests/clientdll/p2p/player.h"
+
+#include "clientdll/p2p/p2psocket.h"
+#include "tests/clientdll/p2p/baresocket.h"
+
+#include <cmath>
+
+namespace
+{
+class CEnd final : public IP2PLocalCandidatesNotify
+{
+public:
+	explicit CEnd( const netadr_t &adrRelay, EP2PSocketType eType = P2PSOCKET_UDP )
+	{
+		g_pJingleWrapper->Init( NULL, "test", false );
+		m_pSocket = g_pJingleWrapper->CreateSocket( eType, "", "", NULL, &adrRelay, 0 );
+		m_pSocket->SetNotify( this );
+		m_pSocket->SetTimeout( 0 );
+	}
+
+	~CEnd()
+	{
+		g_pJingleWrapper->DestroySocket( m_pSocket, false );
+		g_pJingleWrapper->Shutdown();
+	}
+
+	static void ThinkUntil( const std::function< bool() > &fnCondition )
+	{
+		WaitUntil( [&] { return sm_fnWhileWaiting(), g_pJingleWrapper->Think(), fnCondition(); } );
+	}
+
+	// The candidate of this type on the loopback network.
+	Candidate WaitForCandidate( const char *pchType )
+	{
+		auto BMatches = [&]( const Candidate &candidate ) {
+			return candidate.m_pchType == pchType && candidate.m_pchAddress.IndexOf( "127." ) == 0;
+		};
+		ThinkUntil( [&] { return std::ranges::any_of( m_vecCandidates, BMatches ); } );
+		return *std::ranges::find_if( m_vecCandidates, BMatches );
+	}
+
+	void Feed( const Candidate &candidate )
+	{
+		m_pSocket->AddRemoteCandidate( candidate );
+		m_pSocket->ConnectToRemoteCandidates();
+	}
+
+	// Sends as soon as the socket allows it.
+	void ExpectToReach( CEnd &peer )
+	{
+		ThinkUntil( [&] { return m_pSocket->BIsWritable(); } );
+		for ( uint32 cubData = 1; cubData <= 5; cubData++ )
+		{
+			EXPECT_GT( m_pSocket->Send( "12345", cubData, P2PSOCKET_UDP, false ), 0 );
+			CUtlVector< uint8 > vecMessage;
+			ThinkUntil( [&] { return peer.m_pSocket->GetMessage( &vecMessage ); } );
+			EXPECT_EQ( AsString( vecMessage.Base(), vecMessage.Count() ), std::string( "12345", cubData ) );
+		}
+	}
+
+	static inline std::function< void() > sm_fnWhileWaiting = [] {};
+	IP2PSocket *m_pSocket;
+
+private:
+	void NotifyLocalCandidate( IP2PSocket *, const Candidate &candidate ) override { m_vecCandidates.push_back( candidate ); }
+	void OnP2PStateChanged( IP2PSocket *, EP2PConnectionState, EP2PConnectionState ) override {}
+
+	std::vector< Candidate > m_vecCandidates;
+};
+
+class NiceChannel : public testing::Test, public CWorld
+{
+protected:
+	NiceChannel() : CWorld( { "own-hosts=1" } )
+	{
+		MakeAccount( *this, "alice" );
+		const CPlayer alice( "alice" );
+		m_adrRelay.SetFromString( ( Service( "session host" ) + ":4380" ).c_str() );
+	}
+
+	netadr_t m_adrRelay;
+};
+}  // namespace
+
+TEST_F( NiceChannel, AnEndThatIsKnownOnlyByItsRelayAddressSendsUnpaddedPackets )
+{
+	CEnd hidden( m_adrRelay ), open( m_adrRelay );
+	Candidate ofHidden = hidden.WaitForCandidate( "relay" ), ofOpen = open.WaitForCandidate( "local" );
+
+	// Each end is given the address of a firewall, which passes nothing but the traffic between these two candidates.
+	CBareSocket firewall;
+	auto Divert = [&]( Candidate &candidate ) {
+		netadr_t adr;
+		adr.SetFromString( std::exchange( candidate.m_pchAddress, "127.0.0.1" ) );
+		adr.port = std::exchange( candidate.m_usPort, firewall.m_adr.port );
+		return adr;
+	};
+	const netadr_t adrHidden = Divert( ofHidden ), adrOpen = Divert( ofOpen );
+	CEnd::sm_fnWhileWaiting = [&] {
+		for ( std::string strDatagram; !( strDatagram = firewall.Poll() ).empty(); )
+		{
+			if ( firewall.m_adrLastSender == adrHidden || firewall.m_adrLastSender == adrOpen )
+				firewall.SendTo( firewall.m_adrLastSender == adrOpen ? adrHidden : adrOpen, strDatagram );
+		}
+	};
+
+	open.Feed( ofHidden );
+	hidden.Feed( ofOpen );
+	hidden.ExpectToReach( open );
+	open.ExpectToReach( hidden );
+	EXPECT_TRUE( hidden.m_pSocket->BIsRelayed() && open.m_pSocket->BIsRelayed() );
+}
+
+TEST_F( NiceChannel, ConnectsAfterCandidatesWithEveryKindOfNonsense )
+{
+	CEnd first( m_adrRelay ), second( m_adrRelay );
+	const std::string strLong( 1023, 'x' );
+	const std::function< void( Candidate & ) > rgfnSpoil[] = {
+		[&]( Candidate &candidate ) { candidate.m_pchUsername = strLong.c_str(); },
+		[&]( Candidate &candidate ) { candidate.m_pchPassword = candidate.m_pchType = strLong.c_str(); },
+		[]( Candidate &candidate ) { candidate.m_pchUsername = ""; },
+		[]( Candidate &candidate ) { candidate.m_pchAddress = "example.org"; },
+		[]( Candidate &candidate ) { candidate.m_pchAddress = "::1"; },
+		[]( Candidate &candidate ) { candidate.m_pchAddress = "0.0.0.0"; },
+		[]( Candidate &candidate ) { candidate.m_pchProtocol = "tcp"; },
+		[]( Candidate &candidate ) { candidate.m_flPreference = NAN; },
+		[]( Candidate &candidate ) { candidate.m_flPreference = -1e30f; },
+		[]( Candidate &candidate ) { candidate.m_flPreference = INFINITY; },
+		[]( Candidate &candidate ) { candidate = {}; },
+	};
+	uint16 usPort = 1;
+	for ( const auto &fnSpoil : rgfnSpoil )
+	{
+		Candidate candidate = MakeCandidate( "127.0.0.1" );
+		candidate.m_usPort = usPort++;
+		fnSpoil( candidate );
+		first.Feed( candidate );
+	}
+
+	first.Feed( second.WaitForCandidate( "local" ) );
+	second.Feed( first.WaitForCandidate( "local" ) );
+	first.ExpectToReach( second );
+	second.ExpectToReach( first );
+	EXPECT_FALSE( first.m_pSocket->BIsRelayed() );
+}
+
+TEST_F( NiceChannel, DeliversADatagramThatHasTheShapeOfAConnectivityCheck )
+{
+	CEnd first( m_adrRelay, P2PSOCKET_MIXED ), second( m_adrRelay, P2PSOCKET_MIXED );
+	first.Feed( second.WaitForCandidate( "local" ) );
+	second.Feed( first.WaitForCandidate( "local" ) );
+	first.ExpectToReach( second );
+
+	// Behind the type byte 0, this is a binding request without attributes.
+	const uint8 rgubDatagram[19] = { 1 };
+	first.m_pSocket->Send( rgubDatagram, sizeof( rgubDatagram ), P2PSOCKET_UDP, false );
+	CEnd::ThinkUntil( [&] { return second.m_pSocket->GetNextMessageSize() == sizeof( rgubDatagram ); } );
+}
