@@ -63,8 +63,8 @@ public:
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
-	// A packet as the socket carries it: the byte 0 for channel 0, or the byte 1 and an int32 channel; then the payload.
-	struct FramedPacket_t
+	// A packet that waits to be sent or read. One that was received keeps the socket's block, with the header in front.
+	struct Packet_t
 	{
 		std::span< const uint8 > GetPayload() const { return std::span< const uint8 >( m_vecBytes ).subspan( m_cubHeader ); }
 		void Validate( CValidator &validator, const char *pchName ) { m_vecBytes.Validate( validator, pchName ); }
@@ -100,9 +100,9 @@ private:
 		CSTime m_timeLastSendCall;
 		CSTime m_timeLastReadCall;
 
-		CUtlVector< FramedPacket_t > m_vecQueuedSends;
+		CUtlVector< Packet_t > m_vecQueuedSends;
 		int32 m_cubQueuedBytes = 0;  // of payload; closing a channel does not lower it
-		CUtlMap< int, CUtlQueue< FramedPacket_t > > m_mapIncomingPackets;
+		CUtlMap< int, CUtlQueue< Packet_t > > m_mapIncomingPackets;
 		CUtlRBTree< int > m_treeOpenChannels;  // used in either direction
 
 		// For the report at the end.
@@ -142,13 +142,13 @@ private:
 	void SendP2PSessionEnded( const P2PConnection_t &connection );
 
 	// p2pnetworkingsession.packets.cpp
-	static FramedPacket_t FramePacket( const void *pvData, uint32 cubData, int nChannel );
-	static bool BParseP2PPacketHeader( FramedPacket_t &packet );
-	static bool BQueuePacket( P2PConnection_t &connection, FramedPacket_t packet );
+	static bool BParseP2PPacketHeader( Packet_t &packet );
+	static bool BQueuePacket( P2PConnection_t &connection, int nChannel, std::span< const uint8 > payload );
 	static void FlushQueuedSends( P2PConnection_t &connection, bool bMoreToCome );
-	static void SendP2PPacketOnConnection( P2PConnection_t &connection, const FramedPacket_t &packet, EP2PSendType eSendType );
+	static void SendP2PPacketOnConnection(
+		P2PConnection_t &connection, int nChannel, std::span< const uint8 > payload, EP2PSendType eSendType );
 	bool ReadIncomingPackets( P2PConnection_t &connection );
-	CUtlQueue< FramedPacket_t > *LookForPackets( int iConnection, int nChannel );
+	CUtlQueue< Packet_t > *LookForPackets( int iConnection, int nChannel );
 
 	CClientNetworkingAPI &m_api;
 	CBaseUser &m_user;

@@ -13,6 +13,7 @@ constexpr uint32 k_cubMaxUnreliable = 1200;
 constexpr uint32 k_cubMaxReliable = 1024 * 1024;
 constexpr int32 k_cubMaxQueued = 1024 * 1024;
 
+// The first byte of a packet. After the second kind comes an int32 channel; then the payload follows.
 enum EPacketType : uint8
 {
 	k_EPacketTypeChannelZero = 0,
@@ -58,22 +59,8 @@ bool BMaySend( CTavokID tavokIDRemote, uint32 cubData, EP2PSendType eSendType )
 }
 }  // namespace
 
-auto CP2PNetworkingSession::FramePacket( const void *pvData, uint32 cubData, int nChannel ) -> FramedPacket_t
-{
-	uint8 rgubHeader[k_cubLongHeader] = { nChannel == 0 ? k_EPacketTypeChannelZero : k_EPacketTypeWithChannel };
-	memcpy( rgubHeader + sizeof( EPacketType ), &nChannel, sizeof( nChannel ) );
-
-	FramedPacket_t packet;
-	packet.m_nChannel = nChannel;
-	packet.m_cubHeader = nChannel == 0 ? sizeof( EPacketType ) : k_cubLongHeader;
-	packet.m_vecBytes.EnsureCapacity( packet.m_cubHeader + cubData );
-	packet.m_vecBytes.AddCountToTail( packet.m_cubHeader, rgubHeader );
-	packet.m_vecBytes.AddCountToTail( cubData, static_cast< const uint8 * >( pvData ) );
-	return packet;
-}
-
 // Fills in the channel and the header's size from the bytes, which are not empty.
-bool CP2PNetworkingSession::BParseP2PPacketHeader( FramedPacket_t &packet )
+bool CP2PNetworkingSession::BParseP2PPacketHeader( Packet_t &packet )
 {
 	const CUtlVector< uint8 > &vecBytes = packet.m_vecBytes;
 	if ( vecBytes[0] == k_EPacketTypeChannelZero )
@@ -101,17 +88,17 @@ bool CP2PNetworkingSession::SendP2PPacket(
 
 	P2PConnection_t &connection = GetOrCreateP2PConnection( tavokIDRemote );
 	connection.m_treeOpenChannels.InsertIfAbsent( nChannel );
+	const std::span payload( static_cast< const uint8 * >( pvData ), cubData );
 	if ( !connection.BIsWritable() )
-		return eSendType == k_EP2PSendTypeUnreliableNoQueue ||
-			BQueuePacket( connection, FramePacket( pvData, cubData, nChannel ) );
+		return eSendType == k_EP2PSendTypeUnreliableNoQueue || BQueuePacket( connection, nChannel, payload );
 
 	FlushQueuedSends( connection, BIsReliable( eSendType ) );
-	SendP2PPacketOnConnection( connection, FramePacket( pvData, cubData, nChannel ), eSendType );
+	SendP2PPacketOnConnection( connection, nChannel, payload, eSendType );
 	return true;
 }
 
 // The limit is tested before the packet is counted, so the largest packet always fits an empty queue.
-bool CP2PNetworkingSession::BQueuePacket( P2PConnection_t &connection, FramedPacket_t packet )
+bool CP2PNetworkingSession::BQueuePacket( P2PConnection_t &connection, int nChannel, std::span< const uint8 > payload )
 {
 	if ( connection.m_cubQueuedBytes > k_cubMaxQueued )
 	{
@@ -120,7 +107,10 @@ bool CP2PNetworkingSession::BQueuePacket( P2PConnection_t &connection, FramedPac
 		return false;
 	}
 
-	connection.m_cubQueuedBytes += packet.GetPayload().size();
+	Packet_t packet;
+	packet.m_nChannel = nChannel;
+	packet.m_vecBytes.SetFromArray( payload.data(), payload.size() );
+	connection.m_cubQueuedBytes += payload.size();
 	connection.m_vecQueuedSends.AddToTail( std::move( packet ) );
 	LogNetAPI( "SendP2PPacket() queued packet to send to tavokID %s\n", connection.m_tavokIDRemote.FormatText() );
 	return true;
@@ -128,22 +118,27 @@ bool CP2PNetworkingSession::BQueuePacket( P2PConnection_t &connection, FramedPac
 
 void CP2PNetworkingSession::FlushQueuedSends( P2PConnection_t &connection, bool bMoreToCome )
 {
-	for ( const FramedPacket_t &packet : connection.m_vecQueuedSends )
+	for ( const Packet_t &packet : connection.m_vecQueuedSends )
 	{
 		const bool bHoldBack = bMoreToCome || &packet != &connection.m_vecQueuedSends.Tail();
-		SendP2PPacketOnConnection( connection, packet, bHoldBack ? k_EP2PSendTypeReliableBuffered : k_EP2PSendTypeReliable );
+		SendP2PPacketOnConnection( connection, packet.m_nChannel, packet.GetPayload(),
+			bHoldBack ? k_EP2PSendTypeReliableBuffered : k_EP2PSendTypeReliable );
 	}
 	connection.m_vecQueuedSends.Purge();
 	connection.m_cubQueuedBytes = 0;
 }
 
 void CP2PNetworkingSession::SendP2PPacketOnConnection(
-	P2PConnection_t &connection, const FramedPacket_t &packet, EP2PSendType eSendType )
+	P2PConnection_t &connection, int nChannel, std::span< const uint8 > payload, EP2PSendType eSendType )
 {
-	const int cubSent = connection.m_pP2PSocket->Send( packet.m_vecBytes.Base(), packet.m_vecBytes.Count(),
-		BIsReliable( eSendType ) ? P2PSOCKET_TCP : P2PSOCKET_UDP, eSendType == k_EP2PSendTypeReliableBuffered );
+	uint8 rgubHeader[k_cubLongHeader] = { nChannel == 0 ? k_EPacketTypeChannelZero : k_EPacketTypeWithChannel };
+	memcpy( rgubHeader + sizeof( EPacketType ), &nChannel, sizeof( nChannel ) );
+	const std::span< const uint8 > header( rgubHeader, nChannel == 0 ? sizeof( EPacketType ) : k_cubLongHeader );
+
+	const int cubSent = connection.m_pP2PSocket->SendWithHeader(
+		header, payload, BIsReliable( eSendType ) ? P2PSOCKET_TCP : P2PSOCKET_UDP, eSendType == k_EP2PSendTypeReliableBuffered );
 	connection.m_timeLastAccess = connection.m_timeLastSendCall = CSTime();
-	connection.GetCurrentTraffic().m_cubSent += packet.m_vecBytes.Count();
+	connection.GetCurrentTraffic().m_cubSent += header.size() + payload.size();
 	LogNetAPI( "SendP2PPacketOnConnection() for %s, sent %d bytes\n", connection.m_tavokIDRemote.FormatText(), cubSent );
 }
 
@@ -151,8 +146,7 @@ void CP2PNetworkingSession::SendP2PPacketOnConnection(
 bool CP2PNetworkingSession::ReadIncomingPackets( P2PConnection_t &connection )
 {
 	connection.m_timeLastReadCall.SetToServerTime();
-	for ( FramedPacket_t packet; connection.m_pP2PSocket && connection.m_pP2PSocket->GetMessage( &packet.m_vecBytes );
-		  packet = {} )
+	for ( Packet_t packet; connection.m_pP2PSocket && connection.m_pP2PSocket->GetMessage( &packet.m_vecBytes ); packet = {} )
 	{
 		if ( packet.m_vecBytes.IsEmpty() )
 		{
@@ -177,13 +171,13 @@ bool CP2PNetworkingSession::ReadIncomingPackets( P2PConnection_t &connection )
 }
 
 // Reads a connection's socket. Returns the channel's queue, or NULL if no packet waits there.
-auto CP2PNetworkingSession::LookForPackets( int iConnection, int nChannel ) -> CUtlQueue< FramedPacket_t > *
+auto CP2PNetworkingSession::LookForPackets( int iConnection, int nChannel ) -> CUtlQueue< Packet_t > *
 {
 	if ( !m_mapP2PConnections.IsValidIndex( iConnection ) )
 		return NULL;
 
 	P2PConnection_t &connection = *m_mapP2PConnections.Element( iConnection );
-	CUtlQueue< FramedPacket_t > *pQueue =
+	CUtlQueue< Packet_t > *pQueue =
 		ReadIncomingPackets( connection ) ? connection.m_mapIncomingPackets.FindElement( nChannel ) : NULL;
 	return pQueue && !pQueue->IsEmpty() ? pQueue : NULL;
 }
@@ -192,7 +186,7 @@ bool CP2PNetworkingSession::IsP2PPacketAvailable( uint32 *pcubMsgSize, int nChan
 {
 	for ( int iConnection : m_mapP2PConnections.Indices() )
 	{
-		if ( const CUtlQueue< FramedPacket_t > *pQueue = LookForPackets( iConnection, nChannel ) )
+		if ( const CUtlQueue< Packet_t > *pQueue = LookForPackets( iConnection, nChannel ) )
 		{
 			*pcubMsgSize = pQueue->Element( pQueue->Head() ).GetPayload().size();
 			m_iLastAvailableConnection = iConnection;
@@ -208,11 +202,11 @@ bool CP2PNetworkingSession::ReadP2PPacket(
 	*pcubMsgSize = 0;
 	*pTavokIDRemote = CTavokID();
 	auto BReadFrom = [&]( int iConnection ) {
-		CUtlQueue< FramedPacket_t > *pQueue = LookForPackets( iConnection, nChannel );
+		CUtlQueue< Packet_t > *pQueue = LookForPackets( iConnection, nChannel );
 		if ( !pQueue )
 			return false;
 
-		const FramedPacket_t packet = pQueue->PopHead();
+		const Packet_t packet = pQueue->PopHead();
 		*pcubMsgSize = packet.GetPayload().size();
 		*pTavokIDRemote = m_mapP2PConnections.Key( iConnection );
 		if ( *pcubMsgSize > cubDest )
@@ -246,8 +240,8 @@ bool CP2PNetworkingSession::CloseP2PChannelWithUser( CTavokID tavokIDRemote, int
 
 	LogNetAPI( "CloseP2PChannelWithUser() for %s channel=%d\n", tavokIDRemote.FormatText(), nChannel );
 	pConnection->m_mapIncomingPackets.Remove( nChannel );
-	CUtlVector< FramedPacket_t > &vecQueued = pConnection->m_vecQueuedSends;
-	vecQueued.SetCount( std::ranges::remove( vecQueued, nChannel, &FramedPacket_t::m_nChannel ).begin() - vecQueued.begin() );
+	CUtlVector< Packet_t > &vecQueued = pConnection->m_vecQueuedSends;
+	vecQueued.SetCount( std::ranges::remove( vecQueued, nChannel, &Packet_t::m_nChannel ).begin() - vecQueued.begin() );
 
 	if ( pConnection->m_treeOpenChannels.IsEmpty() )
 		CloseP2PSessionWithUser( tavokIDRemote, false );

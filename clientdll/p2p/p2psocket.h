@@ -87,7 +87,15 @@ public:
 
 	// Returns the number of bytes sent, or 0. A reliable message is always taken, and waits for the connection. With
 	// bMoreToCome its end may wait for the next message, as long as earlier data is unacknowledged.
-	virtual int Send( const void *pvData, uint32 cubData, EP2PSocketType eSendType, bool bMoreToCome ) = 0;
+	int Send( const void *pvData, uint32 cubData, EP2PSocketType eSendType, bool bMoreToCome )
+	{
+		return SendWithHeader( {}, { static_cast< const uint8 * >( pvData ), cubData }, eSendType, bMoreToCome );
+	}
+
+	// Sends two pieces as one message, which saves the caller a copy.
+	virtual int SendWithHeader(
+		std::span< const uint8 > header, std::span< const uint8 > data, EP2PSocketType eSendType, bool bMoreToCome ) = 0;
+
 	virtual bool CanSend() const = 0;  // there is a way to the peer, and no reliable message waits
 
 	// Messages arrive whole. A dead socket has none.

@@ -26,6 +26,19 @@ constexpr const char *k_rgpchDisconnectReasons[] = {
 	"k_eP2PDisconnectReasonTCPConnectionAborted",
 };
 
+CUtlVector< uint8 > Concatenate( std::initializer_list< std::span< const uint8 > > pieces )
+{
+	size_t cubAll = 0;
+	for ( std::span< const uint8 > piece : pieces )
+		cubAll += piece.size();
+
+	CUtlVector< uint8 > vecAll;
+	vecAll.EnsureCapacity( cubAll );
+	for ( std::span< const uint8 > piece : pieces )
+		vecAll.AddCountToTail( piece.size(), piece.data() );
+	return vecAll;
+}
+
 void CopyName( const CUtlString &strName, char *pchDest, uint32 cchDest )
 {
 	std::copy_n( strName.Get(), std::min< uint32 >( strName.Length() + 1, cchDest ), pchDest );
@@ -95,56 +108,44 @@ void SocketClient::Destroy()
 	m_pTCP.reset();
 }
 
-int SocketClient::Send( const void *pvData, uint32 cubData, EP2PSocketType eSocketSendType, bool bMoreToCome )
+int SocketClient::SendWithHeader(
+	std::span< const uint8 > header, std::span< const uint8 > data, EP2PSocketType eSocketSendType, bool bMoreToCome )
 {
 	if ( IsDead() )
 		return 0;
 
 	Assert( m_eSocketType == eSocketSendType || m_eSocketType == P2PSOCKET_MIXED );
-	const std::span data( static_cast< const uint8 * >( pvData ), cubData );
+	const int cubMessage = header.size() + data.size();
 	if ( eSocketSendType != P2PSOCKET_UDP )
 	{
-		SendOnStream( data, bMoreToCome );
-		return cubData;
+		SendOnStream( header, data, bMoreToCome );
+		return cubMessage;
 	}
 
 	// A datagram that the channel cannot carry takes the stream. It ends in the same queue of the peer's.
-	const int nResult = SendPacket( P2PSOCKET_UDP, data );
+	const int nResult = SendPacket( P2PSOCKET_UDP, header, data );
 	if ( nResult == -EILSEQ && m_eSocketType == P2PSOCKET_MIXED )
-		return Send( pvData, cubData, P2PSOCKET_TCP, false );
+		return SendWithHeader( header, data, P2PSOCKET_TCP, false );
 
-	m_cubSent += cubData + ( m_eSocketType == P2PSOCKET_MIXED );
+	m_cubSent += cubMessage + ( m_eSocketType == P2PSOCKET_MIXED );
 	return std::max( nResult, 0 );
 }
 
-int SocketClient::SendPacket( EP2PSocketType ePacketType, std::span< const uint8 > payload )
+int SocketClient::SendPacket( EP2PSocketType ePacketType, std::span< const uint8 > header, std::span< const uint8 > data )
 {
 	if ( !m_pSocket )
 		return -EWOULDBLOCK;
-	if ( m_eSocketType != P2PSOCKET_MIXED )
-		return m_pSocket->SendPacket( payload );
 
-	// Segments and the datagrams of games fit on the stack.
-	uint8 rgubPacket[CPseudoTcp::k_cubMaxPacket];
-	CUtlVector< uint8 > vecLargePacket;
-	const size_t cubPacket = payload.size() + 1;
-	if ( cubPacket > sizeof( rgubPacket ) )
-		vecLargePacket.SetCount( cubPacket );
-
-	uint8 *pubPacket = vecLargePacket.IsEmpty() ? rgubPacket : vecLargePacket.Base();
-	pubPacket[0] = ePacketType;
-	std::copy_n( payload.data(), payload.size(), pubPacket + 1 );
-	return m_pSocket->SendPacket( { pubPacket, cubPacket } );
+	const uint8 ubType = ePacketType;
+	return m_pSocket->SendPacket( Concatenate( { { &ubType, m_eSocketType == P2PSOCKET_MIXED ? 1u : 0u }, header, data } ) );
 }
 
-void SocketClient::SendOnStream( std::span< const uint8 > message, bool bMoreToCome )
+void SocketClient::SendOnStream( std::span< const uint8 > header, std::span< const uint8 > data, bool bMoreToCome )
 {
-	const uint32 unPrefix = htobe32( message.size() );
+	const uint32 unPrefix = htobe32( header.size() + data.size() );
 	Outgoing_t outgoing;
+	outgoing.m_vecBytes = Concatenate( { { reinterpret_cast< const uint8 * >( &unPrefix ), sizeof( unPrefix ) }, header, data } );
 	outgoing.m_bMoreToCome = bMoreToCome;
-	outgoing.m_vecBytes.EnsureCapacity( sizeof( unPrefix ) + message.size() );
-	outgoing.m_vecBytes.AddCountToTail( sizeof( unPrefix ), reinterpret_cast< const uint8 * >( &unPrefix ) );
-	outgoing.m_vecBytes.AddCountToTail( message.size(), message.data() );
 
 	std::lock_guard lock( m_mutex );
 	m_queueSendStream.AddToTail( std::move( outgoing ) );
@@ -184,7 +185,7 @@ auto SocketClient::WritePseudoTcpPacket( std::span< const uint8 > segment ) -> E
 		return k_EWriteResultWritten;
 	}
 
-	const int nResult = SendPacket( P2PSOCKET_TCP, segment );
+	const int nResult = SendPacket( P2PSOCKET_TCP, {}, segment );
 	if ( nResult > 0 )
 		m_cubSent += nResult;
 

@@ -42,7 +42,8 @@ public:
 	const char *GetLocalName() const override { return m_strLocalName; }
 	void CopyLocalName( char *pchDest, uint32 cchDest ) const override;
 	void CopyRemoteName( char *pchDest, uint32 cchDest ) const override;
-	int Send( const void *pvData, uint32 cubData, EP2PSocketType eSocketSendType, bool bMoreToCome ) override;
+	int SendWithHeader( std::span< const uint8 > header, std::span< const uint8 > data, EP2PSocketType eSocketSendType,
+		bool bMoreToCome ) override;
 	bool CanSend() const override;
 	bool BIsDataAvailable() const override { return !IsDead() && m_messages.BHasMessage(); }
 	uint32 GetNextMessageSize() const override { return IsDead() ? 0 : m_messages.GetNextMessageSize(); }
@@ -82,8 +83,8 @@ private:
 	void OnPseudoTcpClosed() override;
 	EWriteResult WritePseudoTcpPacket( std::span< const uint8 > segment ) override;
 
-	int SendPacket( EP2PSocketType ePacketType, std::span< const uint8 > payload );
-	void SendOnStream( std::span< const uint8 > message, bool bMoreToCome );
+	int SendPacket( EP2PSocketType ePacketType, std::span< const uint8 > header, std::span< const uint8 > data );
+	void SendOnStream( std::span< const uint8 > header, std::span< const uint8 > data, bool bMoreToCome );
 	void OnSegment( std::span< const uint8 > segment );
 	void OpenStream();
 	void DrainStream();
