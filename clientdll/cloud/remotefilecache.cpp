@@ -138,7 +138,9 @@ bool CRemoteFileList::BReadFile( AppId_t nAppID, const char *pchPath )
 
 bool CRemoteFileList::BReadText( AppId_t nAppID, CUtlBuffer &bufText )
 {
+	// No name has a backslash. Without escape sequences the reader would take a DEL in a name for the escape character.
 	KeyValues cache( "cache" );
+	cache.SetUsesEscapeSequences( true );
 	if ( !cache.LoadFromBuffer( "cache", bufText ) )
 		return false;
 

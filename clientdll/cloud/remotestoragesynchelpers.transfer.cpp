@@ -161,6 +161,10 @@ EResult CRemoteStorageSyncHelpers::EYieldingUploadFile(
 		return k_EResultIOFailure;
 	}
 
+	// Other machines see a change by the time stamp, so it must be later than that of the copy which this one replaces.
+	if ( m_FileCacheData.m_TimeStamp <= m_FileCacheData.m_RemoteTimeStamp )
+		m_FileCacheData.m_TimeStamp = uint64( m_FileCacheData.m_RemoteTimeStamp ) + 1;
+
 	CJobLocal< CProtoBufMsg< CMsgClientUFSUploadFileRequest > > msgRequest( k_EMsgClientUFSUploadFileRequest );
 	CJobLocal< CProtoBufMsg< CMsgClientUFSUploadFileResponse > > msgResponse;
 	CMsgClientUFSUploadFileRequest &request = msgRequest->Body();

@@ -1,0 +1,691 @@
+// Synchronization: between machines, between accounts, across restarts, and with a server that misbehaves.
+
+#include "tests/clientdll/cloud/cloudfixture.h"
+
+#include "common/jobs/workitem.h"
+#include "core0/threadtools.h"
+#include "tests/support/machine.h"
+#include "tests/support/trialsize.h"
+
+#include <fstream>
+
+class CloudSync : public CCloudWorld
+{};
+
+namespace
+{
+// Keeps every thread of the job manager's pool busy while it lives, so that a job stays in its wait for a work item.
+class CPoolBlocker
+{
+public:
+	CPoolBlocker()
+	{
+		s_bBlocked = true;
+		OnEngine( [] {
+			for ( int i = 0; i < 256; i++ )
+				GTavokEngine().GetJobMgr().QueueWorkItem( AdoptRef( new CItem ) );
+		} );
+	}
+	~CPoolBlocker() { s_bBlocked = false; }
+
+private:
+	class CItem : public CNamedWorkItem< "CPoolBlocker" >
+	{
+		bool ThreadProcess( CWorkThread * ) override { return BWaitUntil( [] { return !s_bBlocked; } ); }
+		bool DispatchCompletedWorkItem( CJobMgr * ) override { return true; }
+	};
+
+	static inline std::atomic< bool > s_bBlocked;
+};
+
+// The size tells which generation a save is, so a mixed or cut one can be recognized.
+constexpr size_t k_cubFirstSave = 150'000;
+
+std::string SaveOfGeneration( size_t nGeneration )
+{
+	return RandomBytes( k_cubFirstSave + nGeneration, nGeneration + 1 );
+}
+
+bool BIsWholeSave( const std::string &strSave )
+{
+	return strSave.size() >= k_cubFirstSave && strSave == SaveOfGeneration( strSave.size() - k_cubFirstSave );
+}
+
+int64 PeakMemoryKB()
+{
+	std::ifstream status( "/proc/self/status" );
+	std::string strWord;
+	while ( status >> strWord && strWord != "VmHWM:" )
+		;
+	status >> strWord;
+	return std::stoll( strWord );
+}
+}  // namespace
+
+TEST_F( CloudSync, SavesDeletesAndForgetsReachASecondMachine )
+{
+	CPlayer first;
+	const std::string strText( 300'000, 't' );
+	ASSERT_EQ( first.Write( "dir/text", strText ), k_EResultOK );
+	const FileWriteStreamHandle_t hStream = first->FileWriteStreamOpen( 0, k_eRoot, "%stream" );
+	ASSERT_EQ( first.WriteChunk( hStream, RandomBytes( 50'000 ) ), k_EResultOK );
+	ASSERT_EQ( first->FileWriteStreamClose( hStream ), k_EResultOK );
+	ASSERT_EQ( first.Write( "base", "x", k_ERemoteStorageFileRootTavokUserBaseStorage ), k_EResultOK );
+	ASSERT_EQ( first.Write( "windows", "x" ), k_EResultOK );
+	ASSERT_TRUE( first->SetSyncPlatforms( 0, k_eRoot, "windows", k_ERemoteStoragePlatformWindows ) );
+	const int64 timeWritten = first->GetFileTimestamp( 0, k_eRoot, "dir/text" );
+
+	EXPECT_TRUE( first->SynchronizeApp( 0, false, true ) );
+	EXPECT_EQ( first.m_game.WaitFor< RemoteStorageAppSyncedServer_t >().m_cFilesTransferred, 4u );
+	EXPECT_EQ( first.State(), k_ERemoteStorageSyncStateSynchronized );
+	EXPECT_EQ( Service( "cloud-list alice 10" ), "%%stream %TavokUserBaseStorage%base dir/text windows" );
+	EXPECT_LT( std::stoi( InCloud( "dir/text", "sent-size" ) ), 1000 );
+	EXPECT_EQ( InCloud( "%%stream", "sent-size" ), "50000" );
+	WaitForService( "get cloud-open", "0" );
+	EXPECT_EQ( Service( "get cloud-connections" ), "1" );
+	first.m_ui.LogOff();
+
+	RunHostProcess(
+		[]( int64 timeWritten ) {
+			UseMachine( "second" );
+			CPlayer second;
+			EXPECT_EQ( second.Evaluate(), k_EResultOK );
+			EXPECT_EQ( second.State(), k_ERemoteStorageSyncStateChangesOnServer );
+			EXPECT_EQ( second.Download(), k_EResultOK );
+			EXPECT_EQ( second.State(), k_ERemoteStorageSyncStateSynchronized );
+			EXPECT_EQ( second.Read( "dir/text" ), std::string( 300'000, 't' ) );
+			EXPECT_EQ( second.Read( "%stream" ), RandomBytes( 50'000 ) );
+			EXPECT_EQ( ReadWholeFile( BasePath( "base" ) ), "x" );
+			EXPECT_FALSE( fs::exists( GamePath( "remote/windows" ) ) );
+			EXPECT_EQ( second->GetFileTimestamp( 0, k_eRoot, "dir/text" ), timeWritten );
+
+			const auto vecProgress = second.m_game.TakeAll< RemoteStorageAppTransferProgress_t >();
+			EXPECT_TRUE( std::ranges::is_sorted( vecProgress, {}, &RemoteStorageAppTransferProgress_t::m_dPercentComplete ) );
+			EXPECT_EQ( vecProgress.at( 0 ).m_cubThisChunk, 0u );
+			EXPECT_EQ( vecProgress.back().m_dPercentComplete, 100.0 );
+
+			EXPECT_TRUE( second->FileDelete( 0, k_eRoot, "dir/text" ) );
+			EXPECT_TRUE( second->FileForget( 0, k_eRoot, "%stream" ) );
+			EXPECT_EQ( second.Upload(), k_EResultOK );
+		},
+		timeWritten );
+	EXPECT_EQ( InCloud( "dir/text" ) + " " + InCloud( "%%stream" ), "deleted absent" );
+
+	first.LogOn( "alice" );
+	EXPECT_EQ( first.State(), k_ERemoteStorageSyncStateUnknown );
+	EXPECT_EQ( first.Download(), k_EResultOK );
+	EXPECT_EQ( first.Read( "dir/text" ), "(missing)" );
+	EXPECT_FALSE( fs::exists( GamePath( "remote/dir" ) ) );
+	EXPECT_EQ( first.Read( "%stream" ), RandomBytes( 50'000 ) );
+	EXPECT_FALSE( first->FilePersisted( 0, k_eRoot, "%stream" ) );
+}
+
+TEST_F( CloudSync, AConflictHoldsAllFilesBackUntilItIsResolved )
+{
+	CPlayer player;
+	ASSERT_EQ( player.Write( "a", "common" ), k_EResultOK );
+	ASSERT_EQ( player.Upload(), k_EResultOK );
+
+	for ( bool bKeepLocal : { true, false } )
+	{
+		SCOPED_TRACE( bKeepLocal );
+		const std::string strOther = bKeepLocal ? "first" : "second";
+		player.m_ui.LogOff();
+		RunHostProcess(
+			[]( std::string strOther ) {
+				UseMachine( "second" );
+				CPlayer second;
+				EXPECT_EQ( second.Download(), k_EResultOK );
+				EXPECT_EQ( second.Write( "a", "theirs " + strOther ), k_EResultOK );
+				EXPECT_EQ( second.Upload(), k_EResultOK );
+			},
+			strOther );
+		ASSERT_EQ( player.Write( "a", "mine " + strOther ), k_EResultOK );
+		ASSERT_EQ( player.Write( strOther, "new" ), k_EResultOK );
+		player.LogOn( "alice" );
+
+		player->SynchronizeApp( 0, true, true );
+		EXPECT_EQ( player.Result< RemoteStorageAppSyncedServer_t >(), k_EResultRemoteFileConflict );
+		EXPECT_EQ( player.Result< RemoteStorageAppSyncedClient_t >(), k_EResultRemoteFileConflict );
+		EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateConflict );
+		EXPECT_FALSE( player->HaveLatestFilesLocally( k_nGame ) );
+		EXPECT_FALSE( player->SetSyncPlatforms( 0, k_eRoot, "a", 1 ) );
+		EXPECT_EQ( InCloud( strOther ), "absent" );
+
+		RTime32 rtimeLocal, rtimeRemote;
+		EXPECT_TRUE( player->GetConflictingFileTimestamps( k_nGame, &rtimeLocal, &rtimeRemote ) );
+		EXPECT_EQ( rtimeLocal, player->GetFileTimestamp( 0, k_eRoot, "a" ) );
+		EXPECT_EQ( std::to_string( rtimeRemote ), InCloud( "a", "time" ) );
+
+		EXPECT_EQ( player.Resolve( bKeepLocal ), k_EResultOK );
+		EXPECT_FALSE( player.m_game.BHasCallback( 1301 ) || player.m_game.BHasCallback( 1302 ) );
+		EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateSynchronized );
+		EXPECT_EQ( player.Read( "a" ), ( bKeepLocal ? "mine " : "theirs " ) + strOther );
+		EXPECT_EQ( InCloud( "a" ), player.Read( "a" ) );
+		EXPECT_EQ( player.Read( strOther ), "new" );
+		EXPECT_EQ( InCloud( strOther ), bKeepLocal ? "new" : "absent" );
+	}
+}
+
+TEST_F( CloudSync, EachPairOfChangesHasItsOutcome )
+{
+	const struct
+	{
+		std::string m_strHere, m_strThere;
+		ERemoteFileSyncState m_eState;
+		bool m_bPersisted;
+	} rgCases[] = {
+		{ "none", "none", k_ERemoteFileSyncStateInSync, true },
+		{ "none", "write", k_ERemoteFileSyncStateNeedsDownload, true },
+		{ "none", "delete", k_ERemoteFileSyncStateNeedsDownload, false },
+		{ "none", "forget", k_ERemoteFileSyncStateInSync, false },
+		{ "write", "none", k_ERemoteFileSyncStateNeedsUpload, true },
+		{ "write", "write", k_ERemoteFileSyncStateConflict, true },
+		{ "write", "same", k_ERemoteFileSyncStateInSync, true },
+		{ "write", "delete", k_ERemoteFileSyncStateNeedsUpload, true },
+		{ "write", "forget", k_ERemoteFileSyncStateNeedsUpload, true },
+		{ "forget", "delete", k_ERemoteFileSyncStateNeedsDownload, false },
+		{ "delete", "write", k_ERemoteFileSyncStateConflict, false },
+		{ "edit", "none", k_ERemoteFileSyncStateNeedsUpload, true },
+		{ "lose", "none", k_ERemoteFileSyncStateNeedsDownload, true },
+	};
+	for ( const auto &test : rgCases )
+		PutInCloud( test.m_strHere + "-" + test.m_strThere, "old" );
+	CPlayer player;
+	ASSERT_EQ( player.Download(), k_EResultOK );
+
+	for ( const auto &[strHere, strThere, eState, bPersisted] : rgCases )
+	{
+		const std::string strName = strHere + "-" + strThere;
+		if ( strHere == "write" )
+			player.Write( strName, "mine" );
+		else if ( strHere == "forget" )
+			player->FileForget( 0, k_eRoot, strName.c_str() );
+		else if ( strHere == "delete" )
+			player->FileDelete( 0, k_eRoot, strName.c_str() );
+		else if ( strHere == "edit" )
+			WriteWholeFile( GamePath( "remote/" + strName ), "edited" );
+		else if ( strHere == "lose" )
+			fs::remove( GamePath( "remote/" + strName ) );
+
+		if ( strThere == "write" || strThere == "same" )
+			PutInCloud( strName, strThere == "same" ? "mine" : "theirs" );
+		else if ( strThere != "none" )
+			Service( "cloud-delete alice 10 " + strName + ( strThere == "delete" ? " explicit=1" : " explicit=0" ) );
+	}
+	WriteWholeFile( GamePath( "remote/unknown" ), "mine" );
+	PutInCloud( "unknown", "theirs" );
+
+	player.Reconnect();
+	ASSERT_EQ( player.Evaluate(), k_EResultOK );
+	for ( const auto &[strHere, strThere, eState, bPersisted] : rgCases )
+	{
+		const std::string strName = strHere + "-" + strThere;
+		EXPECT_EQ( player.FileState( strName.c_str() ), eState ) << strName;
+		EXPECT_EQ( player->FilePersisted( 0, k_eRoot, strName.c_str() ), bPersisted ) << strName;
+	}
+	EXPECT_EQ( player.FileState( "unknown" ), k_ERemoteFileSyncStateConflict );
+}
+
+TEST_F( CloudSync, CommandsGatherAndAFileInTransferIsLocked )
+{
+	Service( "app 20 ufs/appidredirect=10" );
+	CPlayer player;
+	ASSERT_EQ( player->FileWrite( k_nOtherGame, k_eRoot, "a", "x", 1 ), k_EResultOK );
+	WriteWholeFile( GamePath( "remote/touched" ), "unread" );
+	ASSERT_EQ( player->FileTouch( 0, k_eRoot, "touched", true ), k_EResultOK );
+	ASSERT_EQ( player->FileTouch( 0, k_eRoot, "untouched", false ), k_EResultOK );
+
+	Service( "on 5202 hold; usual" );
+	OnEngine( [] {
+		CUserRemoteStorage &storage = GTavokEngine().FindFirstClientUser()->GetRemoteStorage();
+		EXPECT_TRUE( storage.SynchronizeApp( k_nOtherGame, true, false ) );
+		EXPECT_TRUE( storage.SynchronizeApp( k_nOtherGame, false, true ) );
+		EXPECT_FALSE( storage.ResolveSyncConflict( k_nOtherGame, true ) );
+	} );
+	WaitForMessages( 5202 );
+	EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateInProgress );
+	EXPECT_TRUE( player->BIsFileSyncing( 0, k_eRoot, "a" ) );
+	EXPECT_EQ( player.Write( "a", "y" ), k_EResultBusy );
+	EXPECT_EQ( player.Read( "a" ), "" );
+	EXPECT_FALSE( player->FileDelete( 0, k_eRoot, "a" ) );
+	EXPECT_EQ( player->FileWriteStreamOpen( 0, k_eRoot, "a" ), k_GIDNil );
+	EXPECT_EQ( player.Write( "b", "later" ), k_EResultOK );
+	player->SynchronizeApp( k_nOtherGame, false, true );
+
+	Service( "on 5202" );
+	Service( "release 5202" );
+	player.WaitUntilIdle();
+	EXPECT_EQ( Service( "cloud-list alice 10" ), "a b touched" );
+	EXPECT_EQ( InCloud( "touched" ), "unread" );
+	EXPECT_EQ( Service( "count 5206" ), "1" );
+	EXPECT_EQ( Service( "field 5213 0 3" ), "20" );
+	EXPECT_THAT( ReadWholeFile( GamePath( "remotecache.vdf" ) ), testing::StartsWith( "\"20\"" ) );
+	EXPECT_THAT( ReadWholeFile( BasePath( "logs/cloud_log.txt" ) ), HasSubstr( "[AppID 20] Starting sync (up and down)" ) );
+}
+
+TEST_F( CloudSync, AFileThatIsWrittenDuringItsUploadStillNeedsOne )
+{
+	CPlayer player;
+	ASSERT_EQ( player.Write( "a", "x" ), k_EResultOK );
+	const FileWriteStreamHandle_t hStream = player->FileWriteStreamOpen( 0, k_eRoot, "a" );
+	ASSERT_EQ( player.WriteChunk( hStream, "first" ), k_EResultOK );
+
+	Service( "once 5202 hold; usual" );
+	player->SynchronizeApp( 0, false, true );
+	WaitForMessages( 5202 );
+	ASSERT_EQ( player.WriteChunk( hStream, "second" ), k_EResultOK );
+	ASSERT_EQ( player->FileWriteStreamClose( hStream ), k_EResultOK );
+	Service( "release 5202" );
+	EXPECT_EQ( player.Result< RemoteStorageAppSyncedServer_t >(), k_EResultOK );
+	EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateChangesLocal );
+
+	player.Reconnect();
+	EXPECT_EQ( player.Upload(), k_EResultOK );
+	EXPECT_EQ( InCloud( "a" ), "firstsecond" );
+}
+
+TEST_F( CloudSync, TheScreenshotLibraryIsEvaluatedOncePerSession )
+{
+	CPlayer player;
+	for ( const char *pchListsAsked : { "1", "1", "2" } )
+	{
+		if ( *pchListsAsked == '2' )
+			player.Reconnect();
+		player->EvaluateRemoteStorageSyncState( 900004 );
+		RemoteStorageAppSyncStatusCheck_t check;
+		while ( check.m_nAppID != 900004 )
+			check = player.m_ui.WaitFor< RemoteStorageAppSyncStatusCheck_t >();
+		EXPECT_EQ( check.m_eResult, k_EResultOK );
+		EXPECT_EQ( Service( "count 5206" ), pchListsAsked );
+	}
+}
+
+TEST_F( CloudSync, OneAccountsFilesNeverReachTheNext )
+{
+	AddAccount( "bob" );
+	CPlayer player;
+	ASSERT_EQ( player.Write( "a", "alice" ), k_EResultOK );
+	const FileWriteStreamHandle_t hStream = player->FileWriteStreamOpen( 0, k_eRoot, "stream" );
+	player.Reconnect();
+	EXPECT_EQ( player.WriteChunk( hStream, "alice" ), k_EResultOK );
+
+	// One job is in the middle of an upload, and the command for another waits.
+	Service( "once 5202 silence" );
+	player->SynchronizeApp( 0, false, true );
+	WaitForMessages( 5202 );
+	player->SynchronizeApp( 0, true, true );
+	player.Reconnect( "bob" );
+	WaitForService( "get cloud-open", "0" );
+
+	EXPECT_EQ( player.List(), "" );
+	EXPECT_EQ( player->FileWriteStreamClose( hStream ), k_EResultFileNotFound );
+	player.Load();
+	EXPECT_EQ( player.Write( "b", "bob" ), k_EResultOK );
+	EXPECT_EQ( player.Upload(), k_EResultOK );
+	EXPECT_EQ( Service( "cloud-list bob 10" ) + Service( "cloud-list alice 10" ), "b-" );
+	EXPECT_EQ( std::distance( fs::recursive_directory_iterator( BasePath( "userdata/1002/10" ) ), {} ), 3 );
+	EXPECT_THAT( ReadWholeFile( BasePath( "userdata/1002/10/remotecache.vdf" ) ), testing::Not( HasSubstr( "\"a\"" ) ) );
+
+	player.Reconnect( "alice" );
+	EXPECT_EQ( player.Upload(), k_EResultOK );
+	EXPECT_EQ( player.List(), "a stream" );
+	EXPECT_EQ( Service( "cloud-list alice 10" ), "a" );
+}
+
+TEST_F( CloudSync, AWriteBeforeTheCacheIsLoadedKeepsTheOtherFiles )
+{
+	RunHostProcess( [] {
+		CPlayer player;
+		for ( const char *pchName : { "changed", "deleted", "revived" } )
+			EXPECT_EQ( player.Write( pchName, "old" ), k_EResultOK );
+		EXPECT_EQ( player.Upload(), k_EResultOK );
+		EXPECT_TRUE( player->FileDelete( 0, k_eRoot, "deleted" ) );
+		EXPECT_TRUE( player->FileDelete( 0, k_eRoot, "revived" ) );
+		EXPECT_EQ( player.Write( "revived", "newer" ), k_EResultOK );
+
+		// The cache file keeps the first digest; most likely size and time still fit it.
+		EXPECT_EQ( player.Write( "twice", "one" ), k_EResultOK );
+		EXPECT_EQ( player.Write( "twice", "two" ), k_EResultOK );
+		EXPECT_EQ( player.Write( "changed", "newer" ), k_EResultOK );
+	} );
+
+	CPlayer player( "alice", false );
+	{
+		CSpewCapture spew;
+		EXPECT_EQ( player.Write( "new", "x" ), k_EResultOK );
+		EXPECT_THAT( spew.Take(), HasSubstr( "before you've loaded the cache" ) );
+	}
+	EXPECT_EQ( player.List(), "changed revived twice new" );
+	EXPECT_EQ( player.Upload(), k_EResultOK );
+	EXPECT_EQ( Service( "cloud-list alice 10" ), "changed new revived twice" );
+	EXPECT_EQ( InCloud( "changed" ) + InCloud( "revived" ) + InCloud( "twice" ) + InCloud( "deleted" ), "newernewertwodeleted" );
+}
+
+// The full size is TAVOK_CLOUD_HASH_MB=200.
+TEST_F( CloudSync, SavesWrittenWhileTheCacheIsCheckedAreKept )
+{
+	CPlayer player;
+	ASSERT_EQ( player.Write( "large", "x" ), k_EResultOK );
+	ASSERT_EQ( player.Write( "changed", "old" ), k_EResultOK );
+	ASSERT_TRUE( player->FileForget( 0, k_eRoot, "large" ) );
+	const int32 cubLarge = FromEnvironment( "TAVOK_CLOUD_HASH_MB", 8 ) << 20;
+	fs::resize_file( GamePath( "remote/large" ), cubLarge );
+	{
+		CPoolBlocker blocker;
+		player->LoadLocalFileInfoCache( k_nGame );
+		Advance( 1 );
+		EXPECT_EQ( player.Write( "changed", "newer" ), k_EResultOK );
+		EXPECT_EQ( player.Write( "new", "x" ), k_EResultOK );
+	}
+	int cFiles = 3;
+	for ( ; player->IsAppSyncInProgress( k_nGame ) && cFiles < 100; cFiles++ )
+		EXPECT_EQ( player.Write( "save" + std::to_string( cFiles ), "x" ), k_EResultOK );
+	player.WaitUntilIdle();
+
+	EXPECT_EQ( player->GetFileCount( 0, false ), cFiles );
+	EXPECT_EQ( player->GetFileSize( 0, k_eRoot, "large" ), cubLarge );
+	EXPECT_EQ( player.Upload(), k_EResultOK );
+	EXPECT_EQ( std::ranges::count( Service( "cloud-list alice 10" ), ' ' ) + 1, cFiles - 1 );
+	EXPECT_EQ( InCloud( "changed" ), "newer" );
+}
+
+TEST_F( CloudSync, AnAppWhoseFirstLoadFailsIsAnswered )
+{
+	PutInCloud( "a", "x" );
+	CPlayer player( "alice", false );
+	player.WaitUntilIdle();
+	player.m_ui.TakeCallbackIDs();
+	{
+		CSpewCapture spew;
+		CPoolBlocker blocker;
+		OnEngine( [] {
+			CUserRemoteStorage &storage = GTavokEngine().FindFirstClientUser()->GetRemoteStorage();
+			storage.LoadLocalFileInfoCache( k_nGame );
+			storage.SynchronizeApp( k_nGame, true, false );
+		} );
+		EXPECT_EQ( player.ResultAfterTimeout< RemoteStorageAppSyncedClient_t >( 60 ), k_EResultFail );
+		EXPECT_THAT( spew.Take(), HasSubstr( "Timeout reading client remote storage file cache" ) );
+	}
+	EXPECT_EQ( player.m_ui.WaitFor< RemoteStorageAppCacheLoaded_t >().m_eResult, k_EResultFail );
+	EXPECT_EQ( Service( "count 5206" ), "0" );
+	EXPECT_EQ( player.Download(), k_EResultOK );
+	EXPECT_EQ( player.Read( "a" ), "x" );
+}
+
+// The full size is TAVOK_CLOUD_KILLS=100.
+TEST_F( CloudSync, AKillLeavesEverySaveOldOrNew )
+{
+	static constexpr const char *k_rgpchSaves[] = { "a", "b", "dir/c" };
+	const int cKills = FromEnvironment( "TAVOK_CLOUD_KILLS", 5 );
+	for ( int iKill = 0; iKill <= cKills; iKill++ )
+	{
+		CHostProcess game(
+			[]( int iKill ) {
+				CPlayer player;
+				for ( const char *pchSave : k_rgpchSaves )
+				{
+					if ( iKill > 0 && !BIsWholeSave( player.Read( pchSave ) ) )
+						return TellParent( std::string( "damaged: " ) + pchSave );
+				}
+
+				// Every other run only saves. The others spend most of their time in transfers.
+				for ( size_t nGeneration = iKill * 1000;; nGeneration++ )
+				{
+					for ( const char *pchSave : k_rgpchSaves )
+						player.Write( pchSave, SaveOfGeneration( nGeneration ) );
+					if ( nGeneration % 1000 == 0 || iKill % 2 == 0 )
+						player.Resolve( true );
+					TellParent( "saved" );
+				}
+			},
+			iKill );
+		ASSERT_EQ( game.Hear(), "saved" );
+		if ( iKill % 2 == 0 )
+			WaitForMessages( 5204, std::stoi( Service( "count 5204" ) ) + 1 + iKill * 7 % 40 );
+		else
+			ThreadSleep( iKill * 7 % 40 );
+		game.Kill();
+
+		for ( const char *pchSave : k_rgpchSaves )
+			ASSERT_TRUE( BIsWholeSave( CStandIn::BytesOf( InCloud( pchSave, "bytes" ) ) ) ) << pchSave;
+	}
+
+	CPlayer player;
+	EXPECT_EQ( player.List(), "a b dir/c" );
+	EXPECT_EQ( std::distance( fs::recursive_directory_iterator( GamePath( "" ) ), {} ), 6 );
+}
+
+// The full size is TAVOK_CLOUD_LARGEST_MB=100.
+TEST_F( CloudSync, EveryTwelfthChunkButTheLastWaitsForAHeartbeat )
+{
+	CPlayer player;
+	const size_t cubLargest = size_t( FromEnvironment( "TAVOK_CLOUD_LARGEST_MB", 3 ) ) << 20;
+	for ( size_t cubFile : { size_t( 0 ), size_t( 10240 * 12 ), size_t( 10240 * 12 + 1 ), cubLargest } )
+	{
+		SCOPED_TRACE( cubFile );
+		const std::string strData = RandomBytes( cubFile );
+		if ( cubFile == 0 )
+			ASSERT_EQ( player->FileWriteStreamClose( player->FileWriteStreamOpen( 0, k_eRoot, "a" ) ), k_EResultOK );
+		else
+			ASSERT_EQ( player.Write( "a", strData ), k_EResultOK );
+		Service( "forget" );
+		ASSERT_EQ( player.Upload(), k_EResultOK );
+
+		const int cChunks = ( cubFile + 10239 ) / 10240;
+		ASSERT_EQ( Service( "count 5204" ), std::to_string( cChunks ) );
+		for ( int iChunk = 0; iChunk < std::min( cChunks, 400 ); iChunk++ )
+		{
+			const bool bNamesJob = Service( "field 5204 " + std::to_string( iChunk ) + " source" ) != std::to_string( k_GIDNil );
+			EXPECT_EQ( bNamesJob, iChunk % 12 == 11 && iChunk != cChunks - 1 ) << iChunk;
+		}
+
+		fs::remove( GamePath( "remote/a" ) );
+		ASSERT_EQ( player.Download(), k_EResultOK );
+		EXPECT_TRUE( ReadWholeFile( GamePath( "remote/a" ) ) == strData );
+	}
+
+	// The size is judged before the name, and before any byte is read.
+	OnEngine( [] {
+		CUserRemoteStorage &storage = GTavokEngine().FindFirstClientUser()->GetRemoteStorage();
+		EXPECT_EQ( storage.FileWrite( k_nGame, k_eRoot, "a", "x", 104'857'601 ), k_EResultInvalidParameter );
+	} );
+}
+
+TEST_F( CloudSync, AFailedUploadIsReportedAndRepeatedByTheNextJob )
+{
+	const struct
+	{
+		const char *m_pchFault, *m_pchRepair;
+		EResult m_eResult;
+		int m_nLastMsg = 0;  // after this one, the job waits in vain
+	} rgCases[] = {
+		{ "once 5206 reply 5207 1={ 1=10 2=other } cut=2", "forget", k_EResultFail },
+		{ "set cloud=refuse", "set cloud=open", k_EResultNoConnection },
+		{ "once 5213 reply 5214 1=15", "forget", k_EResultNoConnection },
+		{ "amend 5203 2=hex:00*20", "amend 5203", k_EResultFail },
+		{ "once 5202 reply 113 struct", "forget", k_EResultTimeout },
+		{ "once 5202 silence", "forget", k_EResultTimeout, 5202 },
+		{ "after 3 5204 drop", "forget", k_EResultTimeout, 5204 },
+		{ "mute 5216", "unmute 5216", k_EResultTimeout, 5204 },
+		{ "amend 5205 1=25", "amend 5205", k_EResultLimitExceeded },
+	};
+	CPlayer player;
+	ASSERT_EQ( player.Write( "a", RandomBytes( 200'000 ) ), k_EResultOK );
+	ASSERT_EQ( player.Write( "b", "not tried" ), k_EResultOK );
+	for ( const auto &test : rgCases )
+	{
+		SCOPED_TRACE( test.m_pchFault );
+		CSpewCapture spew;
+		Service( "forget" );
+		Service( test.m_pchFault );
+		player->SynchronizeApp( 0, false, true );
+		if ( test.m_nLastMsg != 0 )
+		{
+			WaitForMessages( test.m_nLastMsg );
+			EXPECT_EQ( player.ResultAfterTimeout< RemoteStorageAppSyncedServer_t >( 200 ), test.m_eResult );
+		}
+		else
+		{
+			EXPECT_EQ( player.Result< RemoteStorageAppSyncedServer_t >(), test.m_eResult );
+		}
+		EXPECT_EQ( player.FileState( "a" ), k_ERemoteFileSyncStateNeedsUpload );
+		EXPECT_EQ( InCloud( "b" ), "absent" );
+		Service( test.m_pchRepair );
+	}
+
+	// The last attempt has left the content at the server.
+	Service( "forget" );
+	EXPECT_EQ( player.Upload(), k_EResultOK );
+	EXPECT_EQ( Service( "count 5204" ), "1" );
+
+	player.m_ui.Utils().SetOfflineMode( true );
+	EXPECT_EQ( player.Evaluate(), k_EResultFail );
+	EXPECT_EQ( player.Download(), k_EResultFail );
+	EXPECT_EQ( player.Resolve( true ), k_EResultFail );
+}
+
+TEST_F( CloudSync, ABrokenDownloadKeepsTheOldSaveAndDoesNotDisturbTheNextApp )
+{
+	PutInCloud( "a", "old" );
+	Service( "cloud-put alice 20 other text" );
+	CPlayer player;
+	ASSERT_EQ( player.Download(), k_EResultOK );
+	PutInCloud( "a", "hex:ab*300000" );
+	player.Reconnect();
+	ASSERT_EQ( player.Evaluate(), k_EResultOK );
+
+	auto DownloadBoth = [&] {
+		fs::remove( BasePath( "userdata/1001/20/remote/other" ) );
+		OnEngine( [] {
+			for ( AppId_t nAppID : { k_nGame, k_nOtherGame } )
+				GTavokEngine().FindFirstClientUser()->GetRemoteStorage().SynchronizeApp( nAppID, true, false );
+		} );
+	};
+	for ( const std::string strFault : { "wrong-digest", "gap", "short-digest", "oversize" } )
+	{
+		SCOPED_TRACE( strFault );
+		CSpewCapture spew;
+		Service( "cloud-spoil alice 10 a " + strFault );
+		DownloadBoth();
+		EXPECT_EQ( player.Result< RemoteStorageAppSyncedClient_t >(), k_EResultFail );
+		EXPECT_EQ( player.Read( "a" ), "old" );
+		EXPECT_EQ( ReadWholeFile( BasePath( "userdata/1001/20/remote/other" ) ), "text" );
+	}
+
+	// A timeout ends the whole phase.
+	Service( "cloud-spoil alice 10 a stall" );
+	Service( "forget" );
+	DownloadBoth();
+	WaitForMessages( 5210 );
+	EXPECT_EQ( player.ResultAfterTimeout< RemoteStorageAppSyncedClient_t >(), k_EResultTimeout );
+	EXPECT_EQ( player.m_ui.TakeAll< RemoteStorageAppSyncedClient_t >().back().m_eResult, k_EResultTimeout );
+	EXPECT_EQ( Service( "count 5210" ), "1" );
+	EXPECT_EQ( player.Read( "a" ), "old" );
+}
+
+TEST_F( CloudSync, ADamagedCloudCopyIsReplacedOrDropped )
+{
+	PutInCloud( "here", "local" );
+	CPlayer player;
+	ASSERT_EQ( player.Download(), k_EResultOK );
+	for ( const char *pchName : { "here", "nowhere", "sound" } )
+		PutInCloud( pchName, "hex:ab*1000" );
+	Service( "cloud-spoil alice 10 here damaged" );
+	Service( "cloud-spoil alice 10 nowhere bad-zip" );
+
+	player.Reconnect();
+	EXPECT_EQ( player.Download(), k_EResultOK );
+	EXPECT_EQ( player.Upload(), k_EResultOK );
+	EXPECT_EQ( InCloud( "here" ) + " " + InCloud( "nowhere" ), "local absent" );
+	EXPECT_EQ( player.List(), "here sound" );
+}
+
+TEST_F( CloudSync, HostileEntriesOfTheListArePassedOver )
+{
+	for ( const char *pchName : { "../../escape", "%GameInstall%..\\\\escape", "%Nope%a", "a:b", "short", "sound" } )
+		PutInCloud( pchName, "x" );
+	Service( "cloud-spoil alice 10 short short-digest" );
+	Service( "cloud-put alice 20 %WinMyDocuments%a x" );
+	CPlayer player;
+
+	CSpewCapture spew;
+	EXPECT_EQ( player.Download(), k_EResultOK );
+	EXPECT_EQ( player.List(), "sound" );
+	EXPECT_THAT( spew.Take(), testing::AllOf( HasSubstr( "cloudFilename.IsValid()" ), HasSubstr( "Invalid SHA digest length" ) ) );
+
+	// A file that has no place on this machine is not asked for.
+	player.m_ui.TakeCallbackIDs();
+	player->SynchronizeApp( k_nOtherGame, true, false );
+	EXPECT_EQ( player.m_ui.WaitFor< RemoteStorageAppSyncedClient_t >().m_eResult, k_EResultIOFailure );
+	EXPECT_EQ( Service( "count 5210" ), "1" );
+
+	// The file server can start no job, as the session's server could.
+	ASSERT_EQ( player.Write( "b", "x" ), k_EResultOK );
+	Service( "once 5202 send 5528 1=1 2=500 3=1; usual" );
+	EXPECT_EQ( player.Upload(), k_EResultOK );
+	bool bHasWallet;
+	MoneyAmount_t balance;
+	player.m_ui.User().BGetWalletBalance( &bHasWallet, &balance );
+	EXPECT_NE( balance.m_nAmount, 500 );
+}
+
+TEST_F( CloudSync, AJobOutlivesItsCallerButNotItsUser )
+{
+	CPlayer player;
+	Service( "on 5202 hold; usual" );
+	CHostProcess game( [] {
+		CClient client = CClient::Attach( k_nGame );
+		IClientRemoteStorage &storage = client.Get( &IClientEngine::GetIClientRemoteStorage );
+		storage.FileWrite( 0, k_eRoot, "a", "saved", 5 );
+		storage.FileWriteStreamOpen( 0, k_eRoot, "left open" );
+		storage.SynchronizeApp( 0, false, true );
+		HearParent();
+	} );
+	WaitForMessages( 5202 );
+	game.Kill();
+	Service( "release 5202" );
+	EXPECT_EQ( player.Result< RemoteStorageAppSyncedServer_t >(), k_EResultOK );
+	EXPECT_EQ( InCloud( "a" ), "saved" );
+
+	ASSERT_EQ( player.Write( "a", "again" ), k_EResultOK );
+	player->SynchronizeApp( 0, false, true );
+	WaitForMessages( 5202, 2 );
+	player.m_game.Release();
+	player.m_ui.Release();
+	WaitForService( "get cloud-open", "0" );
+}
+
+// The full size is TAVOK_CLOUD_SYNC_MB=1000.
+TEST_F( CloudSync, MemoryDoesNotGrowWithTheAmountTransferred )
+{
+#ifdef SANITIZED_BUILD
+	GTEST_SKIP() << "the sanitizer holds freed memory back";
+#endif
+	SKIP_IF_EMULATED( "the peak is the emulator's" );
+	CPlayer player;
+	auto RoundTrip = [&]( int cFiles ) {
+		auto RunJob = [&]( bool bUpload ) {
+			player->SynchronizeApp( 0, !bUpload, bUpload );
+			while ( !BWaitUntil( [&] {
+				player.m_ui.TakeCallbackIDs();
+				player.m_game.TakeCallbackIDs();
+				return !player->IsAppSyncInProgress( 0 );
+			} ) )
+				;
+			EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateSynchronized );
+		};
+		for ( int i = 0; i < cFiles; i++ )
+			ASSERT_EQ( player.Write( std::to_string( i ), RandomBytes( 1 << 20, cFiles + i ) ), k_EResultOK );
+		RunJob( true );
+		fs::remove_all( GamePath( "remote" ) );
+		RunJob( false );
+		EXPECT_EQ( fs::file_size( GamePath( "remote/" + std::to_string( cFiles - 1 ) ) ), 1u << 20 );
+	};
+
+	RoundTrip( 4 );
+	const int64 nPeakBefore = PeakMemoryKB();
+	RoundTrip( FromEnvironment( "TAVOK_CLOUD_SYNC_MB", 32 ) );
+	printf( "peak: %lld KB, then %lld KB\n", nPeakBefore, PeakMemoryKB() );
+	EXPECT_LT( PeakMemoryKB() - nPeakBefore, 16 * 1024 );
+}
