@@ -33,20 +33,21 @@ public:
 	explicit CSyncedGame( int cFiles ) : m_nAppID( cFiles )
 	{
 		const std::string strApp = std::to_string( cFiles );
-		CWorld &world = CWorld::Shared();
-		world.Service( "account saver" );
-		world.Service( "app " + strApp + " ufs={ quota=1000000 maxnumfiles=" + strApp + " }" );
-		world.Service( "package " + strApp + " apps={ " + strApp + " }" );
-		world.Service( "licence saver " + strApp );
-		if ( world.Service( "cloud-file saver " + strApp + " file0.sav state" ) == "absent" )
-			world.Service( "cloud-fill saver " + strApp + " " + strApp );
+		m_world.Service( "account saver" );
+		m_world.Service( "app " + strApp + " ufs={ quota=1000000 maxnumfiles=" + strApp + " }" );
+		m_world.Service( "package " + strApp + " apps={ " + strApp + " }" );
+		m_world.Service( "licence saver " + strApp );
+		if ( m_world.Service( "cloud-file saver " + strApp + " file0.sav state" ) == "absent" )
+			m_world.Service( "cloud-fill saver " + strApp + " " + strApp );
 
 		// The files are written here, because downloading them one by one would take most of the run.
-		const std::string strFolder = BasePath( "userdata/" + std::to_string( uint32( std::stoull( world.Service( "get saver id" ) ) ) ) + "/" + strApp );
+		const std::string strFolder =
+			BasePath( "userdata/" + std::to_string( uint32( std::stoull( m_world.Service( "get saver id" ) ) ) ) + "/" + strApp );
 		for ( int i = 0; i < cFiles && !std::filesystem::exists( strFolder + "/remotecache.vdf" ); i++ )
 		{
 			const std::string strName = "file" + std::to_string( i ) + ".sav";
-			WriteWholeFile( strFolder + "/remote/" + strName, world.GetService().AskBytes( "cloud-file saver " + strApp + " " + strName + " bytes" ) );
+			WriteWholeFile( strFolder + "/remote/" + strName,
+				m_world.GetService().AskBytes( "cloud-file saver " + strApp + " " + strName + " bytes" ) );
 		}
 		LogOn();
 		Synchronize();
@@ -89,6 +90,7 @@ private:
 	}
 
 	const AppId_t m_nAppID;
+	CWorld &m_world = CWorld::Shared();
 	CClient m_client = CClient::Local();
 };
 
@@ -125,7 +127,7 @@ void FrameLimit( benchmark::State &state )
 constexpr BenchRepetitions_t k_repetitionsOfOneSync = { 3, 0.001 };
 }  // namespace
 
-static CComparison s_comparisonPerFile( k_repetitionsOfOneSync, "cloud sync, nothing to do, 10,000 files", SyncWithNothingToDo< 10'000 >,
-	"10 times 1,000", SyncWithNothingToDo< 1'000 >, 2.0, k_EBenchClockManual );
-static CComparison s_comparisonFrame( k_repetitionsOfOneSync, "cloud sync, longest frame, 10,000 files", LongestFrameOfSync, "50 ms",
-	FrameLimit, 1.0, k_EBenchClockManual );
+static CComparison s_comparisonPerFile( k_repetitionsOfOneSync, "cloud sync, nothing to do, 10,000 files",
+	SyncWithNothingToDo< 10'000 >, "10 times 1,000", SyncWithNothingToDo< 1'000 >, 2.0, k_EBenchClockManual );
+static CComparison s_comparisonFrame( k_repetitionsOfOneSync, "cloud sync, longest frame, 10,000 files", LongestFrameOfSync,
+	"50 ms", FrameLimit, 1.0, k_EBenchClockManual );

@@ -113,22 +113,6 @@ static RemoteFileCacheData_t ReadRecord( AppId_t nAppID, KeyValues &section )
 	return file;
 }
 
-static void WriteRecord( const RemoteFileCacheData_t &file, KeyValues &section )
-{
-	char rgchSHA[2 * k_cubSHA1Hash + 1];
-	Q_binarytohex( file.m_shaFile.m_rgubDigest, k_cubSHA1Hash, rgchSHA, sizeof( rgchSHA ) );
-
-	section.SetInt( "root", file.m_eFileRoot );
-	section.SetInt( "size", file.m_unFileSize );
-	section.SetUint64( "localtime", file.m_LocalTimeStamp );
-	section.SetUint64( "time", file.m_TimeStamp );
-	section.SetUint64( "remotetime", file.m_RemoteTimeStamp );
-	section.SetString( "sha", rgchSHA );
-	section.SetInt( "syncstate", file.m_eSyncState );
-	section.SetInt( "persiststate", file.m_ePersistState );
-	section.SetInt( "platformstosync2", file.m_unPlatformsToSync );
-}
-
 bool CRemoteFileList::BReadFile( AppId_t nAppID, const char *pchPath )
 {
 	CUtlBuffer bufText;
@@ -152,17 +136,31 @@ bool CRemoteFileList::BReadText( AppId_t nAppID, CUtlBuffer &bufText )
 	return true;
 }
 
+// This runs on the main loop, and building a KeyValues tree first would take several times as long. A valid name has no
+// quote and no backslash, so nothing needs escaping.
 bool CRemoteFileList::BWriteText( AppId_t nAppID, CUtlBuffer &bufText ) const
 {
-	// A file name may contain '/', so it is never used as the path of a key.
-	KeyValues cache( CFormatBuffer< 16 >( "%u", nAppID ) );
-	KeyValues *pSection = NULL;
+	auto Put = [&]( const auto &text ) { bufText.Put( text.Get(), text.Length() ); };
+	Put( CFormatBuffer< 32 >( "\"%u\"\n{\n", nAppID ) );
 	for ( const RemoteFileCacheData_t &file : m_vecFiles )
 	{
-		pSection = pSection ? pSection->CreatePeerKey( file.m_sFileName.Get() ) : cache.CreateKey( file.m_sFileName.Get() );
-		WriteRecord( file, *pSection );
+		char rgchSHA[2 * k_cubSHA1Hash + 1];
+		Q_binarytohex( file.m_shaFile.m_rgubDigest, k_cubSHA1Hash, rgchSHA, sizeof( rgchSHA ) );
+		Put( CFormatBuffer< 1024 >( "\t\"%s\"\n\t{\n"
+									"\t\t\"root\"\t\t\"%d\"\n"
+									"\t\t\"size\"\t\t\"%d\"\n"
+									"\t\t\"localtime\"\t\t\"%llu\"\n"
+									"\t\t\"time\"\t\t\"%llu\"\n"
+									"\t\t\"remotetime\"\t\t\"%llu\"\n"
+									"\t\t\"sha\"\t\t\"%s\"\n"
+									"\t\t\"syncstate\"\t\t\"%d\"\n"
+									"\t\t\"persiststate\"\t\t\"%d\"\n"
+									"\t\t\"platformstosync2\"\t\t\"%d\"\n\t}\n",
+			file.m_sFileName.Get(), file.m_eFileRoot, file.m_unFileSize, file.m_LocalTimeStamp, file.m_TimeStamp,
+			file.m_RemoteTimeStamp, rgchSHA, file.m_eSyncState, file.m_ePersistState, file.m_unPlatformsToSync ) );
 	}
-	return cache.WriteAsText( bufText, false, k_EKeyValuesTextUnsigned64 );
+	bufText.Put( "}\n", 2 );
+	return bufText.IsValid();
 }
 
 namespace

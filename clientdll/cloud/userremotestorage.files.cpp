@@ -193,19 +193,22 @@ EResult CUserRemoteStorage::FileWriteInternal(
 // The file at pchPath has new content, and is to be kept in the cloud.
 void CUserRemoteStorage::RecordLocalWrite( const RemoteFileCacheKey_t &key, const char *pchPath, uint32 cubFile, const CSHA &sha )
 {
+	// The cache file need not be written if the next load will notice the change: that takes a persisted file with another
+	// size or time, or one that needs an upload anyway.
+	const int64 timeModified = GetFileModificationTime( pchPath );
 	const RemoteFileCacheData_t *pFormer = GetRemoteFileCacheData( key );
-	const bool bWasPersisted = pFormer && pFormer->BPersisted();
+	const bool bLoadWillNotice = pFormer && pFormer->BPersisted() &&
+		( pFormer->m_unFileSize != cubFile || pFormer->m_LocalTimeStamp != timeModified ||
+			pFormer->m_eSyncState == k_ERemoteFileSyncStateNeedsUpload );
 
 	RemoteFileCacheData_t &file = FindOrAddRecord( key );
-	file.m_LocalTimeStamp = GetFileModificationTime( pchPath );
+	file.m_LocalTimeStamp = timeModified;
 	file.m_TimeStamp = file.m_LocalTimeStamp - CRTime::RTime32TimeCur() + GTavokEngine().GetServerRealTime();
 	file.m_unFileSize = cubFile;
 	file.m_shaFile = sha;
 	file.m_ePersistState = k_ERemoteFilePersistStatePersisted;
 	file.MarkFileChangedLocally();
-
-	// The next load sees from a persisted file's size and time that it has changed. It cannot see that a file is to be persisted.
-	if ( !bWasPersisted )
+	if ( !bLoadWillNotice )
 		WriteRemoteCacheFile( key.m_nAppID );
 }
 

@@ -18,7 +18,10 @@ class ClientCloudFiles : public CCloudWorld
 protected:
 	ClientCloudFiles() { Service( "app 900001 ufs={ quota=1000000 maxnumfiles=10 }" ); }
 
-	std::string ClientFileInCloud( const std::string &strName ) { return Service( "cloud-file alice 900001 " + strName + " text" ); }
+	std::string ClientFileInCloud( const std::string &strName )
+	{
+		return Service( "cloud-file alice 900001 " + strName + " text" );
+	}
 
 	void PutFavorite( const std::string &strAddress )
 	{
@@ -124,7 +127,9 @@ TEST_F( ClientCloudFiles, AnOfflineChangeBeforeTheCacheIsLoadedKeepsTheOtherSett
 TEST_F( ClientCloudFiles, TransfersWaitForTheirThrottlesAndTheNewerSideWinsAConflict )
 {
 	CPlayer player;
-	auto Write = [&]( const char *pchText ) { return player->FileWrite( k_nClientApp, k_eRoot, "a", pchText, strlen( pchText ) ); };
+	auto Write = [&]( const char *pchText ) {
+		return player->FileWrite( k_nClientApp, k_eRoot, "a", pchText, strlen( pchText ) );
+	};
 	auto LogOnAgainAndFind = [&]( ERemoteStorageSyncState eState ) {
 		player.Reconnect();
 		while ( player.m_ui.WaitFor< RemoteStorageAppSyncStatusCheck_t >().m_eResult != k_EResultOK )
@@ -182,8 +187,9 @@ TEST_F( ClientCloudFiles, FavoritesAddedAtAnyMomentJoinThoseInTheCloud )
 	player.m_ui.User().SetSelfAsPrimaryChatDestination();
 	std::string strSaved = WaitForSavedFavorite( "10.0.0.4" );
 	std::erase_if( strSaved, []( char ch ) { return isspace( ch ) || ch == '"'; } );
-	EXPECT_THAT( strSaved, testing::MatchesRegex( "filters.favorites.1.name10.0.0.1:27016.*2.name10.0.0.2.*"
-		"3.name10.0.0.4:27016address10.0.0.4:27016lastplayed1234appID10..history.2.name10.0.0.2.*" ) );
+	EXPECT_THAT( strSaved,
+		testing::MatchesRegex( "filters.favorites.1.name10.0.0.1:27016.*2.name10.0.0.2.*"
+							   "3.name10.0.0.4:27016address10.0.0.4:27016lastplayed1234appID10..history.2.name10.0.0.2.*" ) );
 
 	player.Reconnect();
 	player.m_ui.WaitFor< RemoteStorageAppSyncedServer_t >();
@@ -213,8 +219,9 @@ TEST_F( ClientCloudFiles, ALogRequestUploadsOnlyTheUsersOwnRegularLogs )
 	Settle( "@alice" );
 	EXPECT_EQ( Service( "count 5558" ), "1" );
 	EXPECT_EQ( Service( "cloud-file alice 900005 %TavokUserBaseStorage%logs/game.log text" ), "new log" );
-	EXPECT_THAT( Service( "cloud-list alice 900005" ), AllOf( HasSubstr( "logs/game.log.last" ), HasSubstr( "logs/cloud_log.txt" ),
-		Not( HasSubstr( "link" ) ), Not( HasSubstr( "fifo" ) ), Not( HasSubstr( "secret" ) ) ) );
+	EXPECT_THAT( Service( "cloud-list alice 900005" ),
+		AllOf( HasSubstr( "logs/game.log.last" ), HasSubstr( "logs/cloud_log.txt" ), Not( HasSubstr( "link" ) ),
+			Not( HasSubstr( "fifo" ) ), Not( HasSubstr( "secret" ) ) ) );
 	EXPECT_FALSE( fs::exists( BasePath( "userdata/1001/900005" ) ) );
 
 	Service( "amend 751 6=0x400000" );

@@ -13,7 +13,6 @@
 
 #include <filesystem>
 
-
 namespace fs = std::filesystem;
 using testing::HasSubstr;
 
@@ -104,7 +103,10 @@ public:
 	EResult Download() { return Storage().SynchronizeApp( 0, true, false ), Result< RemoteStorageAppSyncedClient_t >(); }
 	EResult Upload() { return Storage().SynchronizeApp( 0, false, true ), Result< RemoteStorageAppSyncedServer_t >(); }
 	EResult Evaluate() { return Storage().EvaluateRemoteStorageSyncState( 0 ), Result< RemoteStorageAppSyncStatusCheck_t >(); }
-	EResult Resolve( bool bKeepLocal ) { return Storage().ResolveSyncConflict( 0, bKeepLocal ), Result< RemoteStorageConflictResolution_t >(); }
+	EResult Resolve( bool bKeepLocal )
+	{
+		return Storage().ResolveSyncConflict( 0, bKeepLocal ), Result< RemoteStorageConflictResolution_t >();
+	}
 
 	template < class T >
 	EResult Result()
@@ -131,7 +133,7 @@ class CCloudWorld : public testing::Test, public CWorld
 protected:
 	CCloudWorld()
 	{
-		Service( "app 10 ufs={ quota=2000000000 maxnumfiles=2000 }" );
+		Service( "app 10 ufs={ quota=2000000000 maxnumfiles=5000 }" );
 		Service( "app 20 ufs={ quota=1000000 maxnumfiles=100 }" );
 		Service( "package 10 apps={ 10 20 900004 900005 }" );
 		Service( "app 900004 ufs={ quota=1000000 maxnumfiles=100 }" );

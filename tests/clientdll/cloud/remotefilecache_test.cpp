@@ -30,7 +30,10 @@ std::string Describe( const CRemoteFileList &files )
 {
 	std::string str;
 	for ( const RemoteFileCacheData_t &file : files )
-		str.append( str.empty() ? "" : " " ).append( file.m_sFileName.Get() ).append( "=" ).append( std::to_string( file.m_unFileSize ) );
+		str.append( str.empty() ? "" : " " )
+			.append( file.m_sFileName.Get() )
+			.append( "=" )
+			.append( std::to_string( file.m_unFileSize ) );
 	return str;
 }
 
@@ -167,7 +170,8 @@ TEST( RemoteFileCache, TheLastRecordTakesThePlaceOfARemovedOne )
 
 TEST( RemoteFileCache, ChangesFromAThreadGiveWayToThoseMadeMeanwhile )
 {
-	const CRemoteFileList before = ListOf( { { "theirs", 1 }, { "both", 1 }, { "dropped", 1 }, { "revived", 1 }, { "removed", 1 } } );
+	const CRemoteFileList before =
+		ListOf( { { "theirs", 1 }, { "both", 1 }, { "dropped", 1 }, { "revived", 1 }, { "removed", 1 } } );
 	const CRemoteFileList after = ListOf( { { "theirs", 2 }, { "both", 2 }, { "removed", 2 }, { "found", 2 }, { "new", 2 } } );
 	CRemoteFileList files = ListOf( { { "theirs", 1 }, { "both", 3 }, { "dropped", 1 }, { "revived", 3 }, { "new", 3 } } );
 	files.ApplyChanges( before, after );

@@ -31,7 +31,10 @@ public:
 private:
 	class CItem : public CNamedWorkItem< "CPoolBlocker" >
 	{
-		bool ThreadProcess( CWorkThread * ) override { return BWaitUntil( [] { return !s_bBlocked; } ); }
+		bool ThreadProcess( CWorkThread * ) override
+		{
+			return BWaitUntil( [] { return !s_bBlocked; } );
+		}
 		bool DispatchCompletedWorkItem( CJobMgr * ) override { return true; }
 	};
 
@@ -362,6 +365,23 @@ TEST_F( CloudSync, AWriteBeforeTheCacheIsLoadedKeepsTheOtherFiles )
 	EXPECT_EQ( InCloud( "changed" ) + InCloud( "revived" ) + InCloud( "twice" ) + InCloud( "deleted" ), "newernewertwodeleted" );
 }
 
+TEST_F( CloudSync, AChangeThatShowsInNeitherSizeNorTimeSurvivesARestart )
+{
+	RunHostProcess( [] {
+		CPlayer player;
+		EXPECT_EQ( player.Write( "a", "one" ), k_EResultOK );
+		EXPECT_EQ( player.Upload(), k_EResultOK );
+
+		const fs::file_time_type timeOfFirst = fs::last_write_time( GamePath( "remote/a" ) );
+		WriteWholeFile( GamePath( "remote/a" ), "two" );
+		fs::last_write_time( GamePath( "remote/a" ), timeOfFirst );
+		EXPECT_EQ( player->FilePersist( 0, k_eRoot, "a" ), k_EResultOK );
+	} );
+
+	EXPECT_EQ( CPlayer().Upload(), k_EResultOK );
+	EXPECT_EQ( InCloud( "a" ), "two" );
+}
+
 // The full size is TAVOK_CLOUD_HASH_MB=200.
 TEST_F( CloudSync, SavesWrittenWhileTheCacheIsCheckedAreKept )
 {
@@ -612,7 +632,8 @@ TEST_F( CloudSync, HostileEntriesOfTheListArePassedOver )
 	CSpewCapture spew;
 	EXPECT_EQ( player.Download(), k_EResultOK );
 	EXPECT_EQ( player.List(), "sound" );
-	EXPECT_THAT( spew.Take(), testing::AllOf( HasSubstr( "cloudFilename.IsValid()" ), HasSubstr( "Invalid SHA digest length" ) ) );
+	EXPECT_THAT(
+		spew.Take(), testing::AllOf( HasSubstr( "cloudFilename.IsValid()" ), HasSubstr( "Invalid SHA digest length" ) ) );
 
 	// A file that has no place on this machine is not asked for.
 	player.m_ui.TakeCallbackIDs();
@@ -663,8 +684,12 @@ TEST_F( CloudSync, MemoryDoesNotGrowWithTheAmountTransferred )
 	GTEST_SKIP() << "the sanitizer holds freed memory back";
 #endif
 	SKIP_IF_EMULATED( "the peak is the emulator's" );
+
+	// The files are smaller than the blocks that the allocator keeps for later, which would take 24 MB to level off.
+	constexpr size_t k_cubFile = 256 * 1024;
 	CPlayer player;
-	auto RoundTrip = [&]( int cFiles ) {
+	auto RoundTrip = [&]( int cMB ) {
+		const int cFiles = cMB * 4;
 		auto RunJob = [&]( bool bUpload ) {
 			player->SynchronizeApp( 0, !bUpload, bUpload );
 			while ( !BWaitUntil( [&] {
@@ -676,11 +701,11 @@ TEST_F( CloudSync, MemoryDoesNotGrowWithTheAmountTransferred )
 			EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateSynchronized );
 		};
 		for ( int i = 0; i < cFiles; i++ )
-			ASSERT_EQ( player.Write( std::to_string( i ), RandomBytes( 1 << 20, cFiles + i ) ), k_EResultOK );
+			ASSERT_EQ( player.Write( std::to_string( i ), RandomBytes( k_cubFile, cFiles + i ) ), k_EResultOK );
 		RunJob( true );
 		fs::remove_all( GamePath( "remote" ) );
 		RunJob( false );
-		EXPECT_EQ( fs::file_size( GamePath( "remote/" + std::to_string( cFiles - 1 ) ) ), 1u << 20 );
+		EXPECT_EQ( fs::file_size( GamePath( "remote/" + std::to_string( cFiles - 1 ) ) ), k_cubFile );
 	};
 
 	RoundTrip( 4 );

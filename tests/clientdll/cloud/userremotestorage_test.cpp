@@ -71,7 +71,8 @@ TEST_F( CloudFiles, ARefusedWriteSaysWhyAndChangesNothing )
 		EResult m_eResult;
 		const char *m_pchWarning;
 	} rgCases[] = {
-		{ "../a*", "x", k_EResultInvalidParameter, "( ../a* ) failed, the following characters cannot be in the filename: *:\"<>|" },
+		{ "../a*", "x", k_EResultInvalidParameter,
+			"( ../a* ) failed, the following characters cannot be in the filename: *:\"<>|" },
 		{ "../../20/remote/a", "x", k_EResultInvalidParameter, "failed, file is not under the root" },
 		{ "", "x", k_EResultInvalidParameter, "failed, invalid filename" },
 		{ "a", "", k_EResultInvalidParameter, "failed, can't write 0 length file" },
@@ -155,7 +156,8 @@ TEST_F( CloudFiles, TheFirstRuleForThisSystemMovesARoot )
 	CSpewCapture spew;
 	EXPECT_EQ( Resolve( player, k_nGame, 6 ), GamePath( "remote/a/x" ) );
 	EXPECT_THAT( spew.Take(), testing::ContainsRegex( "osTypeTarget.*Bad oscompare value for app 10.*eOverrideRoot" ) );
-	for ( auto [nRoot, pchText] : { std::pair( 3, "Windows only" ), { 9, "Windows only" }, { 13, "OSX only" }, { 14, "Invalid eFileRoot" } } )
+	for ( auto [nRoot, pchText] :
+		{ std::pair( 3, "Windows only" ), { 9, "Windows only" }, { 13, "OSX only" }, { 14, "Invalid eFileRoot" } } )
 	{
 		EXPECT_EQ( Resolve( player, k_nGame, nRoot ), "" );
 		EXPECT_THAT( spew.Take(), HasSubstr( pchText ) );

@@ -26,13 +26,15 @@ static bool BReadCache( const uint8 *pubData, uint32 cubData )
 			abort();
 	}
 
-	// The table of key names keeps only sixteen spellings of a name.
+	// The reader's table of key names keeps only sixteen spellings of a name.
 	auto BSameRecord = []( RemoteFileCacheData_t read, const RemoteFileCacheData_t &written ) {
-		return Q_stricmp( std::exchange( read.m_sFileName, written.m_sFileName ).Get(), written.m_sFileName.Get() ) == 0 && read == written;
+		return Q_stricmp( std::exchange( read.m_sFileName, written.m_sFileName ).Get(), written.m_sFileName.Get() ) == 0 &&
+			read == written;
 	};
 	CUtlBuffer bufWritten( 0, 0, CUtlBuffer::TEXT_BUFFER );
 	CRemoteFileList reread;
-	if ( !files.BWriteText( 10, bufWritten ) || !reread.BReadText( 10, bufWritten ) || !std::ranges::equal( reread, files, BSameRecord ) )
+	if ( !files.BWriteText( 10, bufWritten ) || !reread.BReadText( 10, bufWritten ) ||
+		!std::ranges::equal( reread, files, BSameRecord ) )
 		abort();
 	return true;
 }
