@@ -6,6 +6,8 @@
 #include "clientdll/engine/tavokclient.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/base/baseuser.h"
+#include "clientdll/friends/userfriends.h"
+#include "clientdll/user/user.h"
 #include "common/log/enum_names.h"
 #include "common/log/logger.h"
 #include "common/messages/messageobjects.h"
@@ -357,6 +359,10 @@ void CCMInterface::ConnectionDisconnected( HConnection hConnection, EResult eRes
 	else
 		LogConnectionStateF( "ConnectionDisconnected() not auto reconnecting due to %s\n",
 			ended.m_bUserInitiatedLogoff ? "user initiated logoff" : "eResultLogonSession specifies no reconnect" );
+
+	// Signing out posts callbacks, which a listener of the callback below could not do.
+	if ( CUser *pUser = m_pBaseUser->GetCUser() )
+		pUser->UserFriends().OnFriendsSignOut();
 
 	if ( ended.m_eLogonState == k_ELogonStateLoggedOn || ended.m_eLogonState == k_ELogonStateLoggingOff )
 		m_pBaseUser->PostCallbackToAll( TavokServersDisconnected_t{ eSessionResult } );

@@ -7,6 +7,7 @@
 #include "clientdll/cm/cmmessages.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
+#include "clientdll/friends/userfriends.h"
 #include "common/ids/machineid.h"
 #include "common/log/enum_names.h"
 #include "common/messages/messageobjects.h"
@@ -91,7 +92,11 @@ void CCMInterface::SendClientLogOn()
 	FillLogOnCredentials( body );
 	FillLogOnMachine( body );
 	if ( std::exchange( m_bCreateAccountIfNeeded, false ) )
+	{
 		body.set_create_new_psn_linked_account_if_needed( true );
+		if ( CUser *pUser = m_pBaseUser->GetCUser() )
+			body.set_sony_psn_name( m_ConsoleTavokID.BIndividualAccount() ? pUser->UserFriends().GetFriendPersonaName( m_ConsoleTavokID ) : "" );
+	}
 	if ( CUser *pUser = m_pBaseUser->GetCUser() )
 	{
 		FillLogOnUserSettings( body, *pUser );

@@ -15,6 +15,7 @@
 #include "clientdll/p2p/clientnetworkingapi.h"
 #include "clientdll/user/user.h"
 #include "clientdll/web/clienthttp.h"
+#include "clientdll/friends/userfriends.h"
 #include "common/ipc/pipes.h"
 
 #include <mutex>
@@ -64,6 +65,8 @@ void DispatchToUser( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlB
 		return DispatchIClientBilling( user.GetCUser(), bufIn, bufOut );
 	case IClientMatchmaking::k_nInterfaceID:
 		return DispatchIClientMatchmaking( user.GetCUser(), bufIn, bufOut );
+	case IClientFriends::k_nInterfaceID:
+		return DispatchIClientFriends( &user.GetCUser()->UserFriends(), bufIn, bufOut );
 	case IClientApps::k_nInterfaceID:
 		return DispatchIClientApps( &user.GetCUser()->GetAppInfo(), bufIn, bufOut );
 	case IClientUserStats::k_nInterfaceID:

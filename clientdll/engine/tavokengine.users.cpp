@@ -6,6 +6,7 @@
 #include "clientdll/gameserver/contentserver.h"
 #include "clientdll/gameserver/gameserver.h"
 #include "clientdll/user/user.h"
+#include "clientdll/friends/userfriends.h"
 #include "common/ipc/tavokservice.h"
 
 #include <algorithm>
@@ -136,6 +137,8 @@ CBaseUser *CTavokEngine::CreateUser( EAccountType eAccountType )
 	Assert( 0 != m_hTavokUserNext );
 
 	CBaseUser *pUser = NewUser( hUser, eAccountType );
+	if ( CUser *pClientUser = pUser->GetCUser() )
+		pClientUser->UserFriends().AttachVoiceSystem();
 	m_vecPUsers.InsertBefore( FindUserPosition( m_vecPUsers, hUser ), pUser );
 	return pUser;
 }

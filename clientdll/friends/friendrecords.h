@@ -41,6 +41,8 @@ struct ClFriend_t
 	bool BRemoveFriendSource( CTavokID tavokIDSource );  // returns true if that was the last reason
 	void SetFacebookInfo( const char *pchFacebookName, uint64 ulFacebookID );
 
+	void ClearGameServer() { m_game = { .m_gameID = m_game.m_gameID, .m_tavokIDLobby = {} }; }  // and the lobby
+
 	// A change in either direction counts as having played with the user.
 	void SetOnGameServer( bool bOnServer );
 

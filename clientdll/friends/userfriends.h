@@ -103,6 +103,7 @@ public:
 
 	// Returns NULL for an unknown user. An id that is not a valid user's also asserts, or warns the calling game.
 	ClFriend_t *GetClFriendByTavokID( CTavokID tavokID );
+	ClFriend_t *FindClFriend( CTavokID tavokID );  // accepts any id without a report
 
 	// A new record starts with the name and picture of the local settings. An existing one is returned as it is.
 	ClFriend_t *FindOrCreateClFriend( CTavokID tavokID );
@@ -487,8 +488,12 @@ private:
 	void ResetChatRoomsJoinedState();
 
 	// userfriends.users.cpp
-	ClFriend_t *FindClFriend( CTavokID tavokID );  // accepts any id without a report
 	const CUtlVector< CTavokID > &ListFriends( uint32 unFriendFlags );
+	const CUtlVector< CTavokID > &GetListedFriends( uint32 unFriendFlags )
+	{
+		return m_unListedFlags == unFriendFlags ? m_vecListedFriends : ListFriends( unFriendFlags );
+	}
+	void ReportInvalidUser( const char *pchMethod, CTavokID tavokID );
 	int CountOnlineFriends( bool bConsoleOnly );
 	void RequestFriendsDetails();
 	void SendPersonaFeedSubscriptions();
@@ -506,6 +511,7 @@ private:
 	void ServeAvatarWaiters( int iImage, bool bSuccess );
 	void OnFriendAvatarImageLoaded( ClFriend_t *pFriend, int iImage, EAvatarSize eSize );
 	void OnClanAvatarImageLoaded( ClClan_t *pClan, int iImage, EAvatarSize eSize );
+	bool BTakeArrivedAvatar( CTavokID tavokID, Avatar_t &avatar, int iImage, EAvatarSize eSize );
 	void PostAvatarImageLoaded( CTavokID tavokID, int iImage );
 
 	// userfriends.names.cpp
@@ -520,6 +526,7 @@ private:
 	{
 		return m_state.m_mapClFriendSources.FindElement( tavokIDSource );
 	}
+	CFriendSource::Item_t *FindInSource( CTavokID tavokID, CTavokID tavokIDSource );
 	CUtlVector< CFriendSource::Item_t > GetClanOfficers( const char *pchMethod, CTavokID tavokIDClan );
 	void OnUserLeftSource( CFriendSource::Item_t item, CTavokID tavokIDSource );
 
@@ -550,17 +557,19 @@ private:
 	void ScheduleRichPresenceUpload( AppId_t nAppID, int64 cMicroSecDelay );
 	void UploadRichPresence();
 	void ReleaseRichPresenceOfPipe( HTavokPipe hPipe );
+	void PublishLobby( CGameID gameID, CTavokID tavokIDLobby );
 
 	// userfriends.voice.cpp
 	void LoadVoiceSettings();
 	void SetPipeSpeaking( HTavokPipe hPipe, bool bSpeaking );
+	CUtlVector< CTavokID > ListChatRoomSpeakers( CTavokID tavokIDChat );
 	void SendChatRoomVoiceAction( const char *pchMethod, CTavokID tavokIDChat, CTavokID tavokID, EChatAction eAction );
 
 	CUser *const m_pUser;
 	FriendsState_t m_state;
 
 	// Callers list friends index by index. So that this takes linear time, the list for the last mask is kept until a
-	// record comes, goes or changes its flags.
+	// record goes or changes its flags.
 	CUtlVector< CTavokID > m_vecListedFriends;
 	std::optional< uint32 > m_unListedFlags;
 

@@ -5,6 +5,7 @@
 #include "clientdll/gameserver/gamecoordinator.h"
 #include "clientdll/stats/userstats.h"
 #include "clientdll/user/user.internal.h"
+#include "clientdll/friends/userfriends.h"
 #include "common/ipc/tavokservice.h"
 #include "common/log/enum_names.h"
 #include "core0/plattime.h"
@@ -187,8 +188,16 @@ bool CRunningGames::UpdateClientGame( const ClientGameUpdate_t &update )
 	return true;
 }
 
+// The user knew the other players only through that server. They are recorded as players of the game that still runs.
+static void ForgetPlayersOfServer( CUser &user, CTavokID tavokIDServer )
+{
+	if ( BIsGameServer( tavokIDServer ) )
+		user.UserFriends().RemoveClFriendSource( tavokIDServer );
+}
+
 void CRunningGames::RemoveClientGame( int iGame )
 {
+	ForgetPlayersOfServer( m_user, m_VecClientGame[iGame].m_server.m_tavokID );
 	CClientGame game = std::move( m_VecClientGame[iGame] );
 	m_VecClientGame.Remove( iGame );
 
@@ -307,6 +316,7 @@ bool CRunningGames::BLeaveGameServer( uint32 unIPServer, uint16 usPortServer )
 	if ( iGame < 0 )
 		return false;
 
+	ForgetPlayersOfServer( m_user, m_VecClientGame[iGame].m_server.m_tavokID );
 	m_VecClientGame[iGame].m_server = {};
 	ScheduleGamesPlayedUpdate();
 	return true;

@@ -9,6 +9,7 @@
 
 #include "clientdll/engine/modules/legacylibrary.h"
 #include "clientdll/user/user.internal.h"
+#include "clientdll/friends/userfriends.h"
 #include "core0/plattime.h"
 
 static constexpr int k_cMaxTicketAttempts = 10;
@@ -181,8 +182,8 @@ void CUser::CancelAuthTicket( HAuthTicket hAuthTicket )
 
 	// Cancelling the ticket that a game server holds is how a game leaves that server.
 	CTavokID tavokIDHolder = CBaseUser::CancelAuthTicket( hAuthTicket, gameID );
-	if ( BIsGameServer( tavokIDHolder ) )
-		m_runningGames.SetGameServerTavokID( gameID, tavokIDHolder, CTavokID() );
+	if ( BIsGameServer( tavokIDHolder ) && m_runningGames.SetGameServerTavokID( gameID, tavokIDHolder, CTavokID() ) )
+		m_pUserFriends->RemoveClFriendSource( tavokIDHolder );
 }
 
 // Games pass one of these three values for a server that has no id of the service.

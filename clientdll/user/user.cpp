@@ -23,6 +23,7 @@ CUser::CUser( HTavokUser hTavokUser )
 	  m_pDepotBuilder( std::make_unique< CDepotBuilder >( this ) )
 {
 	m_pUserStats = std::make_unique< CUserStats >( *this );
+	m_pUserFriends = std::make_unique< CUserFriends >( this );
 	m_pAppInfo = std::make_unique< CUserAppInfo >( *this );
 	m_pAppManager = std::make_unique< CUserAppManager >( *this );
 	m_pRemoteStorage = std::make_unique< CUserRemoteStorage >( *this );
@@ -38,6 +39,7 @@ void CUser::RunFrame()
 {
 	ZPROF_SCOPE( "User().RunFrame()", ClientDLL );
 	CBaseUser::RunFrame();
+	m_pUserFriends->RunFrame();
 	m_pAppManager->RunFrame();
 	m_runningGames.CheckGamesAlive();
 }
@@ -45,6 +47,8 @@ void CUser::RunFrame()
 void CUser::KillDependentJobs()
 {
 	m_pAppManager->Shutdown();
+	m_pUserFriends->DetachVoiceSystem();
+	m_pUserFriends->SaveUserSettings();
 	m_pRemoteStorage->AbortSyncJob();  // it may hold the file of the roaming store
 	GetConfigStore().FlushToDisk( true );
 	CBaseUser::KillDependentJobs();
@@ -72,6 +76,7 @@ void CUser::Validate( CValidator &validator, const char *pchName )
 	validator.ClaimMemory( m_pAppInfo.get() );
 	ValidatePtr( m_pUserStats );
 	ValidatePtr( m_pAppManager );
+	ValidatePtr( m_pUserFriends );
 	ValidatePtr( m_pRemoteStorage );
 	validator.ClaimMemory( m_pCloudSchedule.get() );
 }

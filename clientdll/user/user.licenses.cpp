@@ -4,7 +4,9 @@
 #include "clientdll/apps/userappmanager.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/user/usermessages.h"
+#include "clientdll/friends/userfriends.h"
 #include "common/settings/deployment.h"
+#include "common/settings/registry.h"
 #include "corestd/commandline.h"
 
 static CCommandLineParam s_paramCyberCafe( "-cybercafe", "Forces cyber cafe mode for debugging" );
@@ -110,6 +112,13 @@ void CUser::GrantAnonymousLicense()
 	SetLicenses( vecLicenses );
 }
 
+// The account of a cyber cafe is shared by its guests, so it appears online only if the owner has asked for that.
+static bool BCafeAllowsFriends()
+{
+	uint32 unEnabled = 0;
+	return BGetRegistryValueUint( k_ERegKeyRootCurrentUser, "Software\\Zorvo\\Tavok\\Cafe", "FriendsAutoLoginEnabled", &unEnabled ) && unEnabled != 0;
+}
+
 void CUser::UpdateCyberCafeAndAcademicFlags()
 {
 	m_bCyberCafe = GTavokEngine().GetConnectedUniverse() != k_EUniversePublic && s_paramCyberCafe.BIsPresent();
@@ -123,6 +132,9 @@ void CUser::UpdateCyberCafeAndAcademicFlags()
 		m_bCyberCafe |= license.m_unPackageID == PackageId_t( g_PackageIDCyberCafe.GetInt() );
 		m_bAcademicAccount |= BSettingListsID( g_PackageIDsAcademic, license.m_unPackageID );
 	}
+
+	if ( m_bCyberCafe && !BCafeAllowsFriends() )
+		m_pUserFriends->SetPersonaState( k_EPersonaStateOffline );
 }
 
 bool CUser::BOwnsAppOrDepot( uint32 unAppOrDepotID )

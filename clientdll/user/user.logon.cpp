@@ -2,6 +2,7 @@
 #include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/content/download/csinterface.h"
 #include "clientdll/user/user.internal.h"
+#include "clientdll/friends/userfriends.h"
 #include "common/settings/deployment.h"
 
 #include <dlfcn.h>
@@ -44,6 +45,7 @@ void CUser::LogOn( bool, CTavokID tavokID )
 	if ( !GetCMInterface().BLogOnUnderWay() )
 	{
 		m_heldMessages.DropOtherAccounts( tavokID );
+		m_pUserFriends->OnLogOnStarted();
 		SetSessionAccount( tavokID );
 		LoadAccount();
 		TellCrashReporter( tavokID );
@@ -79,6 +81,7 @@ void CUser::LogOnAsAnonymousUser( const char *pchAccountName )
 
 void CUser::LogOff()
 {
+	m_pUserFriends->SaveUserSettings();
 	m_pCloudSchedule->Stop();
 	CBaseUser::LogOff();
 }
@@ -89,6 +92,7 @@ void CUser::LoadUserConfig()
 	if ( !GetTavokID().BIndividualAccount() || GetAccountID() == 0 )
 		return;
 
+	m_pUserFriends->LoadUserSettings();
 	ClaimCloudStorage();
 	m_favorites.LoadFavorites();
 	LoadLicenses();
@@ -106,6 +110,7 @@ void CUser::LoadAccount()
 
 	m_unAccountIDLoaded = GetAccountID();
 	m_bLicensesReceived = false;
+	m_pUserFriends->FindOrCreateClFriend( GetTavokID() )->ClearRelationship();
 }
 
 // If the values belong to another account than the session's, drops them.
@@ -144,6 +149,8 @@ void CUser::OnTavokServersConnected( TavokServersConnected_t * )
 
 	Assert( BLoggedOn() );
 	m_heldMessages.SendAll();
+	if ( BHasChatDestination() )
+		m_pUserFriends->ChangeStatus();
 	SendUIMode();
 	m_pCloudSchedule->Start();
 }

@@ -1,4 +1,5 @@
 #include "clientdll/user/user.internal.h"
+#include "clientdll/friends/userfriends.h"
 #include "tavokmessages_clientserver.pb.h"
 
 HTavokPipe CUser::GetPrimaryChatDestination() const
@@ -16,6 +17,8 @@ void CUser::SetSelfAsPrimaryChatDestination()
 		NotifyPrimaryChatDestinationChanged( hPipePrev );
 	}
 	m_favorites.LoadFavorites();
+	m_pUserFriends->ChangeStatus();
+	m_pUserFriends->PostOutstandingRequestFriendshipCallbacks();
 }
 
 bool CUser::IsPrimaryChatDestination()
@@ -25,6 +28,7 @@ bool CUser::IsPrimaryChatDestination()
 
 void CUser::OnServerPipeReleased( HTavokPipe hPipe )
 {
+	m_pUserFriends->OnPipeReleased( hPipe );
 	ReleaseLobbiesOfPipe( hPipe );
 
 	HTavokPipe hPipePrev = GetPrimaryChatDestination();

@@ -4,6 +4,7 @@
 #include "clientdll/user/base/messagejob.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/user/usermessages.h"
+#include "clientdll/friends/userfriends.h"
 #include "public/callbacks/utils.h"
 #include "tavokmessages_clientserver.pb.h"
 
@@ -38,6 +39,11 @@ void UpdateGuardSettings( GuardSettings_t &guard, const CMsgClientAccountInfo &b
 void OnAccountInfo( CUser &user, CProtoBufMsg< CMsgClientAccountInfo > &msg )
 {
 	const CMsgClientAccountInfo &body = msg.Body();
+	if ( body.has_persona_name() )
+		user.UserFriends().AdoptPersonaName( body.persona_name().c_str() );
+	else
+		user.UserFriends().SetDefaultPersonaName();
+
 	if ( body.has_ip_country() && body.ip_country() != GTavokEngine().GetIPCountry() )
 	{
 		GTavokEngine().SetIPCountry( body.ip_country().c_str() );
@@ -51,6 +57,8 @@ void OnAccountInfo( CUser &user, CProtoBufMsg< CMsgClientAccountInfo > &msg )
 		if ( unFlagsAdded & k_EAccountFlagsPendingLogRequestActive )
 			StartSendLogsJob( user );
 	}
+	if ( body.has_facebook_id() && body.has_facebook_name() )
+		user.UserFriends().SetFacebookInfo( body.facebook_id(), body.facebook_name().c_str() );
 	user.PostCallbackToUI( AccountInfoUpdated_t() );
 }
 

@@ -1,0 +1,234 @@
+// From the hash of a user's or clan's picture to handles of the engine's image cache.
+//
+// Many users have the same picture, and the cache calls back only the first who asked for it. So the component notes who
+// waits for each handle, and one callback serves the waiters of every user of the engine.
+
+#include "clientdll/friends/userfriends.internal.h"
+#include "clientdll/web/cdncache.h"
+#include "common/settings/weburls.h"
+
+namespace
+{
+constexpr char k_szDefaultAvatarHash[] = "fef49e7fa7e1997310d705b2a6158ff8dc1cdfeb";
+
+// A clan's large picture comes from the community site, and not from the paths of the other pictures.
+CUtlString BuildLargeClanAvatarURL( CTavokID tavokIDClan, const AvatarHash_t &hash )
+{
+	CUtlString strHash = k_szDefaultAvatarHash;
+	if ( hash != AvatarHash_t() )
+		strHash.BinaryToHex( false, hash.data(), hash.size() );
+
+	CUtlString strURL;
+	GetCommunityCDNBaseURL( tavokIDClan.GetEUniverse(), &strURL );
+	strURL.AppendFormat( "gid/%llu/clientavatar/.jpg?size=184&avatar=%s", tavokIDClan.ToUint64(), strHash.Get() );
+	return strURL;
+}
+
+// The hash may have changed again while a small or medium picture was on its way.
+bool BIsOutdated( const Avatar_t &avatar, int iImage, EAvatarSize eSize )
+{
+	return eSize != k_EAvatarSizeFull && GTavokEngine().GetCDNCache().FindAvatarImage( avatar.m_shaAvatarHash.data(), eSize ) != iImage;
+}
+}  // namespace
+
+int32 CUserFriends::GetSmallFriendAvatar( CTavokID tavokID )
+{
+	return GetFriendAvatar( tavokID, k_EAvatarSizeSmall );
+}
+
+int32 CUserFriends::GetMediumFriendAvatar( CTavokID tavokID )
+{
+	return GetFriendAvatar( tavokID, k_EAvatarSizeMedium );
+}
+
+int32 CUserFriends::GetLargeFriendAvatar( CTavokID tavokID )
+{
+	return GetFriendAvatar( tavokID, k_EAvatarSizeFull );
+}
+
+int CUserFriends::GetFriendAvatar( CTavokID tavokID, EAvatarSize eSize )
+{
+	if ( BChatRestricted() )
+		return GTavokEngine().GetCDNCache().FindAvatarImage( AvatarHash_t().data(), eSize );
+
+	Avatar_t *pAvatar = NULL;
+	if ( tavokID.BIndividualAccount() )
+	{
+		if ( ClFriend_t *pFriend = GetClFriendByTavokID( tavokID ) )
+			pAvatar = &pFriend->m_avatar;
+		tavokID = WithDefaultInstance( tavokID );
+	}
+	else if ( !tavokID.BClanAccount() )
+		WarnCaller( "GetFriendAvatar() called with bad tavokID %s\n", tavokID.FormatText() );
+	else if ( ClClan_t *pClan = GetClClanByTavokID( tavokID ) )
+		pAvatar = &pClan->m_avatar;
+
+	if ( !pAvatar )
+		return 0;
+	if ( eSize != k_EAvatarSizeFull )
+		return eSize == k_EAvatarSizeMedium ? pAvatar->m_iAvatarMedium : pAvatar->m_iAvatarSmall;
+
+	if ( pAvatar->m_iAvatarLarge == Avatar_t::k_iImageNotLoaded )
+	{
+		if ( int iImage = FindOrRequestAvatar( tavokID, pAvatar->m_shaAvatarHash, eSize ) )
+			pAvatar->m_iAvatarLarge = iImage;
+	}
+	return pAvatar->m_iAvatarLarge;
+}
+
+void CUserFriends::StoreAvatarHash( CTavokID tavokID, const AvatarHash_t &hash )
+{
+	m_pUser->SetUserConfigBinary( k_EUserConfigSectionFriends, FriendConfigKey( tavokID, "avatar" ), hash.data(), hash.size() );
+}
+
+// Gives a new record the user's last known picture, or else the blank one.
+void CUserFriends::LoadStoredAvatar( ClFriend_t *pFriend )
+{
+	AvatarHash_t hash = {};
+	uint32 cubHash = hash.size();
+	const bool bStored = m_pUser->BGetUserConfigBinary(
+		k_EUserConfigSectionFriends, FriendConfigKey( pFriend->m_TavokID, "avatar" ), hash.data(), &cubHash );
+	pFriend->m_bAvatarKnown = pFriend->m_bAvatarImageReady = bStored;
+	SetClFriendAvatar( pFriend, bStored ? hash : AvatarHash_t() );
+}
+
+bool CUserFriends::SetClFriendAvatar( ClFriend_t *pFriend, const AvatarHash_t &hash )
+{
+	Avatar_t &avatar = pFriend->m_avatar;
+	avatar.m_shaAvatarHash = hash;
+	if ( int iMedium = FindOrRequestAvatar( pFriend->m_TavokID, hash, k_EAvatarSizeMedium ) )
+		avatar.m_iAvatarMedium = iMedium;
+
+	const int iSmall = FindOrRequestAvatar( pFriend->m_TavokID, hash, k_EAvatarSizeSmall );
+	if ( iSmall == 0 )
+		return false;
+	pFriend->m_bAvatarImageReady = true;
+	if ( BUpdate( avatar.m_iAvatarSmall, iSmall ) )
+		pFriend->m_unPersonaChangeFlags |= k_EPersonaChangeAvatar;
+	return true;
+}
+
+bool CUserFriends::SetClClanAvatar( ClClan_t *pClan, const AvatarHash_t &hash )
+{
+	Avatar_t &avatar = pClan->m_avatar;
+	avatar.m_shaAvatarHash = hash;
+	if ( int iMedium = FindOrRequestAvatar( pClan->m_TavokID, hash, k_EAvatarSizeMedium ) )
+		avatar.m_iAvatarMedium = iMedium;
+
+	const int iSmall = FindOrRequestAvatar( pClan->m_TavokID, hash, k_EAvatarSizeSmall );
+	if ( iSmall != 0 )
+		avatar.m_iAvatarSmall = iSmall;
+	return iSmall != 0;
+}
+
+// Returns the handle of a picture whose download has ended. Otherwise returns 0, and the picture is stored on arrival.
+int CUserFriends::FindOrRequestAvatar( CTavokID tavokID, const AvatarHash_t &hash, EAvatarSize eSize )
+{
+	CCDNCache &cache = GTavokEngine().GetCDNCache();
+	const bool bByURL = tavokID.BClanAccount() && eSize == k_EAvatarSizeFull;
+	const CUtlString strURL = bByURL ? BuildLargeClanAvatarURL( tavokID, hash ) : CUtlString();
+
+	int iImage = bByURL ? cache.FindImage( k_ECDNRequestTypeAbsoluteURL, strURL ) : cache.FindAvatarImage( hash.data(), eSize );
+	if ( cache.BImageLoadedOrPending( iImage ) )
+		return iImage;
+
+	if ( iImage == 0 )
+	{
+		iImage = bByURL ? cache.RequestImage( k_ECDNRequestTypeAbsoluteURL, strURL, OnAvatarDownloadEnded, NULL, 0, 0 )
+						: cache.RequestAvatarImage( hash.data(), eSize, OnAvatarDownloadEnded, NULL, 0 );
+	}
+	m_mapAvatarWaiters.FindOrInsert( iImage ).InsertIfAbsent( { tavokID, eSize } );
+
+	// A request that ended at once has called back before its waiter was noted.
+	uint32 nWidth, nHeight;
+	if ( cache.BImageLoadedOrPending( iImage ) )
+		ServeAvatarWaiters( iImage, cache.GetImageSize( iImage, &nWidth, &nHeight ) );
+	return 0;
+}
+
+void CUserFriends::OnAvatarDownloadEnded( void *, uint64, uint64, int iImage, bool bSuccess )
+{
+	for ( CBaseUser *pBaseUser : GTavokEngine().GetUsers() )
+	{
+		if ( CUser *pUser = pBaseUser->GetCUser() )
+			pUser->UserFriends().ServeAvatarWaiters( iImage, bSuccess );
+	}
+}
+
+void CUserFriends::ServeAvatarWaiters( int iImage, bool bSuccess )
+{
+	auto *pWaiters = m_mapAvatarWaiters.FindElement( iImage );
+	if ( !pWaiters )
+		return;
+	const auto waiters = std::move( *pWaiters );
+	m_mapAvatarWaiters.Remove( iImage );
+
+	bool bInviteMayBeReady = false;
+	for ( const auto &[tavokID, eSize] : waiters )
+	{
+		if ( ClFriend_t *pFriend = FindClFriend( tavokID ) )
+		{
+			// An invitation waits for the small picture, or for any failure.
+			const bool bEndsWait = !bSuccess || eSize == k_EAvatarSizeSmall || tavokID.GetEAccountType() == k_EAccountTypeConsoleUser;
+			bInviteMayBeReady |= bEndsWait && pFriend->m_eRelationship == k_EFriendRelationshipPendingInvitee;
+			pFriend->m_bAvatarImageReady = true;
+			if ( bSuccess )
+				OnFriendAvatarImageLoaded( pFriend, iImage, eSize );
+		}
+		else if ( ClClan_t *pClan = GetClClanByTavokID( tavokID ); pClan && bSuccess )
+		{
+			bInviteMayBeReady |= eSize == k_EAvatarSizeSmall && pClan->m_eRelationship == k_EClanRelationshipInvited;
+			OnClanAvatarImageLoaded( pClan, iImage, eSize );
+		}
+	}
+	if ( bInviteMayBeReady )
+		PostOutstandingRequestFriendshipCallbacks();
+}
+
+void CUserFriends::OnFriendAvatarImageLoaded( ClFriend_t *pFriend, int iImage, EAvatarSize eSize )
+{
+	Avatar_t &avatar = pFriend->m_avatar;
+
+	// A console account has one picture for all sizes.
+	if ( pFriend->m_TavokID.GetEAccountType() == k_EAccountTypeConsoleUser )
+	{
+		if ( !BUpdate( avatar.m_iAvatarSmall, iImage ) )
+			return;
+		avatar.m_iAvatarMedium = avatar.m_iAvatarLarge = iImage;
+		pFriend->m_unPersonaChangeFlags |= k_EPersonaChangeAvatar;
+		PostAvatarImageLoaded( pFriend->m_TavokID, iImage );
+		PostPersonaStateCallback( pFriend );
+	}
+	else if ( BTakeArrivedAvatar( pFriend->m_TavokID, avatar, iImage, eSize ) )
+	{
+		pFriend->m_unPersonaChangeFlags |= k_EPersonaChangeAvatar;
+		PostPersonaStateCallback( pFriend );
+	}
+}
+
+void CUserFriends::OnClanAvatarImageLoaded( ClClan_t *pClan, int iImage, EAvatarSize eSize )
+{
+	if ( BTakeArrivedAvatar( pClan->m_TavokID, pClan->m_avatar, iImage, eSize ) )
+		m_pUser->PostCallbackToUI( ClanInfoChanged_t{ .m_tavokIDClan = pClan->m_TavokID, .m_bAvatarChanged = true } );
+}
+
+// Stores the picture, and announces a large one. Returns true if the small picture has changed.
+bool CUserFriends::BTakeArrivedAvatar( CTavokID tavokID, Avatar_t &avatar, int iImage, EAvatarSize eSize )
+{
+	if ( BIsOutdated( avatar, iImage, eSize ) )
+		return false;
+	if ( eSize == k_EAvatarSizeSmall )
+		return BUpdate( avatar.m_iAvatarSmall, iImage );
+
+	( eSize == k_EAvatarSizeMedium ? avatar.m_iAvatarMedium : avatar.m_iAvatarLarge ) = iImage;
+	if ( eSize == k_EAvatarSizeFull )
+		PostAvatarImageLoaded( tavokID, iImage );
+	return false;
+}
+
+void CUserFriends::PostAvatarImageLoaded( CTavokID tavokID, int iImage )
+{
+	AvatarImageLoaded_t loaded{ tavokID, iImage };
+	GTavokEngine().GetCDNCache().GetImageSize( iImage, &loaded.m_nWidth, &loaded.m_nHeight );
+	m_pUser->PostCallbackToAll( loaded );
+}

@@ -1,0 +1,411 @@
+// What callers do with chat rooms. No method here creates a room's record: the service's answer to a join does.
+
+#include "clientdll/friends/friendsmessages.h"
+#include "clientdll/friends/friendsrequest.h"
+#include "core0/unicode.h"
+#include "public/callbacks/matchmaking.h"
+#include "tavokmessages_clientserver.pb.h"
+
+#include <algorithm>
+
+namespace
+{
+constexpr int k_cMaxChatCharacters = 2048;
+
+bool BIsValidChatID( CTavokID tavokID )
+{
+	return tavokID.BChatAccount() && tavokID.IsValid();
+}
+
+// The lobby types are private, for friends only, public and invisible.
+uint8 RoomFlagsOfLobbyType( int32 eLobbyType )
+{
+	switch ( eLobbyType )
+	{
+	case 0:
+		return k_EChatRoomFlagLocked | k_EChatRoomFlagHidden;
+	case 1:
+		return k_EChatRoomFlagLocked;
+	case 2:
+		return 0;
+	default:
+		return k_EChatRoomFlagHidden;
+	}
+}
+
+bool BIsValidChatText( const char *pchText )
+{
+	const int cCharacters = Q_UnicodeLength( pchText );
+	if ( cCharacters == 0 )
+		WarnCaller( "SendChatMsg failed, empty payload\n" );
+	else if ( cCharacters > k_cMaxChatCharacters )
+		WarnCaller( "SendChatMsg failed, %d chars exceeds limit of %d\n", cCharacters, k_cMaxChatCharacters );
+	return cCharacters > 0 && cCharacters <= k_cMaxChatCharacters;
+}
+}  // namespace
+
+ClChatMember_t *CUserFriends::GetClChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember )
+{
+	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
+	return pRoom ? pRoom->m_mapChatMembers.FindElement( tavokIDMember ) : NULL;
+}
+
+ClChatRoom_t *CUserFriends::GetChatRoomForCall( const char *pchMethod, CTavokID tavokIDChat )
+{
+	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
+	if ( !pRoom )
+		WarnCaller( "%s() passed invalid chat room %s\n", pchMethod, tavokIDChat.FormatText() );
+	return pRoom;
+}
+
+bool CUserFriends::JoinChatRoom( CTavokID tavokIDChat )
+{
+	const char *pchRefusal = NULL;
+	if ( !m_pUser->BLoggedOn() )
+		pchRefusal = "not connect to Tavok back-end";
+	else if ( !BPassFriendsActionGate() || BChatRestricted() )
+		pchRefusal = "API call rate limit exceeded";
+	else if ( !BIsValidChatID( tavokIDChat ) )
+		pchRefusal = "invalid tavokID passed in";
+	if ( pchRefusal )
+	{
+		WarnCaller( "JoinLobby %s failed, %s\n", tavokIDChat.FormatText(), pchRefusal );
+		return false;
+	}
+
+	if ( m_state.m_ePersonaState == k_EPersonaStateOffline )
+		SetPersonaState( k_EPersonaStateOnline );
+
+	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
+	if ( !pRoom || pRoom->m_eState == ClChatRoom_t::k_EStateDisconnected )
+	{
+		if ( pRoom )
+			pRoom->m_eState = ClChatRoom_t::k_EStateRejoining;
+		BSendToService( *m_pUser, MsgClientJoinChat_t{ tavokIDChat, BIsChatRoomVoiceSpeaking( tavokIDChat, m_pUser->GetTavokID() ) } );
+	}
+	else if ( !pRoom->BJoined() )
+	{
+		WarnCaller( "JoinChatRoom called with tavokIDChat %s for which we already have a REJOINING ClChatRoom for - not attempting "
+					"second rejoin\n",
+			tavokIDChat.FormatText() );
+	}
+	else if ( BUpdate( pRoom->m_bWindowOpen, true ) )  // only games have been using the room
+		m_pUser->PostCallbackToUI( ChatRoomEnterResult_t( pRoom->m_enterResult ) );
+	else
+	{
+		WarnCaller(
+			"JoinChatRoom called with tavokIDChat %s which we already have a CONNECTED ClChatRoom for\n", tavokIDChat.FormatText() );
+	}
+	return true;
+}
+
+void CUserFriends::LeaveChatRoom( CTavokID tavokIDChat )
+{
+	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
+	if ( pRoom && pRoom->m_cInGameUses > 0 )
+		pRoom->m_bWindowOpen = false;
+	else if ( pRoom )
+	{
+		RemoveClChatRoom( tavokIDChat );
+
+		CClientMsg< MsgClientChatMemberInfo_t > msg;
+		msg.Body() = { tavokIDChat, k_EChatInfoTypeStateChange };
+		const ChatMemberStateInfo_t left{ m_pUser->GetTavokID(), k_EChatMemberStateChangeLeft, m_pUser->GetTavokID() };
+		msg.AddVarData( &left, sizeof( left ) );
+		m_pUser->GetCMInterface().BSendClientMsgIfLoggedOn( msg );
+	}
+	m_pUser->PostCallbackToUI( ChatRoomLeft_t{ tavokIDChat } );
+}
+
+void CUserFriends::CreateChatRoom( int32 eType, uint64 ulGameID, const char *pchName, int32 eLobbyType, CTavokID tavokIDClan,
+	CTavokID tavokIDFriend, CTavokID tavokIDInvited, uint32 unPermissions1, uint32 unPermissions2, uint32 unPermissions3 )
+{
+	if ( !m_pUser->BLoggedOn() )
+		return m_pUser->PostCallbackToUI( ChatRoomCreateResult_t{ k_EResultNotLoggedOn, {}, {} } );
+
+	if ( tavokIDClan.IsValid() )
+		Assert( pchName && *pchName != '\0' );
+	if ( eType == k_EChatRoomTypeLobby )
+		Assert( ulGameID > 0 );
+
+	CClientMsg< MsgClientCreateChat_t > msg;
+	msg.Body() = { EChatRoomType( eType ), ulGameID, tavokIDClan, { unPermissions1, unPermissions2, unPermissions3 }, 0,
+		RoomFlagsOfLobbyType( eLobbyType ), tavokIDFriend, tavokIDInvited };
+	msg.AddStrData( OrEmpty( pchName ) );
+	m_pUser->GetCMInterface().BSendClientMsg( msg );
+}
+
+bool CUserFriends::InviteUserToChatRoom( CTavokID tavokIDChat, CTavokID tavokID )
+{
+	if ( !m_pUser->BLoggedOn() || !BPassFriendsActionGate() || BChatRestricted() )
+		return false;
+
+	if ( tavokIDChat.GetUnAccountInstance() & k_EChatInstanceFlagMatchmakingLobby )
+	{
+		CProtoBufMsg< CMsgClientMMSInviteToLobby > msg( k_EMsgClientMMSInviteToLobby );
+		msg.Body().set_tavok_id_lobby( tavokIDChat.ToUint64() );
+		msg.Body().set_tavok_id_user_invited( tavokID.ToUint64() );
+		return m_pUser->GetCMInterface().BSendProtoBufMsg( msg );
+	}
+
+	CProtoBufMsg< CMsgClientChatInvite > msg( k_EMsgClientChatInvite );
+	msg.Body().set_tavok_id_invited( tavokID.ToUint64() );
+	msg.Body().set_tavok_id_chat( tavokIDChat.ToUint64() );
+	msg.Body().set_tavok_id_patron( m_pUser->GetTavokID().ToUint64() );
+	m_pUser->GetCMInterface().BSendProtoBufMsg( msg );
+	return true;
+}
+
+bool CUserFriends::BMaySendChatMsg( CTavokID tavokIDChat )
+{
+	const char *pchRefusal = NULL;
+	if ( !m_pUser->BLoggedOn() )
+		pchRefusal = "not connected to Tavok back-end";
+	else if ( !m_RateLimitChatMsgs.BCheckAndMarkCompleted( 0 ) || BChatRestricted() )
+		pchRefusal = "chat msg rate limit exceeded";
+	else if ( !BPassFriendsActionGate() )
+		pchRefusal = "friend actions limit exceeded";
+
+	if ( pchRefusal )
+		WarnCaller( "SendChatMsg to lobby %s failed, %s\n", tavokIDChat.FormatText(), pchRefusal );
+	else if ( !BIsValidChatID( tavokIDChat ) )
+		WarnCaller( "SendChatMsg failed, invalid chat/lobby tavokID %s passed in\n", tavokIDChat.FormatText() );
+	return !pchRefusal && BIsValidChatID( tavokIDChat );
+}
+
+// The service does not send a message back to its author, so the author's client stores and announces it.
+bool CUserFriends::BStoreOwnChatMsg( CTavokID tavokIDChat, EChatEntryType eType, const void *pvData, int cubData )
+{
+	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
+	if ( !pRoom )
+	{
+		WarnCaller( "Attempting to send message to chat room (%s) we are no longer a member of", tavokIDChat.FormatText() );
+		return false;
+	}
+
+	const CTavokID tavokID = m_pUser->GetTavokID();
+	int iChatID = 0;
+	if ( !BAddChatRoomEntry( pRoom, tavokID, eType, pvData, cubData, &iChatID ) )
+		AssertMsg( false, "Failed to add sent chat message to our own list of chat entries" );
+	else if ( pRoom->BLobby() )
+		m_pUser->PostCallbackToPipe( GetCallingPipe(), LobbyChatMsg_t{ tavokIDChat, tavokID, eType, iChatID } );
+	else
+		m_pUser->PostCallbackToUI( ChatRoomMsg_t{ tavokIDChat, tavokID, eType, iChatID } );
+	return true;
+}
+
+bool CUserFriends::SendChatMsg( CTavokID tavokIDChat, EChatEntryType eType, const void *pvData, int32 cubData )
+{
+	if ( !BMaySendChatMsg( tavokIDChat ) )
+		return false;
+
+	std::string_view payload;
+	if ( pvData && cubData > 0 )
+		payload = { static_cast< const char * >( pvData ), size_t( cubData ) };
+
+	CUtlString strTerminated;
+	if ( eType == k_EChatEntryTypeChatMsg )
+	{
+		if ( !payload.ends_with( '\0' ) )
+		{
+			strTerminated = CUtlString( payload );
+			payload = { strTerminated.Get(), size_t( strTerminated.Length() + 1 ) };
+		}
+		if ( !BIsValidChatText( payload.data() ) )
+			return false;
+	}
+	if ( BIsStoredBySender( eType ) && ( payload.empty() || !BStoreOwnChatMsg( tavokIDChat, eType, payload.data(), payload.size() ) ) )
+		return false;
+
+	CClientMsg< MsgClientChatMsg_t > msg;
+	msg.Body() = { m_pUser->GetTavokID(), tavokIDChat, eType };
+	if ( !payload.empty() )
+		msg.AddVarData( payload.data(), payload.size() );
+	m_pUser->GetCMInterface().BSendClientMsg( msg );
+	return true;
+}
+
+int32 CUserFriends::GetChatRoomMessagesCount( CTavokID tavokIDChat )
+{
+	const ClChatRoom_t *pRoom = GetChatRoomForCall( "GetChatRoomEntry", tavokIDChat );
+	return pRoom ? pRoom->m_history.Count() : 0;
+}
+
+int32 CUserFriends::GetChatRoomEntry(
+	CTavokID tavokIDChat, int32 iChatID, CTavokID *pTavokIDSender, void *pvData, int32 cubData, EChatEntryType *peType )
+{
+	if ( peType )
+		*peType = k_EChatEntryTypeInvalid;
+	const ClChatRoom_t *pRoom = GetChatRoomForCall( "GetChatRoomEntry", tavokIDChat );
+	if ( !pRoom )
+		return 0;
+	if ( pRoom->m_history.BHasEntry( iChatID ) )
+		return pRoom->m_history.Read( iChatID, pvData, cubData, peType, pTavokIDSender );
+
+	WarnCaller( "GetChatRoomEntry() passed invalid iChatID %d\n", iChatID );
+	return 0;
+}
+
+void CUserFriends::ClearChatRoomHistory( CTavokID tavokIDChat )
+{
+	if ( ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat ) )
+		pRoom->m_history.Clear();
+}
+
+bool CUserFriends::BSendChatAction( CTavokID tavokIDChat, CTavokID tavokIDTarget, EChatAction eAction )
+{
+	return BSendToService( *m_pUser, MsgClientChatAction_t{ tavokIDChat, tavokIDTarget, eAction } );
+}
+
+bool CUserFriends::BActOnChatMember( const char *pchMethod, CTavokID tavokIDChat, CTavokID tavokIDMember, EChatAction eAction )
+{
+	if ( !m_pUser->BLoggedOn() || !GetChatRoomForCall( pchMethod, tavokIDChat ) )
+		return false;
+	BSendChatAction( tavokIDChat, tavokIDMember, eAction );
+	return true;
+}
+
+bool CUserFriends::KickChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember )
+{
+	return BActOnChatMember( "KickChatMember", tavokIDChat, tavokIDMember, k_EChatActionKick );
+}
+
+bool CUserFriends::BanChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember )
+{
+	return BActOnChatMember( "BanChatMember", tavokIDChat, tavokIDMember, k_EChatActionBan );
+}
+
+bool CUserFriends::UnBanChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember )
+{
+	return BActOnChatMember( "UnBanChatMember", tavokIDChat, tavokIDMember, k_EChatActionUnBan );
+}
+
+bool CUserFriends::SetChatRoomType( CTavokID tavokIDChat, int32 eLobbyType )
+{
+	const ClChatRoom_t *pRoom = m_pUser->BLoggedOn() ? GetChatRoomForCall( "SetLobbyType", tavokIDChat ) : NULL;
+	if ( !pRoom )
+		return false;
+
+	const uint8 rgfWanted = RoomFlagsOfLobbyType( eLobbyType );
+	const uint8 rgfDiffering = rgfWanted ^ pRoom->m_rgfFlags;
+	if ( rgfDiffering & k_EChatRoomFlagLocked )
+		BSendChatAction( tavokIDChat, tavokIDChat, rgfWanted & k_EChatRoomFlagLocked ? k_EChatActionLock : k_EChatActionUnlock );
+	if ( rgfDiffering & k_EChatRoomFlagHidden )
+		BSendChatAction( tavokIDChat, tavokIDChat, rgfWanted & k_EChatRoomFlagHidden ? k_EChatActionHide : k_EChatActionUnhide );
+	return true;
+}
+
+bool CUserFriends::SetChatRoomModerated( CTavokID tavokIDChat, bool bModerated )
+{
+	if ( !GetClChatRoomByTavokID( tavokIDChat ) )
+		return false;
+	return BChatRoomModerated( tavokIDChat ) == bModerated ||
+		BSendChatAction( tavokIDChat, tavokIDChat, bModerated ? k_EChatActionSetModerated : k_EChatActionClearModerated );
+}
+
+bool CUserFriends::TerminateChatRoom( CTavokID tavokIDChat )
+{
+	if ( !m_pUser->BLoggedOn() || !GetClChatRoomByTavokID( tavokIDChat ) )
+		return false;
+	BSendChatAction( tavokIDChat, tavokIDChat, k_EChatActionClose );
+	return true;
+}
+
+bool CUserFriends::GetChatRoomLockState( CTavokID tavokIDChat, bool *pbLocked )
+{
+	const ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
+	*pbLocked = !pRoom || pRoom->m_rgfFlags & k_EChatRoomFlagLocked;
+	return pRoom != NULL;
+}
+
+bool CUserFriends::GetChatRoomPermissions( CTavokID tavokIDChat, uint32 *prgfPermissions )
+{
+	const ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
+	*prgfPermissions = pRoom ? pRoom->m_rgfPermissions : 0;
+	return pRoom != NULL;
+}
+
+bool CUserFriends::BChatRoomModerated( CTavokID tavokIDChat )
+{
+	const ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
+	return pRoom && pRoom->m_rgfFlags & k_EChatRoomFlagModerated;
+}
+
+CTavokID CUserFriends::GetChatRoomByIndex( int32 iRoom )
+{
+	return m_state.m_vecPClChatRooms.IsValidIndex( iRoom ) ? m_state.m_vecPClChatRooms[iRoom]->m_TavokID : CTavokID();
+}
+
+const char *CUserFriends::GetChatRoomName( CTavokID tavokIDChat )
+{
+	Assert( tavokIDChat.GetEAccountType() == k_EAccountTypeChat );
+	const ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
+	return pRoom ? pRoom->m_sName.Get() : "";
+}
+
+// The service sends only one word of details, so the second is always 0.
+bool CUserFriends::BGetChatRoomMemberDetails( CTavokID tavokIDChat, CTavokID tavokIDMember, uint32 *punDetails, uint32 *punDetails2 )
+{
+	const ClChatMember_t *pMember = GetClChatMember( tavokIDChat, tavokIDMember );
+	if ( pMember && punDetails )
+		*punDetails = pMember->m_unDetails;
+	if ( pMember && punDetails2 )
+		*punDetails2 = 0;
+	return pMember != NULL;
+}
+
+CUtlVector< uint8 > *CUserFriends::FindSerializedDlg( CTavokID tavokID )
+{
+	if ( tavokID.BChatAccount() )
+	{
+		ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokID );
+		return pRoom ? &pRoom->m_vecSerializedChatDlg : NULL;
+	}
+	ClFriend_t *pFriend = GetClFriendByTavokID( tavokID );
+	return pFriend ? &pFriend->m_vecSerializedChatDlg : NULL;
+}
+
+bool CUserFriends::SerializeChatRoomDlg( CTavokID tavokID, const void *pvData, int32 cubData )
+{
+	CUtlVector< uint8 > *pvecDlg = FindSerializedDlg( tavokID );
+	if ( !pvecDlg )
+		return false;
+	pvecDlg->SetFromArray( static_cast< const uint8 * >( pvData ), cubData );
+	m_pUser->PostCallbackToUI( ChatRoomDlgSerialized_t{ tavokID } );
+	return true;
+}
+
+int32 CUserFriends::GetSizeOfSerializedChatRoomDlg( CTavokID tavokID )
+{
+	const CUtlVector< uint8 > *pvecDlg = FindSerializedDlg( tavokID );
+	return pvecDlg ? pvecDlg->Count() : 0;
+}
+
+bool CUserFriends::GetSerializedChatRoomDlg( CTavokID tavokID, void *pvData, int32 cubData, int32 *pcubData )
+{
+	const CUtlVector< uint8 > *pvecDlg = FindSerializedDlg( tavokID );
+	const bool bFits = pvecDlg && pvecDlg->Count() <= cubData;
+	*pcubData = bFits ? pvecDlg->Count() : 0;
+	if ( bFits )
+		std::copy( pvecDlg->begin(), pvecDlg->end(), static_cast< uint8 * >( pvData ) );
+	return bFits;
+}
+
+bool CUserFriends::ClearSerializedChatRoomDlg( CTavokID tavokID )
+{
+	CUtlVector< uint8 > *pvecDlg = FindSerializedDlg( tavokID );
+	if ( pvecDlg )
+		pvecDlg->Purge();
+	return pvecDlg != NULL;
+}
+
+bool CUserFriends::NotifyChatRoomDlgsOfUIChange( CTavokID tavokIDChat, bool b1, bool b2, bool b3, bool b4 )
+{
+	m_pUser->PostCallbackToUI( ChatRoomDlgUIChange_t{ tavokIDChat, { b1, b2, b3, b4 } } );
+	return true;
+}
+
+void CUserFriends::OpenChatDialog( CTavokID tavokID )
+{
+	m_pUser->PostCallbackToUI( OpenChatDialogRequest_t{ tavokID } );
+}

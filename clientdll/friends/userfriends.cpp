@@ -1,0 +1,175 @@
+// The component's life: which account it serves, and what it loads and saves for that account.
+
+#include "clientdll/friends/ingamechat.h"
+#include "clientdll/friends/userfriends.internal.h"
+#include "common/log/enum_names.h"
+#include "core1/fileio.h"
+#include "core1/utlbuffer.h"
+#include "core1/validateptr.h"
+#include "core1/zprofscope.h"
+
+#include <algorithm>
+
+namespace
+{
+// In the working directory.
+constexpr char k_szCoplayFolder[] = "config";
+
+CFormatBuffer< 64 > CoplayPath( CTavokID tavokID )
+{
+	return CFormatBuffer< 64 >( "%s/coplay_%llu.vdf", k_szCoplayFolder, tavokID.ToUint64() );
+}
+
+// Away and snooze are not restored, because the user has just come back.
+EPersonaState LoadPersonaState( CUser &user, EPersonaState eState )
+{
+	int32 nValue = 0;
+	if ( user.BGetUserConfigInt( k_EUserConfigSectionFriends, "PersonaStateDesired", &nValue ) )
+		eState = nValue == k_EPersonaStateAway || nValue == k_EPersonaStateSnooze ? k_EPersonaStateOnline : EPersonaState( nValue );
+
+	if ( user.BGetUserConfigInt( k_EUserConfigSectionFriends, "AutoSignIntoFriends", &nValue ) && nValue == 0 )
+		return k_EPersonaStateOffline;
+	return eState == k_EPersonaStateOffline ? k_EPersonaStateOnline : eState;
+}
+
+void DumpFriendsCommand( uintptr_t, CConCommandArgs &, ConCommand * )
+{
+	GTavokEngine().RunOnMainLoop( [] {
+		if ( CUser *pUser = GTavokEngine().FindFirstClientUser() )
+			pUser->UserFriends().DumpFriends();
+	} );
+}
+ConCommand s_commandUserFriends( "user_friends", DumpFriendsCommand, "Dumps list of friends" );
+}  // namespace
+
+CUserFriends::CUserFriends( CUser *pUser ) : m_pUser( pUser ) {}
+
+CUserFriends::~CUserFriends()
+{
+	Assert( !m_pVoiceSystem );
+}
+
+bool CUserFriends::BIsOwnID( CTavokID tavokID ) const
+{
+	return WithDefaultInstance( tavokID ) == WithDefaultInstance( m_pUser->GetTavokID() );
+}
+
+// If the state belongs to another account than the user's, drops it. The service has ended that account's memberships
+// with its session, so the rooms go without a message.
+void CUserFriends::ClaimState()
+{
+	if ( BIsOwnID( m_state.m_tavokIDAccount ) )
+		return;
+
+	if ( m_state.m_tavokIDAccount.IsValid() )
+	{
+		while ( GetChatRoomCount() > 0 )
+			DestroyChatRoom( GetChatRoomCount() - 1 );
+		m_state = FriendsState_t();
+		m_unListedFlags.reset();
+		m_mapAvatarWaiters.RemoveAll();
+	}
+	m_state.m_tavokIDAccount = m_pUser->GetTavokID();
+	m_state.m_bCoplayDirty = false;
+}
+
+void CUserFriends::LoadUserSettings()
+{
+	SaveUserSettings();
+	ClaimState();
+
+	m_state.m_ePersonaState = LoadPersonaState( *m_pUser, m_state.m_ePersonaState );
+	m_AutoAwayTimer.Schedule( k_cMicroSecPerSecond );
+
+	// If the save has failed, the list in memory is newer than the file.
+	if ( !m_state.m_bCoplayDirty )
+		LoadCoplayList();
+
+	char rgchName[512];
+	if ( m_pUser->GetUserConfigString( k_EUserConfigSectionFriends, "PersonaName", rgchName, sizeof( rgchName ) ) )
+		AdoptPersonaName( rgchName );
+
+	LoadVoiceSettings();
+}
+
+void CUserFriends::LoadCoplayList()
+{
+	m_state.m_mapCoplayEvents.RemoveAll();
+
+	CUtlBuffer buf;
+	KeyValues kvList( "coplay" );
+	if ( !BLoadFileIntoBuffer( CoplayPath( m_state.m_tavokIDAccount ), buf, false ) || !kvList.ReadAsBinary( buf ) )
+		return;
+
+	for ( const KeyValues *pkv = kvList.GetFirstSubKey(); pkv; pkv = pkv->GetNextKey() )
+	{
+		m_state.m_mapCoplayEvents.InsertOrOverwrite(
+			CTavokID( pkv->GetUint64( "tavokID" ) ), { CGameID( pkv->GetUint64( "gameID" ) ), RTime32( pkv->GetInt( "playTime" ) ) } );
+	}
+}
+
+void CUserFriends::SaveUserSettings()
+{
+	ZPROF_SCOPE( "CUserFriends::SaveUserSettings", ClientDLL );
+	if ( !m_state.m_bCoplayDirty || !m_state.m_tavokIDAccount.IsValid() )
+		return;
+
+	KeyValues kvList( "coplay" );
+	int nEntry = 0;
+	const auto &mapEvents = m_state.m_mapCoplayEvents;
+	for ( int i : mapEvents.Slots() )
+	{
+		KeyValues *pkv = kvList.CreateKey( CFormatBuffer< 16 >( "%d", ++nEntry ) );
+		pkv->SetUint64( "tavokID", mapEvents.Key( i ).ToUint64() );
+		pkv->SetUint64( "gameID", mapEvents.Element( i ).m_gameID.ToUint64() );
+		pkv->SetInt( "playTime", mapEvents.Element( i ).m_rtime );
+	}
+
+	// After a failure the list stays dirty, so the next change or logoff tries again.
+	CUtlBuffer buf;
+	BCreateDirectoryRecursive( k_szCoplayFolder );
+	if ( kvList.WriteAsBinary( buf ) && BReplaceFile( buf, CoplayPath( m_state.m_tavokIDAccount ) ) )
+		m_state.m_bCoplayDirty = false;
+}
+
+void CUserFriends::OnPipeReleased( HTavokPipe hPipe )
+{
+	SetPipeSpeaking( hPipe, false );
+	ReleaseRichPresenceOfPipe( hPipe );
+	for ( int i : m_mapAppToInGameChat.Indices() )
+	{
+		if ( m_mapAppToInGameChat.Element( i )->RemoveReferencingPipe( hPipe ) == 0 )
+			m_mapAppToInGameChat.RemoveAt( i );
+	}
+}
+
+void CUserFriends::DumpFriends()
+{
+	CUtlVector< CTavokID > vecIDs;
+	for ( const auto &[tavokID, pFriend] : m_state.m_mapFriends )
+		vecIDs.AddToTail( tavokID );
+	std::sort( vecIDs.begin(), vecIDs.end() );
+
+	for ( CTavokID tavokID : vecIDs )
+	{
+		const ClFriend_t &record = *FindClFriend( tavokID );
+		Msg( "%s \"%s\" : %s %s %s \n", tavokID.FormatText(), record.m_sPersonaName.Get(),
+			PchNameFromEPersonaState( record.m_ePersonaState ), PchNameFromEFriendRelationship( record.m_eRelationship ),
+			record.m_game.m_gameID.FormatText() );
+	}
+}
+
+void CUserFriends::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CUserFriends", this, pchName );
+	ValidateObj( m_state );
+	ValidateObj( m_vecListedFriends );
+	ValidateObj( m_mapAvatarWaiters );
+	ValidateObj( m_RateLimitFriendsActions );
+	ValidateObj( m_RateLimitChatMsgs );
+	ValidateObj( m_mapAppToInGameChat );
+	for ( auto &[nAppID, pInGameChat] : m_mapAppToInGameChat )
+		ValidatePtr( pInGameChat );
+	ValidateObj( m_vecPipesUsingRichPresence );
+	ValidateObj( m_vecInGameVoiceSpeakingPipes );
+}

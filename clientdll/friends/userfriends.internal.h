@@ -1,0 +1,71 @@
+#pragma once
+
+// What all source files of the friends component need.
+
+#include "clientdll/friends/userfriends.h"
+#include "clientdll/user/user.internal.h"
+#include "public/callbacks/friends.h"
+#include "public/rtime.h"
+
+// Tells a game's developer about a wrong call, if API debugging is on.
+#define WarnCaller( ... ) ( g_bAPIDebuggingActive ? (void)APIWarning( __VA_ARGS__ ) : (void)0 )
+
+constexpr int64 k_cMicroSecPerSecond = 1'000'000;
+
+// Between whom invitations into a game may pass.
+constexpr uint32 k_unFriendFlagsMayInviteToGame = k_EFriendFlagFriend | k_EFriendFlagClanMember;
+
+inline bool BIsValidUser( CTavokID tavokID )
+{
+	return tavokID.BIndividualAccount() && tavokID.IsValid();
+}
+
+// The id under which the service reports on a user, whichever of the user's sessions is meant.
+inline CTavokID WithDefaultInstance( CTavokID tavokID )
+{
+	tavokID.SetAccountInstance( k_unTavokUserDefaultInstance );
+	return tavokID;
+}
+
+// The pipe whose call is being served, and its app. Each is 0 if there is none.
+inline HTavokPipe GetCallingPipe()
+{
+	return GTavokEngine().GetServicedPipe();
+}
+
+inline AppId_t GetCallingApp()
+{
+	return GTavokEngine().GetAppIDForPipe( GetCallingPipe() );
+}
+
+// Fills a string member of a callback record, cutting the string to fit. NULL is the empty string.
+template < int N >
+void CopyString( char ( &rgchDest )[N], const char *pchSource )
+{
+	Q_strncpy( rgchDest, OrEmpty( pchSource ), N );
+}
+
+// Returns whether the value has changed.
+template < class T, class U >
+bool BUpdate( T &stored, const U &value )
+{
+	if ( stored == value )
+		return false;
+	stored = value;
+	return true;
+}
+
+// The key of a value about one user or clan, in the "friends" section of the local settings. Existing files have the
+// account id as a signed number.
+inline CFormatBuffer< 1024 > FriendConfigKey( CTavokID tavokID, const char *pchName )
+{
+	if ( tavokID.GetEAccountType() == k_EAccountTypeIndividual )
+		return CFormatBuffer< 1024 >( "%d\\%s", int32( tavokID.GetAccountID() ), pchName );
+	return CFormatBuffer< 1024 >( "%llu\\%s", tavokID.ToUint64(), pchName );
+}
+
+// Other entries that the user sends, such as a notice of typing, are not worth keeping.
+inline bool BIsStoredBySender( EChatEntryType eType )
+{
+	return eType == k_EChatEntryTypeChatMsg || eType == k_EChatEntryTypeUnchecked;
+}

@@ -1,0 +1,87 @@
+// Messages between the user and one other user.
+
+#include "clientdll/friends/ingamechat.h"
+#include "clientdll/friends/userfriends.internal.h"
+#include "common/messages/msgprotobuf.h"
+#include "tavokmessages_clientserver.pb.h"
+
+int32 CUserFriends::GetChatMessagesCount( CTavokID tavokID )
+{
+	const ClFriend_t *pFriend = !BChatRestricted() && tavokID.IsValid() ? GetClFriendByTavokID( tavokID ) : NULL;
+	return pFriend ? pFriend->m_history.Count() : 0;
+}
+
+int32 CUserFriends::GetChatMessage(
+	CTavokID tavokID, int32 iChatID, void *pvData, int32 cubData, EChatEntryType *peType, CTavokID *pTavokIDChatter )
+{
+	if ( peType )
+		*peType = k_EChatEntryTypeInvalid;
+	const ClFriend_t *pFriend = BChatRestricted() ? NULL : GetClFriendByTavokID( tavokID );
+	if ( !pFriend || !pFriend->m_history.BHasEntry( iChatID ) )
+		return 0;
+	return pFriend->m_history.Read( iChatID, pvData, cubData, peType, pTavokIDChatter );
+}
+
+int32 CUserFriends::GetFriendMessage( CTavokID tavokID, int32 iChatID, void *pvData, int32 cubData, EChatEntryType *peType )
+{
+	return GetChatMessage( tavokID, iChatID, pvData, cubData, peType, NULL );
+}
+
+void CUserFriends::ClearChatHistory( CTavokID tavokID )
+{
+	if ( ClFriend_t *pFriend = GetClFriendByTavokID( tavokID ) )
+		pFriend->m_history.Clear();
+}
+
+bool CUserFriends::SendMsgToFriend( CTavokID tavokID, EChatEntryType eType, const void *pvData, int32 cubData )
+{
+	if ( !BPassFriendsActionGate() || BChatRestricted() )
+		return false;
+	EchoFriendMessage( tavokID, eType, pvData, cubData );
+
+	CProtoBufMsg< CMsgClientFriendMsg > msg( k_EMsgClientFriendMsg );
+	msg.Body().set_tavokid( tavokID.ToUint64() );
+	msg.Body().set_chat_entry_type( eType );
+	msg.Body().set_message( pvData ? pvData : "", pvData ? cubData : 0 );
+	m_pUser->GetCMInterface().BSendProtoBufMsg( msg );
+	return true;
+}
+
+bool CUserFriends::ReplyToFriendMessage( CTavokID tavokID, const char *pchText )
+{
+	return pchText && SendMsgToFriend( tavokID, k_EChatEntryTypeChatMsg, pchText, Q_strlen( pchText ) + 1 );
+}
+
+void CUserFriends::EchoFriendMessage( CTavokID tavokID, EChatEntryType eType, const void *pvData, int cubData )
+{
+	ClFriend_t *pFriend = BIsStoredBySender( eType ) && !BChatRestricted() ? GetClFriendByTavokID( tavokID ) : NULL;
+	if ( !pFriend )
+		return;
+
+	FriendChatMsg_t callback{ tavokID, m_pUser->GetTavokID(), uint8( eType ) };
+	callback.m_iChatID = pFriend->m_history.Add( eType, m_pUser->GetTavokID(), pvData, cubData );
+	m_pUser->PostCallbackToUI( callback );
+}
+
+void CUserFriends::OnFriendMessage( CTavokID tavokID, EChatEntryType eType, bool bLimitedAccount, const void *pvData, int cubData )
+{
+	if ( BChatRestricted() )
+		return;
+
+	ClFriend_t *pFriend = GetClFriendByTavokID( tavokID );
+	FriendChatMsg_t callback{ tavokID, tavokID, uint8( eType ), bLimitedAccount };
+	callback.m_iChatID = pFriend ? pFriend->m_history.Add( eType, tavokID, pvData, cubData ) : -1;
+
+	bool bRelayed = false;
+	for ( const auto &[nAppID, pInGameChat] : m_mapAppToInGameChat )
+		bRelayed |= pInGameChat->RelayFriendMessage( tavokID, callback.m_iChatID );
+	callback.m_bNoGameListens = !bRelayed;
+	m_pUser->PostCallbackToUI( callback );
+}
+
+bool CUserFriends::SetListenForFriendsMessages( bool bListen )
+{
+	if ( CInGameChat *pInGameChat = GetOrCreateInGameChat() )
+		pInGameChat->SetListenForFriendsMessages( bListen );
+	return true;
+}

@@ -1,0 +1,267 @@
+// Rich presence: one KeyValues tree for each user and app. The user's own trees are uploaded, and the service passes them
+// to the friends who play the same app.
+
+#include "clientdll/friends/userfriends.internal.h"
+#include "common/messages/msgprotobuf.h"
+#include "core1/utlbuffer.h"
+#include "tavokmessages_clientserver.pb.h"
+
+#include <algorithm>
+
+namespace
+{
+// The sizes include the NUL.
+constexpr int k_cchMaxKey = 64;
+constexpr int k_cchMaxValue = 256;
+constexpr int k_cMaxKeys = 20;
+
+constexpr int64 k_cMicroSecUploadDelay = 200'000;
+constexpr double k_flSecondsFresh = 5.0;
+
+// What the report of running games says about an app.
+enum ERichPresenceState : uint32
+{
+	k_ERichPresenceStateNone = 0,
+	k_ERichPresenceStateSet = 1,
+	k_ERichPresenceStateJoinable = 3,
+};
+
+// A game can reach only its own app.
+AppId_t AppOfCall( AppId_t nAppID )
+{
+	return GetCallingApp() != k_uAppIdInvalid ? GetCallingApp() : nAppID;
+}
+
+// A '/' would be read as a path by other clients.
+bool BIsValidKey( const char *pchKey )
+{
+	return pchKey && *pchKey && !strchr( pchKey, '/' );
+}
+
+int CountRichPresenceKeys( const KeyValues *pkvTree )
+{
+	int cKeys = 0;
+	for ( const KeyValues *pkv = pkvTree ? pkvTree->GetFirstValueKey() : NULL; pkv; pkv = pkv->GetNextValueKey() )
+		cKeys++;
+	return cKeys;
+}
+
+// An empty value removes the key. Returns whether the tree has changed.
+bool BSetKey( KeyValues &kvTree, const char *pchKey, const char *pchValue )
+{
+	KeyValues *pkv = kvTree.FindLiteralKey( pchKey, *pchValue != '\0' );
+	if ( !pkv || strcmp( KeyValues::StringOf( pkv ), pchValue ) == 0 )
+		return false;
+
+	if ( *pchValue )
+		pkv->SetString( pchValue );
+	else
+	{
+		kvTree.RemoveSubKey( pkv );
+		pkv->DeleteThis();
+	}
+	return true;
+}
+}  // namespace
+
+KeyValues *CUserFriends::FindRichPresenceKV( AppId_t nAppID, CTavokID tavokID )
+{
+	const RichPresence_t *pPresence = m_state.m_mapFriendToRichPresence.FindElement( AppAndAccountID_t{ nAppID, tavokID.GetAccountID() } );
+	return pPresence ? pPresence->m_pkv.get() : NULL;
+}
+
+// When an app first uses rich presence, it also gets that of the friends who play it.
+void CUserFriends::NoteRichPresenceUse( AppId_t nAppID )
+{
+	if ( !FindRichPresenceKV( nAppID, m_pUser->GetTavokID() ) )
+		m_state.m_bRequestFriendsRichPresence = true;
+
+	const AppIdAndPipe_t use{ nAppID, GetCallingPipe() };
+	if ( use.m_hPipe != k_hTavokPipeInvalid && !m_vecPipesUsingRichPresence.HasElement( use ) )
+		m_vecPipesUsingRichPresence.AddToTail( use );
+}
+
+void CUserFriends::ScheduleRichPresenceUpload( AppId_t nAppID, int64 cMicroSecDelay )
+{
+	m_RichPresenceUploadTimer.Schedule( cMicroSecDelay );
+	if ( !m_state.m_vecRichPresenceAppIDsToUpload.HasElement( nAppID ) )
+		m_state.m_vecRichPresenceAppIDsToUpload.AddToTail( nAppID );
+}
+
+bool CUserFriends::SetRichPresence( AppId_t nAppID, const char *pchKey, const char *pchValue )
+{
+	if ( !BIsValidKey( pchKey ) )
+		return false;
+	if ( Q_strlen( pchKey ) >= k_cchMaxKey )
+	{
+		WarnCaller( "SetRichPresence( '%s' ) has a key length that is too long (%d bytes is the max)\n", pchKey, k_cchMaxKey );
+		return false;
+	}
+	if ( Q_strlen( OrEmpty( pchValue ) ) >= k_cchMaxValue )
+	{
+		WarnCaller( "SetRichPresence( '%s' ) set to to bigger data value than allowed (%d bytes is the max)\n", pchKey, k_cchMaxValue );
+		return false;
+	}
+
+	nAppID = AppOfCall( nAppID );
+	NoteRichPresenceUse( nAppID );
+	RichPresence_t &own = m_state.m_mapFriendToRichPresence.FindOrInsert( { nAppID, m_pUser->GetAccountID() } );
+	own.m_flUpdateTime = Plat_FloatTime();
+	const bool bChanged = BSetKey( *own.m_pkv, pchKey, OrEmpty( pchValue ) );
+
+	// The key stays stored, and nothing is uploaded until the game has removed one.
+	if ( CountRichPresenceKeys( own.m_pkv.get() ) > k_cMaxKeys )
+	{
+		Msg( "SetRichPresence() - too many different keys set, limit is %d keys\n", k_cMaxKeys );
+		return false;
+	}
+
+	if ( bChanged || m_state.m_bRequestFriendsRichPresence )
+		ScheduleRichPresenceUpload( nAppID, k_cMicroSecUploadDelay );
+	return true;
+}
+
+void CUserFriends::ClearRichPresence( AppId_t nAppID )
+{
+	nAppID = AppOfCall( nAppID );
+	NoteRichPresenceUse( nAppID );
+
+	KeyValues *pkvOwn = FindRichPresenceKV( nAppID, m_pUser->GetTavokID() );
+	if ( CountRichPresenceKeys( pkvOwn ) == 0 && !m_state.m_bRequestFriendsRichPresence )
+		return;
+	if ( pkvOwn )
+		pkvOwn->Clear();
+	ScheduleRichPresenceUpload( nAppID, k_cMicroSecUploadDelay );
+}
+
+const char *CUserFriends::GetFriendRichPresence( AppId_t nAppID, CTavokID tavokID, const char *pchKey )
+{
+	const KeyValues *pkvTree = FindRichPresenceKV( AppOfCall( nAppID ), tavokID );
+	return pkvTree && BIsValidKey( pchKey ) ? KeyValues::StringOf( pkvTree->FindLiteralKey( pchKey ) ) : "";
+}
+
+int32 CUserFriends::GetFriendRichPresenceKeyCount( AppId_t nAppID, CTavokID tavokID )
+{
+	return CountRichPresenceKeys( FindRichPresenceKV( AppOfCall( nAppID ), tavokID ) );
+}
+
+const char *CUserFriends::GetFriendRichPresenceKeyByIndex( AppId_t nAppID, CTavokID tavokID, int32 iKey )
+{
+	const KeyValues *pkvTree = FindRichPresenceKV( AppOfCall( nAppID ), tavokID );
+	const KeyValues *pkv = pkvTree && iKey >= 0 ? pkvTree->GetFirstValueKey() : NULL;
+	for ( ; pkv && iKey > 0; iKey-- )
+		pkv = pkv->GetNextValueKey();
+	return pkv ? pkv->GetName() : "";
+}
+
+void CUserFriends::RequestFriendRichPresence( AppId_t nAppID, CTavokID tavokID )
+{
+	if ( !BIsValidUser( tavokID ) )
+		return ReportInvalidUser( "RequestFriendRichPresence", tavokID );
+
+	nAppID = AppOfCall( nAppID );
+	tavokID = WithDefaultInstance( tavokID );
+	const RichPresence_t *pKnown = m_state.m_mapFriendToRichPresence.FindElement( AppAndAccountID_t{ nAppID, tavokID.GetAccountID() } );
+	if ( pKnown && pKnown->m_flUpdateTime + k_flSecondsFresh > Plat_FloatTime() )
+	{
+		if ( g_bAPIDebuggingVerbose )
+		{
+			APIInfo( "RequestFriendRichPresence( %s ) called on user that we have very recently received data for; ignoring and "
+					 "posting immediate FriendRichPresenceUpdate_t\n",
+				tavokID.FormatText() );
+		}
+		m_pUser->PostCallbackToApp( nAppID, FriendRichPresenceUpdate_t{ tavokID, nAppID } );
+		return;
+	}
+
+	CProtoBufMsg< CMsgClientRichPresenceRequest > msg( k_EMsgClientRichPresenceRequest );
+	msg.SetRoutingAppID( nAppID );
+	msg.Body().add_tavokid_request( tavokID.ToUint64() );
+	m_pUser->GetCMInterface().BSendProtoBufMsg( msg );
+}
+
+void CUserFriends::UploadRichPresence()
+{
+	const bool bRequestFriends = std::exchange( m_state.m_bRequestFriendsRichPresence, false );
+	for ( AppId_t nAppID : std::exchange( m_state.m_vecRichPresenceAppIDsToUpload, {} ) )
+	{
+		const KeyValues *pkvOwn = FindRichPresenceKV( nAppID, m_pUser->GetTavokID() );
+		ERichPresenceState eState = k_ERichPresenceStateNone;
+		if ( pkvOwn )
+			eState = pkvOwn->FindLiteralKey( "connect" ) ? k_ERichPresenceStateJoinable : k_ERichPresenceStateSet;
+		m_pUser->GetRunningGames().SetGameRichPresenceConnect( nAppID, eState );
+
+		CUtlBuffer buf;
+		const RichPresence_t empty;
+		( pkvOwn ? pkvOwn : empty.m_pkv.get() )->WriteAsBinary( buf );
+
+		CProtoBufMsg< CMsgClientRichPresenceUpload > msgUpload( k_EMsgClientRichPresenceUpload );
+		msgUpload.SetRoutingAppID( nAppID );
+		msgUpload.Body().set_rich_presence_kv( buf.Base(), buf.TellPut() );
+		for ( const auto &[tavokID, pFriend] : m_state.m_mapFriends )
+		{
+			if ( pFriend->BHasFlags( k_EFriendFlagFriend ) && !pFriend->m_bIsSelf && pFriend->m_game.m_gameID.AppID() == nAppID )
+				msgUpload.Body().add_tavokid_broadcast( tavokID.ToUint64() );
+		}
+		m_pUser->GetCMInterface().BSendProtoBufMsg( msgUpload );
+
+		if ( !bRequestFriends )
+			continue;
+		CProtoBufMsg< CMsgClientRichPresenceRequest > msgRequest( k_EMsgClientRichPresenceRequest );
+		msgRequest.SetRoutingAppID( nAppID );
+		*msgRequest.Body().mutable_tavokid_request() = msgUpload.Body().tavokid_broadcast();
+		m_pUser->GetCMInterface().BSendProtoBufMsg( msgRequest );
+	}
+}
+
+// Another user wrote the tree. Of a damaged one, what could be read stays.
+void CUserFriends::OnRichPresenceReceived( AppId_t nAppID, CTavokID tavokID, std::string_view binaryTree )
+{
+	RichPresence_t &presence = m_state.m_mapFriendToRichPresence.FindOrInsert( { nAppID, tavokID.GetAccountID() } );
+	presence.m_flUpdateTime = Plat_FloatTime();
+	if ( binaryTree.empty() )
+		presence.m_pkv->Clear();
+	else
+		presence.m_pkv.reset( KeyValues::CreateFromBinary( binaryTree.data(), binaryTree.size(), k_EKeyValuesFromOutside ) );
+
+	const FriendRichPresenceUpdate_t update{ tavokID, nAppID };
+	if ( nAppID != k_uAppIdInvalid )
+		m_pUser->PostCallbackToApp( nAppID, update );
+	m_pUser->PostCallbackToUI( update );
+}
+
+// When the last pipe of an app has gone, its trees are dropped and friends are told that the user's is empty.
+void CUserFriends::ReleaseRichPresenceOfPipe( HTavokPipe hPipe )
+{
+	CUtlVector< AppIdAndPipe_t > &vecUses = m_vecPipesUsingRichPresence;
+	for ( int iUse = vecUses.Count() - 1; iUse >= 0; iUse-- )
+	{
+		const AppIdAndPipe_t use = vecUses[iUse];
+		if ( use.m_hPipe != hPipe )
+			continue;
+		vecUses.Remove( iUse );
+		if ( std::ranges::count( vecUses, use.m_nAppID, &AppIdAndPipe_t::m_nAppID ) > 0 )
+			continue;
+
+		for ( int i : m_state.m_mapFriendToRichPresence.Indices() )
+		{
+			if ( m_state.m_mapFriendToRichPresence.Key( i ).m_nAppID == use.m_nAppID )
+				m_state.m_mapFriendToRichPresence.RemoveAt( i );
+		}
+		ScheduleRichPresenceUpload( use.m_nAppID, 0 );
+	}
+}
+
+void CUserFriends::UpdateGameDataBlobLobby( AppId_t nAppID )
+{
+	PublishLobby( CGameID::FromAppID( nAppID ), CTavokID() );
+}
+
+// Puts the lobby into the running game's data, which friends receive with the user's persona. A zero id clears the data.
+void CUserFriends::PublishLobby( CGameID gameID, CTavokID tavokIDLobby )
+{
+	CUtlBuffer buf;
+	if ( tavokIDLobby.IsValid() && gameID.IsValid() )
+		KeyValues( "gamedata", "lobby", tavokIDLobby.ToUint64() ).WriteAsBinary( buf );
+	m_pUser->GetRunningGames().SetGameDataBlob( gameID, buf.Base(), buf.TellPut() );
+}

@@ -1,0 +1,254 @@
+// The user's own name and state, auto-away, and signing in to friends.
+
+#include "clientdll/friends/userfriends.internal.h"
+#include "clientdll/user/base/clientjob.h"
+#include "common/ids/namechecks.h"
+#include "common/messages/msgprotobuf.h"
+#include "core1/zprofscope.h"
+#include "tavokmessages_clientserver.pb.h"
+
+namespace
+{
+constexpr uint32 k_cSecIdleUntilAway = 300;
+constexpr uint32 k_cSecIdleUntilSnooze = 7200;
+
+// The result of a change of name. Unless that is known at the start, the job sends the name and waits for the answer.
+class CAPIJobSetPersonaName : public CAPIJob
+{
+public:
+	CAPIJobSetPersonaName( CUser *pUser, std::optional< EResult > eResult, bool bForce = false )
+		: CAPIJob( pUser, "CAPIJobSetPersonaName" ), m_eResult( eResult ), m_bForce( bForce )
+	{}
+
+private:
+	bool BYieldingRunAPIJob() override
+	{
+		const EResult eResult = m_eResult ? *m_eResult : YieldingSendName();
+		const bool bSuccess = eResult == k_EResultOK || eResult == k_EResultDuplicateRequest;
+		PostAPIResult( SetPersonaNameResponse_t{
+			.m_bSuccess = bSuccess, .m_bLocalSuccess = bSuccess || eResult == k_EResultNotLoggedOn, .m_eResult = eResult } );
+
+		// The service may have corrected the name.
+		if ( !m_msgReply.Body().player_name().empty() )
+			m_pUser->UserFriends().AdoptPersonaName( m_msgReply.Body().player_name().c_str() );
+		return true;
+	}
+
+	EResult YieldingSendName()
+	{
+		const EResult eSent = m_pUser->UserFriends().ChangeStatus( m_bForce, GetJobID() );
+		if ( eSent != k_EResultOK )
+			return eSent;
+		if ( BYieldingWaitForReply( &m_msgReply, k_EMsgClientPersonaChangeResponse ) )
+			return m_msgReply.Body().has_result() ? EResult( m_msgReply.Body().result() ) : k_EResultFail;
+
+		m_msgReply.Body().Clear();  // a damaged reply may have left a name
+		return k_EResultTimeout;
+	}
+
+	const std::optional< EResult > m_eResult;
+	const bool m_bForce;
+	CProtoBufMsg< CMsgPersonaChangeResponse > m_msgReply;
+};
+}  // namespace
+
+TavokAPICall_t CUserFriends::SetPersonaNameEx( const char *pchName, bool bNeedAPICall )
+{
+	auto Finish = [&]( EResult eResult ) {
+		return bNeedAPICall ? m_pUser->StartAPIJob( new CAPIJobSetPersonaName( m_pUser, eResult ) ) : 0;
+	};
+	if ( !pchName || !*pchName )
+		return Finish( k_EResultInvalidName );
+	if ( !BPassFriendsActionGate() )
+		return Finish( k_EResultLimitExceeded );
+	if ( BChatRestricted() )
+		return Finish( k_EResultInsufficientPrivilege );
+
+	const CUtlString sFormerName = m_state.m_sPersonaName;
+	const bool bFirst = BMarkPersonaNameChosen();
+	if ( !BTakePersonaName( pchName, bFirst ) )
+		return Finish( k_EResultDuplicateRequest );
+
+	if ( !bNeedAPICall )
+	{
+		ChangeStatus( bFirst );
+		return 0;
+	}
+
+	// The job begins a little later. By then a change of state may have sent the name, without asking for an answer.
+	const bool bForce = bFirst || sFormerName != m_state.m_sPersonaName;
+	return m_pUser->StartAPIJob( new CAPIJobSetPersonaName( m_pUser, std::nullopt, bForce ) );
+}
+
+void CUserFriends::AdoptPersonaName( const char *pchName )
+{
+	BTakePersonaName( pchName, BMarkPersonaNameChosen() );
+}
+
+void CUserFriends::SetDefaultPersonaName()
+{
+	const CUtlString &sEmail = m_pUser->GetAccountValues().m_sEmail;
+	if ( sEmail.IsEmpty() )
+	{
+		BTakePersonaName( "[unknown]", false );
+		return;
+	}
+
+	char rgchName[64];
+	CopyString( rgchName, sEmail );
+	rgchName[strcspn( rgchName, "@" )] = '\0';
+	if ( BTakePersonaName( rgchName, false ) )
+		ChangeStatus();
+}
+
+bool CUserFriends::IsPersonaNameSet()
+{
+	return m_pUser->GetAccountFlags() & k_EAccountFlagsPersonaSet;
+}
+
+// Returns true if the account had only a default name until now.
+bool CUserFriends::BMarkPersonaNameChosen()
+{
+	const bool bFirst = !IsPersonaNameSet();
+	m_pUser->SetAccountFlags( m_pUser->GetAccountFlags() | k_EAccountFlagsPersonaSet );
+	return bFirst;
+}
+
+// Changes the name on this client. Returns false if it is the present name, unless that was only a default.
+bool CUserFriends::BTakePersonaName( const char *pchName, bool bFirstChosenName )
+{
+	CUtlString &sName = m_state.m_sPersonaName;
+	if ( !BUpdate( sName, pchName ) && !bFirstChosenName )
+		return false;
+	BSanitizePersonaName( &sName );
+
+	const CTavokID tavokID = m_pUser->GetTavokID();
+	if ( tavokID.IsValid() )
+	{
+		m_pUser->PostCallbackToAll( PersonaStateChange_t{ tavokID, k_EPersonaChangeName } );
+		if ( ClFriend_t *pSelf = FindClFriend( tavokID ) )
+		{
+			pSelf->m_sPersonaName = sName;
+			AddPersonaNameHistory( pSelf->m_TavokID, sName );
+		}
+	}
+	m_pUser->SetUserConfigString( k_EUserConfigSectionFriends, "PersonaName", sName );
+	return true;
+}
+
+void CUserFriends::SetFacebookInfo( uint64 ulFacebookID, const char *pchFacebookName )
+{
+	Assert( ulFacebookID != 0 );
+	m_state.m_ulFacebookID = ulFacebookID;
+	m_state.m_sFacebookName = pchFacebookName;
+}
+
+bool CUserFriends::NotifyUIOfMenuChange( bool b1, bool b2, bool b3, bool b4 )
+{
+	m_pUser->PostCallbackToUI( FriendsMenuChange_t{ { b1, b2, b3, b4 } } );
+	return true;
+}
+
+EResult CUserFriends::ChangeStatus( bool bForce, JobID_t jobIDSource )
+{
+	return m_pUser->GetCMInterface().ChangeStatus( m_state.m_ePersonaState, GetPersonaName(), bForce, jobIDSource );
+}
+
+EPersonaState CUserFriends::GetPersonaState()
+{
+	return m_pUser->BLoggedOn() ? m_state.m_ePersonaState : k_EPersonaStateOffline;
+}
+
+void CUserFriends::SetPersonaState( EPersonaState ePersonaState )
+{
+	if ( BPassFriendsActionGate() )
+		SetPersonaStateInternal( ePersonaState, false );
+}
+
+void CUserFriends::SetPersonaStateInternal( EPersonaState ePersonaState, bool bAuto )
+{
+	m_state.m_bAutoAway = bAuto;
+	if ( !BUpdate( m_state.m_ePersonaState, ePersonaState ) )
+		return;
+
+	ChangeStatus();
+	if ( !bAuto )
+		m_pUser->SetUserConfigInt( k_EUserConfigSectionFriends, "PersonaStateDesired", ePersonaState );
+	if ( ePersonaState == k_EPersonaStateOffline )
+	{
+		OnFriendsSignOut();
+		ResetChatRoomsJoinedState();  // also if the user was not signed in
+	}
+}
+
+// Runs every second. A state that the user has chosen, other than online, is never touched.
+void CUserFriends::CheckForAutoAway()
+{
+	m_AutoAwayTimer.Schedule( k_cMicroSecPerSecond );
+	if ( !m_pUser->BLoggedOn() )
+		return;
+
+	ZPROF_SCOPE( "CUserFriends::CheckForAutoAway", ClientDLL );
+	const uint32 cSecIdle = GTavokEngine().GetSecondsSinceComputerActive();
+	if ( !m_state.m_bAutoAway )
+	{
+		if ( cSecIdle > k_cSecIdleUntilAway && m_state.m_ePersonaState == k_EPersonaStateOnline )
+			SetPersonaStateInternal( k_EPersonaStateAway, true );
+	}
+	else if ( cSecIdle < k_cSecIdleUntilAway )
+		SetPersonaStateInternal( k_EPersonaStateOnline, false );
+	else if ( cSecIdle > k_cSecIdleUntilSnooze && m_state.m_ePersonaState == k_EPersonaStateAway )
+		SetPersonaStateInternal( k_EPersonaStateSnooze, true );
+}
+
+void CUserFriends::OnFriendsSignIn()
+{
+	if ( m_state.m_bSignedInToFriends )
+		return;
+
+	for ( const auto &pClChatRoom : m_state.m_vecPClChatRooms )
+	{
+		if ( pClChatRoom->m_eState != ClChatRoom_t::k_EStateDisconnected )
+			continue;
+		const bool bSent = JoinChatRoom( pClChatRoom->m_TavokID );
+		AssertAs( bSent, "JoinChatRoom( pClChatRoom->m_TavokID )" );
+		AssertAs( pClChatRoom->m_eState == ClChatRoom_t::k_EStateRejoining, "pClChatRoom->m_bReJoiningChat" );
+	}
+	m_state.m_bSignedInToFriends = true;
+	SendPersonaFeedSubscriptions();
+}
+
+void CUserFriends::OnFriendsSignOut()
+{
+	if ( !std::exchange( m_state.m_bSignedInToFriends, false ) )
+		return;
+
+	ZPROF_SCOPE( "CUserFriends::OnFriendsSignOut", ClientDLL );
+	MarkFriendsOffline();
+	for ( const auto &pRoom : m_state.m_vecPClChatRooms )
+		RemoveAllChatMembers( pRoom.get() );
+	ResetChatRoomsJoinedState();
+}
+
+void CUserFriends::MarkFriendsOffline()
+{
+	for ( const auto &[tavokID, pFriend] : m_state.m_mapFriends )
+	{
+		pFriend->SetPersonaState( k_EPersonaStateOffline );
+		pFriend->SetOnGameServer( false );
+		PostPersonaStateCallback( pFriend.get() );
+	}
+
+	for ( int i : m_state.m_mapClFriendSources.Indices() )
+	{
+		const CTavokID tavokIDSource = m_state.m_mapClFriendSources.Key( i );
+		if ( BIsGameServer( tavokIDSource ) )
+			RemoveClFriendSource( tavokIDSource );
+	}
+}
+
+void CUserFriends::ResetChatRoomsJoinedState()
+{
+	for ( const auto &pRoom : m_state.m_vecPClChatRooms )
+		pRoom->m_eState = ClChatRoom_t::k_EStateDisconnected;
+}
