@@ -6,6 +6,7 @@
 #include "clientdll/apps/userappmanager.h"
 #include "clientdll/cm/cmmessages.h"
 #include "clientdll/engine/tavokengine.h"
+#include "clientdll/friends/userfriends.h"
 #include "clientdll/p2p/clientnetworkingapi.h"
 #include "clientdll/p2p/tracker.h"
 #include "clientdll/user/base/baseusermessages.h"
@@ -68,6 +69,8 @@ void HandleIntroducerMessage( IMsgNetPacket *pPacket, CBaseUser &user )
 	switch ( msg.Body().m_eRoutingType )
 	{
 	case k_EIntroducerRoutingVoice:
+		if ( CUser *pUser = user.GetCUser() )
+			pUser->UserFriends().OnP2PIntroducerMessage( msg.Hdr().m_tavokId, msg.Body() );
 		return;
 	case k_EIntroducerRoutingNetworking:
 		return user.GetClientNetworkingAPI().OnIntroducerMessage( msg.Hdr().m_tavokId, msg.Body() );

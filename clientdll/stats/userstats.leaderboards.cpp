@@ -1,8 +1,10 @@
 // Leaderboards. The service keeps them; the client remembers the ones that it has found, and every set of entries that it has
 // downloaded.
 
+#include "clientdll/friends/userfriends.h"
 #include "clientdll/stats/userstats.internal.h"
 #include "clientdll/user/base/requestjob.h"
+#include "clientdll/user/user.h"
 #include "tavokmessages_clientserver.pb.h"
 
 namespace
@@ -63,8 +65,23 @@ private:
 			pLeaderboard->m_cEntries = reply.leaderboard_entry_count();
 
 		const TavokLeaderboardEntries_t hEntries = m_stats.m_listDownloadedLeaderboardData.AddToTail( ReadEntries( reply ) );
+		YieldingFetchNames( reply );
 		PostAPIResult( LeaderboardEntriesReady_t{ m_hLeaderboard, hEntries, reply.entries_size() } );
 		return true;
+	}
+
+	// Gives the names of unknown players a moment to arrive before the game reads the entries.
+	void YieldingFetchNames( const CMsgClientLBSGetLBEntriesResponse &reply )
+	{
+		constexpr uint32 k_cMicroSecForNames = 500'000;
+
+		bool bRequested = false;
+		for ( const auto &entry : reply.entries() )
+			bRequested |= m_pUser->UserFriends().RequestUserInformation( CTavokID( entry.tavok_id_user() ), false );
+		if ( !bRequested )
+			return;
+		m_pUser->UserFriends().ScheduleRequestFriendsDetails( true );
+		BYieldingSleepForTime( k_cMicroSecForNames );
 	}
 
 	static DownloadedLBData_t ReadEntries( const CMsgClientLBSGetLBEntriesResponse &reply )

@@ -111,7 +111,7 @@ TEST_F( Logon, AClientSendsOneKindOfCredentialAndNothingElse )
 		session.SetLoginKey( "key" );
 		session.SetCreateAccountIfNeeded();
 	} ),
-		( base + Fields_t{ 60, 88, 92 } ) );
+		( base + Fields_t{ 60, 88, 92, 93 } ) );
 	EXPECT_EQ( GetService().AskBytes( "bytes 5514 0 60" ), "key" + std::string( 17, '\0' ) );
 
 	EXPECT_EQ( FieldsOfClient( []( CCMInterface &session ) { session.SetTavok2Ticket( "old", 3 ); } ),

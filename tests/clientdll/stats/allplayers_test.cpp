@@ -1,5 +1,6 @@
 // Leaderboards, and the numbers about all players of a game.
 
+#include "interfaces/iclientfriends.h"
 #include "core1/interface.h"
 #include "published/itavokclient.h"
 #include "published/itavokuserstats.h"
@@ -114,6 +115,8 @@ TEST_F( Leaderboards, DownloadedEntriesStayReadable )
 	ASSERT_TRUE( Stats().GetDownloadedLeaderboardEntry( range.m_hEntries, 1, &entry, rgnDetails, 2 ) );
 	EXPECT_TRUE( entry.m_tavokIDUser == m_idBob && entry.m_nGlobalRank == 3 && entry.m_nScore == 35 && entry.m_hUGC == 77 );
 	EXPECT_EQ( entry.m_cDetails, 3 );
+	IClientFriends &friends = m_game.Get( &IClientEngine::GetIClientFriends );
+	WaitUntil( [&] { return friends.GetFriendPersonaName( m_idBob ) == std::string( "bob" ); } );
 	EXPECT_THAT( rgnDetails, ElementsAre( 1, 2 ) );
 	EXPECT_TRUE( Stats().GetDownloadedLeaderboardEntry( listed.m_hEntries, 0, &entry, NULL, 0 ) );
 	for ( auto [hEntries, iEntry] : { std::pair( 0ull, 0 ), { 3, 0 }, { 1ull << 32 | 1, 0 }, { 1, 3 }, { 1, -1 } } )
