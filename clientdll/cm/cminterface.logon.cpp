@@ -95,7 +95,8 @@ void CCMInterface::SendClientLogOn()
 	{
 		body.set_create_new_psn_linked_account_if_needed( true );
 		if ( CUser *pUser = m_pBaseUser->GetCUser() )
-			body.set_sony_psn_name( m_ConsoleTavokID.BIndividualAccount() ? pUser->UserFriends().GetFriendPersonaName( m_ConsoleTavokID ) : "" );
+			body.set_sony_psn_name(
+				m_ConsoleTavokID.BIndividualAccount() ? pUser->UserFriends().GetFriendPersonaName( m_ConsoleTavokID ) : "" );
 	}
 	if ( CUser *pUser = m_pBaseUser->GetCUser() )
 	{

@@ -32,8 +32,8 @@ private:
 				BYieldingSleepOneFrame();
 		}
 
-		PostAPIResult(
-			InGameClanChatJoinResult_t{ m_tavokIDChat, m_bJoined ? k_EChatRoomEnterResponseSuccess : k_EChatRoomEnterResponseError } );
+		PostAPIResult( InGameClanChatJoinResult_t{
+			m_tavokIDChat, m_bJoined ? k_EChatRoomEnterResponseSuccess : k_EChatRoomEnterResponseError } );
 		return true;
 	}
 };

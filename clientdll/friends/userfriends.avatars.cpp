@@ -27,7 +27,8 @@ CUtlString BuildLargeClanAvatarURL( CTavokID tavokIDClan, const AvatarHash_t &ha
 // The hash may have changed again while a small or medium picture was on its way.
 bool BIsOutdated( const Avatar_t &avatar, int iImage, EAvatarSize eSize )
 {
-	return eSize != k_EAvatarSizeFull && GTavokEngine().GetCDNCache().FindAvatarImage( avatar.m_shaAvatarHash.data(), eSize ) != iImage;
+	return eSize != k_EAvatarSizeFull &&
+		GTavokEngine().GetCDNCache().FindAvatarImage( avatar.m_shaAvatarHash.data(), eSize ) != iImage;
 }
 }  // namespace
 
@@ -169,7 +170,8 @@ void CUserFriends::ServeAvatarWaiters( int iImage, bool bSuccess )
 		if ( ClFriend_t *pFriend = FindClFriend( tavokID ) )
 		{
 			// An invitation waits for the small picture, or for any failure.
-			const bool bEndsWait = !bSuccess || eSize == k_EAvatarSizeSmall || tavokID.GetEAccountType() == k_EAccountTypeConsoleUser;
+			const bool bEndsWait =
+				!bSuccess || eSize == k_EAvatarSizeSmall || tavokID.GetEAccountType() == k_EAccountTypeConsoleUser;
 			bInviteMayBeReady |= bEndsWait && pFriend->m_eRelationship == k_EFriendRelationshipPendingInvitee;
 			pFriend->m_bAvatarImageReady = true;
 			if ( bSuccess )

@@ -165,7 +165,8 @@ void CUserFriends::UpdateChatMemberState(
 	if ( pRoom->BLobby() )
 		m_pUser->PostCallbackToAll( LobbyChatUpdate_t{ pRoom->m_TavokID, tavokIDMember, tavokIDMakingChange, rgfStateChange } );
 	else
-		m_pUser->PostCallbackToUI( ChatMemberStateChange_t{ pRoom->m_TavokID, tavokIDMember, rgfStateChange, tavokIDMakingChange } );
+		m_pUser->PostCallbackToUI(
+			ChatMemberStateChange_t{ pRoom->m_TavokID, tavokIDMember, rgfStateChange, tavokIDMakingChange } );
 }
 
 void CUserFriends::OnOwnChatMemberStateChanged( ClChatRoom_t *pRoom, uint32 rgfStateChange, CTavokID tavokIDMakingChange )
@@ -183,7 +184,8 @@ void CUserFriends::OnOwnChatMemberStateChanged( ClChatRoom_t *pRoom, uint32 rgfS
 	RemoveClChatRoom( tavokIDChat );
 }
 
-void CUserFriends::OnChatMemberLeft( ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 rgfStateChange, CTavokID tavokIDMakingChange )
+void CUserFriends::OnChatMemberLeft(
+	ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 rgfStateChange, CTavokID tavokIDMakingChange )
 {
 	RemoveFriendFromSource( tavokIDMember, pRoom->m_TavokID );
 	if ( pRoom->m_mapChatMembers.Remove( tavokIDMember ) && m_pVoiceSystem )

@@ -81,20 +81,22 @@ bool CUserFriends::JoinChatRoom( CTavokID tavokIDChat )
 	{
 		if ( pRoom )
 			pRoom->m_eState = ClChatRoom_t::k_EStateRejoining;
-		BSendToService( *m_pUser, MsgClientJoinChat_t{ tavokIDChat, BIsChatRoomVoiceSpeaking( tavokIDChat, m_pUser->GetTavokID() ) } );
+		BSendToService(
+			*m_pUser, MsgClientJoinChat_t{ tavokIDChat, BIsChatRoomVoiceSpeaking( tavokIDChat, m_pUser->GetTavokID() ) } );
 	}
 	else if ( !pRoom->BJoined() )
 	{
-		WarnCaller( "JoinChatRoom called with tavokIDChat %s for which we already have a REJOINING ClChatRoom for - not attempting "
-					"second rejoin\n",
+		WarnCaller(
+			"JoinChatRoom called with tavokIDChat %s for which we already have a REJOINING ClChatRoom for - not attempting "
+			"second rejoin\n",
 			tavokIDChat.FormatText() );
 	}
 	else if ( BUpdate( pRoom->m_bWindowOpen, true ) )  // only games have been using the room
 		m_pUser->PostCallbackToUI( ChatRoomEnterResult_t( pRoom->m_enterResult ) );
 	else
 	{
-		WarnCaller(
-			"JoinChatRoom called with tavokIDChat %s which we already have a CONNECTED ClChatRoom for\n", tavokIDChat.FormatText() );
+		WarnCaller( "JoinChatRoom called with tavokIDChat %s which we already have a CONNECTED ClChatRoom for\n",
+			tavokIDChat.FormatText() );
 	}
 	return true;
 }
@@ -214,7 +216,8 @@ bool CUserFriends::SendChatMsg( CTavokID tavokIDChat, EChatEntryType eType, cons
 		if ( !BIsValidChatText( payload.data() ) )
 			return false;
 	}
-	if ( BIsStoredBySender( eType ) && ( payload.empty() || !BStoreOwnChatMsg( tavokIDChat, eType, payload.data(), payload.size() ) ) )
+	if ( BIsStoredBySender( eType ) &&
+		( payload.empty() || !BStoreOwnChatMsg( tavokIDChat, eType, payload.data(), payload.size() ) ) )
 		return false;
 
 	CClientMsg< MsgClientChatMsg_t > msg;
@@ -344,7 +347,8 @@ const char *CUserFriends::GetChatRoomName( CTavokID tavokIDChat )
 }
 
 // The service sends only one word of details, so the second is always 0.
-bool CUserFriends::BGetChatRoomMemberDetails( CTavokID tavokIDChat, CTavokID tavokIDMember, uint32 *punDetails, uint32 *punDetails2 )
+bool CUserFriends::BGetChatRoomMemberDetails(
+	CTavokID tavokIDChat, CTavokID tavokIDMember, uint32 *punDetails, uint32 *punDetails2 )
 {
 	const ClChatMember_t *pMember = GetClChatMember( tavokIDChat, tavokIDMember );
 	if ( pMember && punDetails )

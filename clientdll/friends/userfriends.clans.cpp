@@ -102,7 +102,8 @@ const ClClan_t *CUserFriends::GetClanForGame( const char *pchMethod, CTavokID ta
 	if ( !tavokIDClan.BClanAccount() )
 		WarnCaller( "ITavokFriends::%s( %s ) called with an invalid clan (group) id\n", pchMethod, tavokIDClan.FormatText() );
 	else if ( !pClan )
-		WarnCaller( "ITavokFriends::%s( %s ) called on a clan this user has no knowledge of\n", pchMethod, tavokIDClan.FormatText() );
+		WarnCaller(
+			"ITavokFriends::%s( %s ) called on a clan this user has no knowledge of\n", pchMethod, tavokIDClan.FormatText() );
 	return pClan;
 }
 
@@ -206,8 +207,8 @@ bool CUserFriends::GetClanActivityCounts( CTavokID tavokIDClan, int32 *pcOnline,
 TavokAPICall_t CUserFriends::DownloadClanActivityCounts( const CTavokID *pTavokIDClans, int32 cClans )
 {
 	auto *pJob = new CRequestJob< CMsgClientGetClanActivityCounts, CMsgClientGetClanActivityCountsResponse >( m_pUser,
-		PatientRequest(
-			"CClientJobDownloadClanActivityCounts", k_EMsgClientGetClanActivityCounts, k_EMsgClientGetClanActivityCountsResponse ),
+		PatientRequest( "CClientJobDownloadClanActivityCounts", k_EMsgClientGetClanActivityCounts,
+			k_EMsgClientGetClanActivityCountsResponse ),
 		[]( CBaseAPIJob &job, auto *pReply ) {
 			job.PostAPIResult( DownloadClanActivityCountsResult_t{ pReply && pReply->Body().eresult() == k_EResultOK } );
 		} );
@@ -216,14 +217,16 @@ TavokAPICall_t CUserFriends::DownloadClanActivityCounts( const CTavokID *pTavokI
 	return m_pUser->StartAPIJob( pJob );
 }
 
-void CUserFriends::AddClanEvent( GID_t gidEvent, CTavokID tavokIDClan, RTime32 rtimeEvent, const char *pchHeadline, CGameID gameID )
+void CUserFriends::AddClanEvent(
+	GID_t gidEvent, CTavokID tavokIDClan, RTime32 rtimeEvent, const char *pchHeadline, CGameID gameID )
 {
 	ClClanEvent_t &event = m_state.m_mapEvents.FindOrInsert( gidEvent );
 	event = { tavokIDClan, rtimeEvent, pchHeadline, gameID, event.m_bPending };
 	m_EventsTimer.Schedule( k_cMicroSecPerSecond );
 }
 
-void CUserFriends::PostClanEvent( GID_t gidEvent, CTavokID tavokIDClan, RTime32 rtimeEvent, const char *pchHeadline, CGameID gameID )
+void CUserFriends::PostClanEvent(
+	GID_t gidEvent, CTavokID tavokIDClan, RTime32 rtimeEvent, const char *pchHeadline, CGameID gameID )
 {
 	ClanEvent_t callback{ .m_gidEvent = gidEvent, .m_tavokIDClan = tavokIDClan, .m_rtimeEvent = rtimeEvent, .m_gameID = gameID };
 	CopyString( callback.m_rgchHeadline, pchHeadline );
@@ -244,7 +247,8 @@ void CUserFriends::PostDueEvents()
 		if ( event.m_bPending )
 			cSecUntilNext = std::min( cSecUntilNext, int64( event.m_rtimeEvent ) - CRTime::RTime32TimeCur() );
 		else
-			PostClanEvent( m_state.m_mapEvents.Key( i ), event.m_tavokIDClan, event.m_rtimeEvent, event.m_sHeadline, event.m_gameID );
+			PostClanEvent(
+				m_state.m_mapEvents.Key( i ), event.m_tavokIDClan, event.m_rtimeEvent, event.m_sHeadline, event.m_gameID );
 	}
 
 	if ( cSecUntilNext != INT64_MAX )

@@ -8,12 +8,14 @@ namespace
 constexpr uint32 k_cSecTradeTimeout = 60;  // the other user has to decide
 
 // A profile is fetched once for each record.
-class CAPIJobRequestFriendProfileInfo final : public CRequestJob< CMsgClientFriendProfileInfo, CMsgClientFriendProfileInfoResponse >
+class CAPIJobRequestFriendProfileInfo final
+	: public CRequestJob< CMsgClientFriendProfileInfo, CMsgClientFriendProfileInfoResponse >
 {
 public:
 	CAPIJobRequestFriendProfileInfo( CUser *pUser, CTavokID tavokID )
 		: CRequestJob( pUser,
-			  PatientRequest( "CAPIJobRequestFriendProfileInfo", k_EMsgClientFriendProfileInfo, k_EMsgClientFriendProfileInfoResponse ) ),
+			  PatientRequest(
+				  "CAPIJobRequestFriendProfileInfo", k_EMsgClientFriendProfileInfo, k_EMsgClientFriendProfileInfoResponse ) ),
 		  m_tavokID( tavokID )
 	{
 		Request().Body().set_tavokid_friend( tavokID.ToUint64() );
@@ -98,13 +100,14 @@ const char *CUserFriends::GetFriendProfileInfo( CTavokID tavokID, const char *pc
 TavokAPICall_t CUserFriends::RequestTrade( CTavokID tavokID )
 {
 	auto *pJob = new CRequestJob< CMsgTrading_InitiateTradeRequest, CMsgTrading_InitiateTradeResponse >( m_pUser,
-		PatientRequest(
-			"CAPIJobRequestTrade", k_EMsgEconTrading_InitiateTradeRequest, k_EMsgEconTrading_InitiateTradeResult, k_cSecTradeTimeout ),
+		PatientRequest( "CAPIJobRequestTrade", k_EMsgEconTrading_InitiateTradeRequest, k_EMsgEconTrading_InitiateTradeResult,
+			k_cSecTradeTimeout ),
 		[tavokID]( CBaseAPIJob &job, auto *pReply ) {
 			if ( !pReply )
 				return job.PostAPIResult( RequestTradeResult_t{ tavokID, k_ETradeResponseNoReply } );
 			const auto &body = pReply->Body();
-			job.PostAPIResult( RequestTradeResult_t{ tavokID, body.response(), body.trade_request_id(), body.tavokguard_required_days() } );
+			job.PostAPIResult(
+				RequestTradeResult_t{ tavokID, body.response(), body.trade_request_id(), body.tavokguard_required_days() } );
 		} );
 	pJob->Request().Body().set_other_tavokid( tavokID.ToUint64() );
 	return m_pUser->StartAPIJob( pJob );
@@ -129,7 +132,8 @@ TavokAPICall_t CUserFriends::GetFollowerCount( CTavokID tavokID )
 {
 	auto *pJob = NewFollowJob< CMsgFSGetFollowerCount, CMsgFSGetFollowerCountResponse >( m_pUser,
 		PatientRequest( "CAPIJobGetFollowerCount", k_EMsgClientFSGetFollowerCount, k_EMsgClientFSGetFollowerCountResponse ),
-		FollowerCountResult_t{ .m_tavokID = tavokID }, []( auto &result, const auto &body ) { result.m_cFollowers = body.count(); } );
+		FollowerCountResult_t{ .m_tavokID = tavokID },
+		[]( auto &result, const auto &body ) { result.m_cFollowers = body.count(); } );
 	pJob->Request().Body().set_tavok_id( tavokID.ToUint64() );
 	return m_pUser->StartAPIJob( pJob );
 }
@@ -138,7 +142,8 @@ TavokAPICall_t CUserFriends::IsFollowing( CTavokID tavokID )
 {
 	auto *pJob = NewFollowJob< CMsgFSGetIsFollowing, CMsgFSGetIsFollowingResponse >( m_pUser,
 		PatientRequest( "CAPIJobIsFollowing", k_EMsgClientFSGetIsFollowing, k_EMsgClientFSGetIsFollowingResponse ),
-		IsFollowingResult_t{ .m_tavokID = tavokID }, []( auto &result, const auto &body ) { result.m_bFollowing = body.is_following(); } );
+		IsFollowingResult_t{ .m_tavokID = tavokID },
+		[]( auto &result, const auto &body ) { result.m_bFollowing = body.is_following(); } );
 	pJob->Request().Body().set_tavok_id( tavokID.ToUint64() );
 	return m_pUser->StartAPIJob( pJob );
 }

@@ -25,7 +25,8 @@ EPersonaState LoadPersonaState( CUser &user, EPersonaState eState )
 {
 	int32 nValue = 0;
 	if ( user.BGetUserConfigInt( k_EUserConfigSectionFriends, "PersonaStateDesired", &nValue ) )
-		eState = nValue == k_EPersonaStateAway || nValue == k_EPersonaStateSnooze ? k_EPersonaStateOnline : EPersonaState( nValue );
+		eState =
+			nValue == k_EPersonaStateAway || nValue == k_EPersonaStateSnooze ? k_EPersonaStateOnline : EPersonaState( nValue );
 
 	if ( user.BGetUserConfigInt( k_EUserConfigSectionFriends, "AutoSignIntoFriends", &nValue ) && nValue == 0 )
 		return k_EPersonaStateOffline;
@@ -103,8 +104,8 @@ void CUserFriends::LoadCoplayList()
 
 	for ( const KeyValues *pkv = kvList.GetFirstSubKey(); pkv; pkv = pkv->GetNextKey() )
 	{
-		m_state.m_mapCoplayEvents.InsertOrOverwrite(
-			CTavokID( pkv->GetUint64( "tavokID" ) ), { CGameID( pkv->GetUint64( "gameID" ) ), RTime32( pkv->GetInt( "playTime" ) ) } );
+		m_state.m_mapCoplayEvents.InsertOrOverwrite( CTavokID( pkv->GetUint64( "tavokID" ) ),
+			{ CGameID( pkv->GetUint64( "gameID" ) ), RTime32( pkv->GetInt( "playTime" ) ) } );
 	}
 }
 

@@ -106,8 +106,8 @@ uint32 CUserFriends::GetCountFriendsWhoPlayGame( CGameID gameID )
 		return 0;
 
 	CUtlVector< CTavokID > &vecIDs = pData->m_vecFriendIDs;
-	const CTavokID *pEnd =
-		std::remove_if( vecIDs.begin(), vecIDs.end(), [this]( CTavokID tavokID ) { return !HasFriend( tavokID, k_EFriendFlagFriend ); } );
+	const CTavokID *pEnd = std::remove_if(
+		vecIDs.begin(), vecIDs.end(), [this]( CTavokID tavokID ) { return !HasFriend( tavokID, k_EFriendFlagFriend ); } );
 	vecIDs.SetCount( pEnd - vecIDs.begin() );
 	return vecIDs.Count();
 }

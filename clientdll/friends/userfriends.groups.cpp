@@ -45,7 +45,8 @@ bool CUserFriends::CreateFriendsGroup( const char *pchName )
 {
 	return BRequestChange< CMsgClientCreateFriendsGroup, CMsgClientCreateFriendsGroupResponse >(
 		m_pUser,
-		ImmediateRequest( "CClientJobCreateFriendsGroup", k_EMsgAMClientCreateFriendsGroup, k_EMsgAMClientCreateFriendsGroupResponse ),
+		ImmediateRequest(
+			"CClientJobCreateFriendsGroup", k_EMsgAMClientCreateFriendsGroup, k_EMsgAMClientCreateFriendsGroupResponse ),
 		FriendsGroupCreated_t(), [&]( auto &request ) { request.set_groupname( OrEmpty( pchName ) ); },
 		[this, strName = CUtlString( pchName )]( const FriendsGroupCreated_t &created ) {
 			m_state.m_groups.m_mapNames.InsertOrOverwrite( created.m_nGroupID, strName );
@@ -57,7 +58,8 @@ bool CUserFriends::DeleteFriendsGroup( FriendsGroupID_t nGroupID )
 {
 	return BRequestChange< CMsgClientDeleteFriendsGroup, CMsgClientDeleteFriendsGroupResponse >(
 		m_pUser,
-		ImmediateRequest( "CClientJobDeleteFriendsGroup", k_EMsgAMClientDeleteFriendsGroup, k_EMsgAMClientDeleteFriendsGroupResponse ),
+		ImmediateRequest(
+			"CClientJobDeleteFriendsGroup", k_EMsgAMClientDeleteFriendsGroup, k_EMsgAMClientDeleteFriendsGroupResponse ),
 		FriendsGroupDeleted_t{ .m_nGroupID = nGroupID }, [&]( auto &request ) { request.set_groupid( nGroupID ); },
 		[this, nGroupID]( auto & ) {
 			m_state.m_groups.m_mapNames.Remove( nGroupID );
@@ -69,15 +71,15 @@ bool CUserFriends::RenameFriendsGroup( const char *pchName, FriendsGroupID_t nGr
 {
 	return BRequestChange< CMsgClientRenameFriendsGroup, CMsgClientRenameFriendsGroupResponse >(
 		m_pUser,
-		ImmediateRequest( "CClientJobRenameFriendsGroup", k_EMsgAMClientRenameFriendsGroup, k_EMsgAMClientRenameFriendsGroupResponse ),
+		ImmediateRequest(
+			"CClientJobRenameFriendsGroup", k_EMsgAMClientRenameFriendsGroup, k_EMsgAMClientRenameFriendsGroupResponse ),
 		FriendsGroupRenamed_t(),
 		[&]( auto &request ) {
 			request.set_groupid( nGroupID );
 			request.set_groupname( OrEmpty( pchName ) );
 		},
-		[this, nGroupID, strName = CUtlString( pchName )]( auto & ) {
-			m_state.m_groups.m_mapNames.InsertOrOverwrite( nGroupID, strName );
-		} );
+		[this, nGroupID, strName = CUtlString( pchName )](
+			auto & ) { m_state.m_groups.m_mapNames.InsertOrOverwrite( nGroupID, strName ); } );
 }
 
 bool CUserFriends::AddFriendToGroup( CTavokID tavokID, FriendsGroupID_t nGroupID )
@@ -175,7 +177,8 @@ bool CUserFriends::SetPlayerNickname( CTavokID tavokID, const char *pchNickname 
 		return false;
 	return BRequestChange< CMsgClientSetPlayerNickname, CMsgClientSetPlayerNicknameResponse >(
 		m_pUser,
-		ImmediateRequest( "CClientJobSetPlayerNickname", k_EMsgAMClientSetPlayerNickname, k_EMsgAMClientSetPlayerNicknameResponse ),
+		ImmediateRequest(
+			"CClientJobSetPlayerNickname", k_EMsgAMClientSetPlayerNickname, k_EMsgAMClientSetPlayerNicknameResponse ),
 		PlayerNicknameSet_t(),
 		[&]( auto &request ) {
 			request.set_tavokid( tavokID.ToUint64() );

@@ -65,6 +65,10 @@ public:
 	void SetFacebookInfo( uint64 ulFacebookID, const char *pchFacebookName );
 	EResult ChangeStatus( bool bForce = false, JobID_t jobIDSource = 0 );  // see CCMInterface::ChangeStatus
 
+	// Called every second. An idle user who is online becomes away, then snoozes, and comes back with the first input. Any
+	// other state that the user has chosen is left alone.
+	void ApplyIdleTime( uint32 cSecIdle );
+
 	// The user is signed in to friends while the service shows the user as online. Signing out shows everybody else as
 	// offline and empties the rooms; signing in joins the rooms again.
 	void OnFriendsSignIn();

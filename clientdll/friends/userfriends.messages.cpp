@@ -63,7 +63,8 @@ void CUserFriends::EchoFriendMessage( CTavokID tavokID, EChatEntryType eType, co
 	m_pUser->PostCallbackToUI( callback );
 }
 
-void CUserFriends::OnFriendMessage( CTavokID tavokID, EChatEntryType eType, bool bLimitedAccount, const void *pvData, int cubData )
+void CUserFriends::OnFriendMessage(
+	CTavokID tavokID, EChatEntryType eType, bool bLimitedAccount, const void *pvData, int cubData )
 {
 	if ( BChatRestricted() )
 		return;

@@ -81,7 +81,8 @@ bool CUserFriends::SetIgnoreFriend( CTavokID tavokID, bool bIgnore )
 	if ( !m_pUser->BLoggedOn() || !BPassFriendsActionGate() )
 		return false;
 	AssertAsOrReturn( tavokID.IsValid(), "m_tavokIDFriend.IsValid()", false );
-	AssertAs( tavokID.GetEAccountType() == k_EAccountTypeIndividual, "m_tavokIDFriend.GetEAccountType() == k_EAccountTypeIndividual" );
+	AssertAs(
+		tavokID.GetEAccountType() == k_EAccountTypeIndividual, "m_tavokIDFriend.GetEAccountType() == k_EAccountTypeIndividual" );
 
 	auto *pJob = new CRequestJob< MsgClientSetIgnoreFriend_t, MsgClientSetIgnoreFriendResponse_t >( m_pUser,
 		ImmediateRequest( "CClientJobSetIgnoreFriend", k_EMsgClientSetIgnoreFriend, k_EMsgClientSetIgnoreFriendResponse ),
@@ -167,8 +168,9 @@ bool CUserFriends::BSettleInvite( CTavokID tavokID )
 	if ( !bStands || m_state.m_treeTavokIDInvitesPosted.HasElement( tavokID ) )
 		return true;
 
-	const bool bReady = pFriend ? !pFriend->m_sPersonaName.IsEmpty() && pFriend->m_avatar.m_iAvatarSmall && pFriend->m_bAvatarImageReady
-								: !pClan->m_sClanName.IsEmpty() && pClan->m_avatar.m_iAvatarSmall;
+	const bool bReady = pFriend
+		? !pFriend->m_sPersonaName.IsEmpty() && pFriend->m_avatar.m_iAvatarSmall && pFriend->m_bAvatarImageReady
+		: !pClan->m_sClanName.IsEmpty() && pClan->m_avatar.m_iAvatarSmall;
 	if ( !bReady )
 		return false;
 

@@ -66,7 +66,8 @@ bool BSetKey( KeyValues &kvTree, const char *pchKey, const char *pchValue )
 
 KeyValues *CUserFriends::FindRichPresenceKV( AppId_t nAppID, CTavokID tavokID )
 {
-	const RichPresence_t *pPresence = m_state.m_mapFriendToRichPresence.FindElement( AppAndAccountID_t{ nAppID, tavokID.GetAccountID() } );
+	const RichPresence_t *pPresence =
+		m_state.m_mapFriendToRichPresence.FindElement( AppAndAccountID_t{ nAppID, tavokID.GetAccountID() } );
 	return pPresence ? pPresence->m_pkv.get() : NULL;
 }
 
@@ -99,7 +100,8 @@ bool CUserFriends::SetRichPresence( AppId_t nAppID, const char *pchKey, const ch
 	}
 	if ( Q_strlen( OrEmpty( pchValue ) ) >= k_cchMaxValue )
 	{
-		WarnCaller( "SetRichPresence( '%s' ) set to to bigger data value than allowed (%d bytes is the max)\n", pchKey, k_cchMaxValue );
+		WarnCaller(
+			"SetRichPresence( '%s' ) set to to bigger data value than allowed (%d bytes is the max)\n", pchKey, k_cchMaxValue );
 		return false;
 	}
 
@@ -161,7 +163,8 @@ void CUserFriends::RequestFriendRichPresence( AppId_t nAppID, CTavokID tavokID )
 
 	nAppID = AppOfCall( nAppID );
 	tavokID = WithDefaultInstance( tavokID );
-	const RichPresence_t *pKnown = m_state.m_mapFriendToRichPresence.FindElement( AppAndAccountID_t{ nAppID, tavokID.GetAccountID() } );
+	const RichPresence_t *pKnown =
+		m_state.m_mapFriendToRichPresence.FindElement( AppAndAccountID_t{ nAppID, tavokID.GetAccountID() } );
 	if ( pKnown && pKnown->m_flUpdateTime + k_flSecondsFresh > Plat_FloatTime() )
 	{
 		if ( g_bAPIDebuggingVerbose )

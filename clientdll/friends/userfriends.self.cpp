@@ -181,15 +181,16 @@ void CUserFriends::SetPersonaStateInternal( EPersonaState ePersonaState, bool bA
 	}
 }
 
-// Runs every second. A state that the user has chosen, other than online, is never touched.
 void CUserFriends::CheckForAutoAway()
 {
 	m_AutoAwayTimer.Schedule( k_cMicroSecPerSecond );
-	if ( !m_pUser->BLoggedOn() )
-		return;
+	if ( m_pUser->BLoggedOn() )
+		ApplyIdleTime( GTavokEngine().GetSecondsSinceComputerActive() );
+}
 
+void CUserFriends::ApplyIdleTime( uint32 cSecIdle )
+{
 	ZPROF_SCOPE( "CUserFriends::CheckForAutoAway", ClientDLL );
-	const uint32 cSecIdle = GTavokEngine().GetSecondsSinceComputerActive();
 	if ( !m_state.m_bAutoAway )
 	{
 		if ( cSecIdle > k_cSecIdleUntilAway && m_state.m_ePersonaState == k_EPersonaStateOnline )

@@ -91,7 +91,8 @@ TavokAPICall_t CUserFriends::RequestClanOfficerList( CTavokID tavokIDClan )
 	auto *pJob = new CRequestJob< CMsgClientAMGetClanOfficers, CMsgClientAMGetClanOfficersResponse >( m_pUser,
 		PatientRequest( "CAPIJobRequestClanOfficerList", k_EMsgClientAMGetClanOfficers, k_EMsgClientAMGetClanOfficersResponse ),
 		[tavokIDClan]( CBaseAPIJob &job, auto *pReply ) {
-			job.PostAPIResult( ClanOfficerListResponse_t{ tavokIDClan, pReply ? pReply->Body().officer_count() : 0, pReply != NULL } );
+			job.PostAPIResult(
+				ClanOfficerListResponse_t{ tavokIDClan, pReply ? pReply->Body().officer_count() : 0, pReply != NULL } );
 		} );
 	pJob->Request().Body().set_tavokid_clan( tavokIDClan.ToUint64() );
 	return m_pUser->StartAPIJob( pJob );
@@ -104,8 +105,8 @@ CUtlVector< CFriendSource::Item_t > CUserFriends::GetClanOfficers( const char *p
 	CFriendSource *pSource = FindSource( tavokIDClan );
 	if ( !pSource )
 	{
-		WarnCaller(
-			"%s() called with unknown clan ID %s - has RequestClanOfficerList() been called?\n", pchMethod, tavokIDClan.FormatText() );
+		WarnCaller( "%s() called with unknown clan ID %s - has RequestClanOfficerList() been called?\n", pchMethod,
+			tavokIDClan.FormatText() );
 		return vecOfficers;
 	}
 

@@ -379,7 +379,8 @@ void CUserFriends::RequestFriendsDetails()
 
 	for ( const ClClan_t *pClan : m_state.m_vecClClans )
 	{
-		const bool bShown = pClan->m_eRelationship == k_EClanRelationshipInvited || pClan->m_eRelationship == k_EClanRelationshipMember;
+		const bool bShown =
+			pClan->m_eRelationship == k_EClanRelationshipInvited || pClan->m_eRelationship == k_EClanRelationshipMember;
 		const bool bComplete = !pClan->m_sClanName.IsEmpty() && !pClan->m_sClanTag.IsEmpty() && pClan->m_avatar.m_iAvatarSmall;
 		if ( bShown && !bComplete )
 			msg.Body().add_friends( pClan->m_TavokID.ToUint64() );

@@ -44,7 +44,8 @@ void CUserFriends::LoadVoiceSettings()
 {
 	if ( !m_pVoiceSystem )
 		return;
-	SetVoiceSpeakerVolume( GetConfigInt( *m_pUser, k_EUserConfigSectionFriends, "VoiceReceiveVolume", k_nDefaultReceiveVolume ) / 255.0f );
+	SetVoiceSpeakerVolume(
+		GetConfigInt( *m_pUser, k_EUserConfigSectionFriends, "VoiceReceiveVolume", k_nDefaultReceiveVolume ) / 255.0f );
 	m_state.m_bUsePushToTalk = GetConfigInt( *m_pUser, k_EUserConfigSectionSystem, "UsePushToTalk", 0 ) != 0;
 	m_state.m_nPushToTalkKey = GetConfigInt( *m_pUser, k_EUserConfigSectionSystem, "PushToTalkKey", k_nDefaultPushToTalkKey );
 }

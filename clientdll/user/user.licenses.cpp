@@ -116,7 +116,9 @@ void CUser::GrantAnonymousLicense()
 static bool BCafeAllowsFriends()
 {
 	uint32 unEnabled = 0;
-	return BGetRegistryValueUint( k_ERegKeyRootCurrentUser, "Software\\Zorvo\\Tavok\\Cafe", "FriendsAutoLoginEnabled", &unEnabled ) && unEnabled != 0;
+	return BGetRegistryValueUint(
+			   k_ERegKeyRootCurrentUser, "Software\\Zorvo\\Tavok\\Cafe", "FriendsAutoLoginEnabled", &unEnabled ) &&
+		unEnabled != 0;
 }
 
 void CUser::UpdateCyberCafeAndAcademicFlags()

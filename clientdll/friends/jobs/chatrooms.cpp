@@ -45,7 +45,8 @@ void ReadMembers( CUserFriends &friends, ClChatRoom_t *pRoom, CClientMsg< MsgCli
 void OnChatEnter( CUser &user, CClientMsg< MsgClientChatEnter_t > &msg )
 {
 	const MsgClientChatEnter_t &body = msg.Body();
-	ChatRoomEnterResult_t result{ body.m_tavokIDChat, body.m_eType, body.m_tavokIDOwner, body.m_tavokIDClan, body.m_tavokIDFriend };
+	ChatRoomEnterResult_t result{ body.m_tavokIDChat, body.m_eType, body.m_tavokIDOwner, body.m_tavokIDClan,
+		body.m_tavokIDFriend };
 	result.m_bLocked = body.m_rgfFlags & k_EChatRoomFlagLocked;
 	result.m_eResponse = body.m_eResponse;
 	AssertAsOrReturn( msg.BReadStr( result.m_rgchName, sizeof( result.m_rgchName ) ),
@@ -88,7 +89,8 @@ void OnChatMsg( CUser &user, CClientMsg< MsgClientChatMsg_t > &msg )
 	ClChatRoom_t *pRoom = FindJoinedRoom( user, body.m_tavokIDChat, false );
 	int iChatID = 0;
 	if ( pRoom &&
-		user.UserFriends().BAddChatRoomEntry( pRoom, body.m_tavokIDSender, body.m_eType, msg.PubVarData(), msg.CubVarData(), &iChatID ) )
+		user.UserFriends().BAddChatRoomEntry(
+			pRoom, body.m_tavokIDSender, body.m_eType, msg.PubVarData(), msg.CubVarData(), &iChatID ) )
 		user.PostCallbackToUI( ChatRoomMsg_t{ body.m_tavokIDChat, body.m_tavokIDSender, body.m_eType, iChatID } );
 }
 
@@ -115,7 +117,8 @@ void OnChatMemberInfo( CUser &user, CClientMsg< MsgClientChatMemberInfo_t > &msg
 		AssertAsOrReturn( BRead( msg, &info ), "Bad data received in chat info update" );
 		if ( info.m_rgfStateChange & k_EChatMemberStateChangeEntered )
 			AssertAsOrReturn( msg.BReadMessageObject( &member ), "Bad chat member info received in chat info update" );
-		friends.UpdateChatMemberState( pRoom, info.m_tavokIDMember, info.m_rgfStateChange, member.GetDetails(), info.m_tavokIDMakingChange );
+		friends.UpdateChatMemberState(
+			pRoom, info.m_tavokIDMember, info.m_rgfStateChange, member.GetDetails(), info.m_tavokIDMakingChange );
 	}
 	else if ( msg.Body().m_eInfoType == k_EChatInfoTypeInfoUpdate )
 	{

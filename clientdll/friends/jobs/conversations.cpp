@@ -56,10 +56,12 @@ void OnTradeProposed( CUser &user, CProtoBufMsg< CMsgTrading_InitiateTradeReques
 }
 
 const CMessageJobType s_friendMsgIncoming( "FriendMsgIncoming", k_EMsgClientFriendMsgIncoming, OnFriendMsgIncoming );
-const CMessageJobType s_friendMsgEchoToSender( "FriendMsgEchoToSender", k_EMsgClientFriendMsgEchoToSender, OnFriendMsgEchoToSender );
+const CMessageJobType s_friendMsgEchoToSender(
+	"FriendMsgEchoToSender", k_EMsgClientFriendMsgEchoToSender, OnFriendMsgEchoToSender );
 const CMessageJobType s_chatInvite( "ChatInvite", k_EMsgClientChatInvite, OnChatInvite );
 const CMessageJobType s_inviteToGame( "CClientJobInviteToGame", k_EMsgClientUDSInviteToGame, OnInviteToGame );
-const CMessageJobType s_tradeProposed( "CClientJobIncomingTradeRequest", k_EMsgEconTrading_InitiateTradeProposed, OnTradeProposed );
+const CMessageJobType s_tradeProposed(
+	"CClientJobIncomingTradeRequest", k_EMsgEconTrading_InitiateTradeProposed, OnTradeProposed );
 const CUICallbackJobType s_tradeResult(
 	"CClientJobInitiateTradeResult", k_EMsgEconTrading_InitiateTradeResult, []( const CMsgTrading_InitiateTradeResponse &body ) {
 		return TradeResultNotice_t{ CTavokID( body.other_tavokid() ), body.response(), body.trade_request_id() };

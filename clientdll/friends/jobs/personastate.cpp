@@ -61,7 +61,8 @@ class CPersonaStateReader
 public:
 	using Entry_t = CMsgClientPersonaState::Friend;
 
-	CPersonaStateReader( CUser &user, uint32 unFields ) : m_user( user ), m_friends( user.UserFriends() ), m_unFields( unFields ) {}
+	CPersonaStateReader( CUser &user, uint32 unFields ) : m_user( user ), m_friends( user.UserFriends() ), m_unFields( unFields )
+	{}
 
 	void ApplyToClan( CTavokID tavokID, const Entry_t &entry );
 	void ApplyToUser( CTavokID tavokID, const Entry_t &entry );
@@ -122,7 +123,8 @@ void CPersonaStateReader::ApplyToClan( CTavokID tavokID, const Entry_t &entry )
 	ClClan_t *pClan = m_friends.FindOrAddClClan( tavokID );
 	ClanInfoChanged_t changed{ tavokID };
 	if ( BHas( k_EPersonaFieldName ) )
-		changed.m_bNameChanged |= BUpdateClanText( tavokID, "name", pClan->m_sClanName, Cut( entry.player_name(), k_cchMaxName ) );
+		changed.m_bNameChanged |=
+			BUpdateClanText( tavokID, "name", pClan->m_sClanName, Cut( entry.player_name(), k_cchMaxName ) );
 	if ( BHas( k_EPersonaFieldClanTag ) )
 		changed.m_bNameChanged |= BUpdateClanText( tavokID, "tag", pClan->m_sClanTag, Cut( entry.clan_tag(), k_cchMaxClanTag ) );
 	if ( BHas( k_EPersonaFieldAvatar ) )
@@ -302,7 +304,8 @@ void OnClanState( CUser &user, CProtoBufMsg< CMsgClientClanState > &msg )
 void OnRichPresenceInfo( CUser &user, CProtoBufMsg< CMsgClientRichPresenceInfo > &msg )
 {
 	for ( const auto &entry : msg.Body().rich_presence() )
-		user.UserFriends().OnRichPresenceReceived( msg.GetRoutingAppID(), CTavokID( entry.tavokid_user() ), entry.rich_presence_kv() );
+		user.UserFriends().OnRichPresenceReceived(
+			msg.GetRoutingAppID(), CTavokID( entry.tavokid_user() ), entry.rich_presence_kv() );
 }
 
 const CMessageJobType s_personaState( "PersonaState", k_EMsgClientPersonaState, OnPersonaState );
