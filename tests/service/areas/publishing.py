@@ -31,6 +31,7 @@ class Options:
     chunk_size: int = CHUNK_SIZE
     flags: Block = ()
     rename: Block = ()
+    resize: Block = ()
     signature: Literal["good", "none", "wrong"] = "good"
     encrypt_names: bool = True
 
@@ -91,6 +92,8 @@ class Publishing(Area):
         files = {file.name.replace("\\", "/"): file for file in tree.add_folder(folder, options.chunk_size)}
         for name, flags in options.flags:
             files[name].flags |= flags
+        for name, size in options.resize:
+            files[name].size = size
         for name, new_name in options.rename:
             files[name].name = new_name
 
