@@ -7,7 +7,9 @@
 #include "core1/zprofscope.h"
 
 #include <algorithm>
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace
 {
@@ -32,6 +34,14 @@ bool BIsOwnAncestor( const char *pchFolder )
 			return true;
 	}
 	return false;
+}
+
+// True for a folder that exists, but whose entries cannot be listed or examined. CDirIterator would show it as empty, or
+// its files with size 0.
+bool BIsUnreadableFolder( const char *pchFolder )
+{
+	const CUtlStringBuilder strInside( "%s/.", CMatchedPath( pchFolder ).Get() );
+	return faccessat( AT_FDCWD, strInside, R_OK, AT_EACCESS ) != 0 && errno == EACCES;
 }
 }  // namespace
 
@@ -66,6 +76,10 @@ bool CDepotBuild::BBuildFileListing()
 bool CDepotBuild::BAddFilesForMapping(
 	const char *pchLocalFolder, const char *pchFilePattern, const char *pchDepotPath, bool bRecursive )
 {
+	// Publishing the folder as empty would delete its files on the players' machines.
+	if ( BIsUnreadableFolder( pchLocalFolder ) )
+		return BFail( "Error! Failed to read folder \"%s\".", pchLocalFolder );
+
 	const CWildcardPath pattern( JoinPath( pchLocalFolder, pchFilePattern ) );
 	for ( CDirIterator it( pchLocalFolder, "*" ); it.BNextFile(); )
 	{

@@ -214,6 +214,7 @@ bool CDepotReconstructBuild::BYieldingRecreateFile( const CManifestFileMapping &
 			return false;
 		ulOffset += cubChunk;
 	}
+	REQUIRE( ulOffset == file.GetSize(), "Chunk missing for file %s when recreating depot!", pchPath );
 	return true;
 }
 

@@ -72,6 +72,16 @@ protected:
 		return "out/11_" + strManifest + ".manifest";
 	}
 
+	// Lets the service publish a file "a" with these options, and recreates that depot in the folder "copy".
+	bool BRecreatesPublished( const std::string &strOptions )
+	{
+		WriteWholeFile( "source/a", "text" );
+		const std::string strManifest = Service( "publish 10 " + HomePath( "source" ) + " owner=alice " + strOptions );
+		Service( "save-manifest " + strManifest + ' ' + HomePath( "m.manifest" ) );
+		Service( "save-chunk-store " + strManifest + ' ' + HomePath( "store.csd" ) );
+		return m_studio.BCompletes( m_studio->ReconstructDepotFromManifestAndChunks( "m.manifest", "store.csd", "copy", 10 ) );
+	}
+
 	static void Install()
 	{
 		fs::create_directory( "game" );
@@ -218,6 +228,49 @@ TEST_F( DepotBuilder, ListsWhatTheConfigurationNames )
 	EXPECT_TRUE( m_studio.Build().BCompleted() );
 }
 
+TEST_F( DepotBuilder, AnUnreadableFolderFailsTheListing )
+{
+	WriteTree( "content", { { "a", "1" }, { "locked/b", "2" } } );
+	fs::create_directory( "out" );
+	for ( const char *pchPath : { "..", ".", "content", "out" } )
+		fs::permissions( pchPath, fs::perms::all );
+
+	// No folder is locked to root, so the build runs as "nobody".
+	auto LogOfListing = [&]( const std::string &strEntries ) {
+		const HDepotBuild hBuild = m_studio.Initialize( strEntries );
+		const uid_t uid = geteuid();
+		EXPECT_EQ( seteuid( uid == 0 ? 65534 : uid ), 0 );
+		m_studio->StartBuild( hBuild, k_EDepotBuildFlagListFilesOnly, "", 0 );
+		m_studio.BCompletes( hBuild );
+		EXPECT_EQ( seteuid( uid ), 0 );
+		return m_studio.Finish( hBuild ).m_strLog;
+	};
+
+	// With 0444 the names can be listed, but not the sizes.
+	for ( int nMode : { 0, 0444 } )
+	{
+		fs::permissions( "content/locked", fs::perms( nMode ) );
+		EXPECT_THAT( LogOfListing( CStudio::k_pchEverything ),
+			testing::AllOf( HasSubstr( "Failed to read folder \"" + HomePath( "content/locked" ) ),
+				HasSubstr( "ERROR! Failed building filelist" ) ) );
+	}
+	EXPECT_THAT( LogOfListing( CStudio::k_pchEverything + Exclusion( "locked" ) ), HasSubstr( "Summary: 1 files added" ) );
+	fs::permissions( "content/locked", fs::perms::owner_all );
+}
+
+TEST_F( DepotBuilder, LogsAtMostAThousandChangesOfAKind )
+{
+	for ( int i = 1000; i < 2000; i++ )
+		WriteWholeFile( "content/" + std::to_string( i ), "" );
+	EXPECT_THAT( m_studio.Build( k_EDepotBuildFlagListFilesOnly ).m_strLog, Not( HasSubstr( "not all" ) ) );
+
+	WriteWholeFile( "content/2000", "" );
+	const std::string strLog = m_studio.Build( k_EDepotBuildFlagListFilesOnly ).m_strLog;
+	EXPECT_THAT( strLog, HasSubstr( R"(Added  : ".\1999")" ) );
+	EXPECT_THAT( strLog, Not( HasSubstr( R"(Added  : ".\2000")" ) ) );
+	EXPECT_THAT( strLog, HasSubstr( "... not all added files listed above (1000/1001)" ) );
+}
+
 TEST_F( DepotBuilder, RefusesABadConfiguration )
 {
 	const std::string strTooLong( 2048, 'x' );
@@ -359,17 +412,18 @@ TEST_F( DepotBuilder, VerifiesAChunkStoreAndRecreatesTheFiles )
 
 TEST_F( DepotBuilder, AServedNameCannotLeaveTheFolder )
 {
-	WriteWholeFile( "source/a", "text" );
-	const std::string strManifest =
-		Service( "publish 10 " + HomePath( "source" ) + R"( owner=alice rename={ "a"="..\\escaped" })" );
-	Service( "save-manifest " + strManifest + ' ' + HomePath( "m.manifest" ) );
-	Service( "save-chunk-store " + strManifest + ' ' + HomePath( "store.csd" ) );
-
 	CSpewCapture spew;
-	EXPECT_FALSE(
-		m_studio.BCompletes( m_studio->ReconstructDepotFromManifestAndChunks( "m.manifest", "store.csd", "copy", 10 ) ) );
+	EXPECT_FALSE( BRecreatesPublished( R"(rename={ "a"="..\\escaped" })" ) );
 	EXPECT_THAT( spew.Take(), HasSubstr( "Failed to decrypt filenames" ) );
 	EXPECT_FALSE( fs::exists( "escaped" ) );
+}
+
+TEST_F( DepotBuilder, AFileThatItsChunksDoNotCoverFailsTheReconstruction )
+{
+	CSpewCapture spew;
+	EXPECT_TRUE( BRecreatesPublished( R"(resize={ "a"=4 })" ) );
+	EXPECT_FALSE( BRecreatesPublished( R"(resize={ "a"=5 })" ) );
+	EXPECT_THAT( spew.Take(), HasSubstr( "Chunk missing for file" ) );
 }
 
 TEST_F( DepotBuilder, ADamagedStoreIsNotUploadedButDeleted )
