@@ -14,7 +14,7 @@ namespace
 constexpr uint32 k_cHashBuckets = 1 << 20;
 constexpr uint32 k_unHashMultiplier = 15485863;
 
-// A progress line needs both.
+// A progress line is logged only after this much time and this much progress.
 constexpr int k_cSecBetweenProgressLines = 5;
 constexpr double k_flPercentBetweenProgressLines = 2.5;
 

@@ -20,7 +20,7 @@ protected:
 	// The body of the item's job. It ends with SetOutcome.
 	virtual void YieldingRun() = 0;
 
-	// Lets go of what only the job needed. This is also called if the job was deleted while it waited.
+	// Frees the resources that only the job needed. This is also called if the job was deleted while it waited.
 	virtual void OnJobEnded() = 0;
 
 	void SetOutcome( bool bSucceeded ) { m_eStatus = bSucceeded ? k_EDepotBuildStatusCompleted : k_EDepotBuildStatusFailed; }

@@ -76,7 +76,7 @@ private:
 	const CUtlString m_strFolder;  // absolute
 	CContentManifest m_LocalManifest;
 
-	// The answers to the two fetches. Each keeps only what was asked for.
+	// The download callbacks store their records here. A manifest or chunk that was not requested is ignored.
 	CRefPtr< CManifestResponseData > m_pReceivedManifest;
 	CSHA m_shaRequested;
 	CRefPtr< CChunkResponseData > m_pReceivedChunk;

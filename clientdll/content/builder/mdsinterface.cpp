@@ -173,7 +173,7 @@ void CMDSInterface::YieldingCloseConnection()
 	DropConnection();
 }
 
-// A connect that is still under way has no time limit of its own, and would call this object later.
+// Also aborts a pending connect: it has no time limit of its own, and would call this object after it is gone.
 void CMDSInterface::DropConnection()
 {
 	const HConnection hConnection = std::exchange( m_hConnectionMDS, k_hConnectionInvalid );
@@ -216,7 +216,7 @@ void CMDSInterface::RecvPkt( CNetPacket *pNetPacket )
 	if ( eMsg == k_EMsgClientMDSUploadDepotChunksResponse || eMsg == k_EMsgClientMDSUploadRateTestResponse )
 		return OnAcknowledgement( pPacket );
 
-	// Anybody on the way can write into this connection. So a message never starts a job, and reaches no job but the one
+	// The connection is not authenticated. So a message never starts a job, and reaches no job but the one
 	// that waits for this service. That job may end, and delete this object, before the call returns.
 	CJobMgr &jobMgr = GTavokEngine().GetJobMgr();
 	if ( pPacket->GetTargetJobID() == m_JobIDWaiting && jobMgr.FindJob( m_JobIDWaiting ) )

@@ -6,8 +6,8 @@
 //	const EResult eResult = m_MDSInterface.EYieldingRegisterAppBuild( unAppID, false, "nightly", &m_unBuildID );
 //	m_MDSInterface.YieldingCloseConnection();
 //
-// The connection is not encrypted. The secrets that cross it are: the session token and a one-time AES key under the
-// universe's public key, and the depot key under that AES key. A fetched manifest counts only with the service's signature.
+// The connection is not encrypted. The session token and a one-time AES key are sent encrypted with the universe's public
+// key, and the depot key comes back encrypted with that AES key. A fetched manifest must have the service's signature.
 //
 // Every function but BIsConnected and DropConnection is for a job, and pauses it. The bulk transfers are in
 // mdsinterface.upload.cpp.
@@ -59,8 +59,10 @@ public:
 	// Returns true if the connection is up and logged on.
 	[[nodiscard]] bool BYieldingOpenConnection();
 
-	// The first delivers what was sent. The second does not wait: it is for an owner whose job was deleted.
+	// Waits up to a minute for the queued data to go out, and then destroys the connection.
 	void YieldingCloseConnection();
+
+	// Destroys the connection without waiting. This is for an owner whose job was deleted.
 	void DropConnection();
 
 	// These return the service's result, or k_EResultNoConnection, k_EResultBusy (could not send) or k_EResultTimeout.

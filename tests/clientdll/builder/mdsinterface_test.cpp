@@ -172,7 +172,8 @@ TEST_F( DepotUpload, FinishingPassesItsArgumentsAndReportsARefusal )
 {
 	Service( "on 5840 reply 5841 1=15" );
 	EXPECT_FALSE( m_studio.BCompletes( m_studio->FinishAppBuild( 10, 7, "beta", false, 3 ) ) );
-	for ( const auto &[pchField, pchValue] : { std::pair( "1", "7" ), { "2", "10" }, { "5", "absent" }, { "6", "1" }, { "7", "3" } } )
+	for ( const auto &[pchField, pchValue] :
+		{ std::pair( "1", "7" ), { "2", "10" }, { "5", "absent" }, { "6", "1" }, { "7", "3" } } )
 		EXPECT_EQ( Service( std::string( "field 5840 0 " ) + pchField ), pchValue ) << pchField;
 }
 
