@@ -15,3 +15,8 @@ void CloudLog( const char *pchFormat, ... )
 	va_end( args );
 	s_logCloud.Log( rgchLine );
 }
+
+void CloudLogAndFlush( const char *pchLine )
+{
+	s_logCloud.Log( pchLine, true );
+}

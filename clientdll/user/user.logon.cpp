@@ -3,6 +3,7 @@
 #include "clientdll/content/download/csinterface.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/friends/userfriends.h"
+#include "clientdll/workshop/subscribedfilemanager.h"
 #include "common/settings/deployment.h"
 
 #include <dlfcn.h>
@@ -165,6 +166,7 @@ void CUser::OnLoggedOn()
 		return;
 	}
 
+	m_pRemoteStorage->GetSubscribedFileManager().ScheduleFirstEnumeration();
 	if ( BIsAnyGameRunning() )
 		m_runningGames.ScheduleGamesPlayedUpdate();
 

@@ -9,6 +9,7 @@ ConVar g_HostCommunityBeta(
 	"@HostCommunityBeta", "community.beta.tavok.example", FCVAR_NONE, "Community site of the beta universe" );
 ConVar g_HostCommunityCDN( "@HostCommunityCDN", "cdn.community.tavok.example", FCVAR_NONE, "Avatars and other community images" );
 ConVar g_HostMedia( "@HostMedia", "media.tavok.example", FCVAR_NONE, "Community media files" );
+ConVar g_HostVideo( "@HostVideo", "video.example", FCVAR_NONE, "The host of the watch pages of published videos" );
 ConVar g_HostCDNTest( "@HostCDNTest", "cdntest.tavok.example", FCVAR_NONE, "Community media files of the beta universe" );
 ConVar g_HostStoreGraphics( "@HostStoreGraphics", "cdn.store.tavok.example", FCVAR_NONE, "The store's graphics" );
 ConVar g_DomainInternal( "@DomainInternal", "internal.zorvo.example", FCVAR_NONE, "Domain of the developers' machines" );

@@ -17,6 +17,7 @@ extern ConVar g_HostCommunityPublic;
 extern ConVar g_HostCommunityBeta;
 extern ConVar g_HostCommunityCDN;
 extern ConVar g_HostMedia;
+extern ConVar g_HostVideo;  // the outside service on whose watch pages published videos are shown
 extern ConVar g_HostCDNTest;
 extern ConVar g_HostStoreGraphics;
 extern ConVar g_DomainInternal;

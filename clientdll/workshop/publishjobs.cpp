@@ -1,0 +1,300 @@
+#include "clientdll/workshop/publishjobs.h"
+
+#include "clientdll/cloud/cloudlog.h"
+#include "clientdll/cloud/remotestoragesynchelpers.h"
+#include "clientdll/cloud/userremotestorage.h"
+#include "clientdll/user/base/requestjob.h"
+#include "clientdll/user/user.h"
+#include "clientdll/workshop/workshopjob.h"
+#include "public/callbacks/workshop.h"
+#include "tavokmessages_clientserver.pb.h"
+
+void PublishedFileProperties_t::SetTags( const TagList_t *pTags )
+{
+	if ( !pTags || pTags->m_cStrings <= 0 )
+		return;
+
+	m_vecTags.RemoveAll();
+	for ( const char *pchTag : std::span( pTags->m_ppchStrings, pTags->m_cStrings ) )
+		m_vecTags.AddToTail( pchTag );
+}
+
+void PublishedFileProperties_t::Validate( CValidator &validator, const char *pchName )
+{
+	for ( CUtlString *pString : { &m_sFileName, &m_sPreviewFileName, &m_sTitle, &m_sDescription, &m_sURL } )
+		pString->Validate( validator, pchName );
+	ValidateObj( m_vecTags );
+}
+
+void CRemoteStorageUpdatePublishedFileRequestInternal::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CRemoteStorageUpdatePublishedFileRequestInternal", this, pchName );
+	PublishedFileProperties_t::Validate( validator, pchName );
+	ValidateObj( m_sChangeDescription );
+}
+
+namespace
+{
+class CAPIBaseFileSynchronizingJob : public CAPIJob
+{
+protected:
+	// Runs inside the interface call, so app id 0 can still be replaced by that of the calling pipe.
+	CAPIBaseFileSynchronizingJob( CUser &user, const char *pchJobName, AppId_t nAppID )
+		: CAPIJob( &user, pchJobName ), m_nFileAppID( nAppID ), m_bCallerIsReserved( !CUserRemoteStorage::BResolveCallingApp( &m_nFileAppID ) ),
+		  m_syncHelpers( user )
+	{}
+
+	uint64 GetPauseTimeoutMicroSec( EJobPauseReason eReason ) override { return m_syncHelpers.GetPauseTimeoutMicroSec( eReason ); }
+
+	// Returns k_EResultOK when the cloud has this content of the file, or a later one. pchCaller is for the API warning.
+	EResult EYieldingShareFile( const RemoteFileCacheKey_t &key, const char *pchCaller );
+	EResult EYieldingSharePreview( const RemoteFileCacheKey_t &key, const char *pchCaller );
+
+	// Returns the reply's result, or the reason why there is no reply.
+	template < class TReply >
+	EResult EYieldingAsk( IProtoBufMsg &msgRequest, CProtoBufMsg< TReply > &msgReply, EMsg eReply )
+	{
+		if ( BYieldingSendProtoBufMsgAndWaitForResponse( msgRequest, k_EConnectionPriorityMedium, k_cSecWorkshopRequestTimeout, &msgReply, eReply ) )
+			return EResult( msgReply.Body().eresult() );
+
+		msgReply.Body().Clear();  // it may hold the beginning of a damaged reply
+		return EResultWithoutReply( *m_pUser );
+	}
+
+	AppId_t m_nFileAppID;
+	const bool m_bCallerIsReserved;
+
+private:
+	EResult EYieldingUpload( const RemoteFileCacheKey_t &key );
+
+	CRemoteStorageSyncHelpers m_syncHelpers;
+};
+
+EResult CAPIBaseFileSynchronizingJob::EYieldingShareFile( const RemoteFileCacheKey_t &key, const char *pchCaller )
+{
+	CUserRemoteStorage &storage = m_pUser->GetRemoteStorage();
+	const RemoteFileCacheData_t *pFile = storage.GetRemoteFileCacheData( key );
+	if ( !pFile )
+	{
+		CloudAPIWarning( "%s(): File %s could not be found to share", pchCaller, key.m_sFileName.Get() );
+		return k_EResultFileNotFound;
+	}
+	storage.GetLocalStoragePlatform();  // asserts on a platform without cloud storage
+
+	// The record may be gone after the wait.
+	const CSHA shaLocal = pFile->m_shaFile;
+	const uint64 ulTimeLastSynced = pFile->m_RemoteTimeStamp;
+
+	CJobLocal< CProtoBufMsg< CMsgClientUFSGetSingleFileInfo > > msgRequest( k_EMsgClientUFSGetSingleFileInfo );
+	CJobLocal< CProtoBufMsg< CMsgClientUFSGetSingleFileInfoResponse > > msgReply;
+	msgRequest->Body().set_app_id( key.m_nAppID );
+	msgRequest->Body().set_file_name( FormatRootedFileName( key.m_eFileRoot, key.m_sFileName.Get() ).Get() );
+	const EResult eResult = EYieldingAsk( *msgRequest, *msgReply, k_EMsgClientUFSGetSingleFileInfoResponse );
+	if ( eResult != k_EResultOK && eResult != k_EResultFileNotFound )
+		return eResult;
+
+	const CMsgClientUFSGetSingleFileInfoResponse &cloud = msgReply->Body();
+	if ( eResult == k_EResultFileNotFound || cloud.is_explicit_delete() )
+		return EYieldingUpload( key );
+
+	// If another machine has changed the cloud's copy since the last synchronization, that copy stays.
+	const bool bSameContent = cloud.sha_file().size() == k_cubSHA1Hash && memcmp( cloud.sha_file().data(), shaLocal.m_rgubDigest, k_cubSHA1Hash ) == 0;
+	return bSameContent || cloud.time_stamp() != ulTimeLastSynced ? k_EResultOK : EYieldingUpload( key );
+}
+
+EResult CAPIBaseFileSynchronizingJob::EYieldingUpload( const RemoteFileCacheKey_t &key )
+{
+	CUserRemoteStorage &storage = m_pUser->GetRemoteStorage();
+	if ( !storage.GetRemoteFileCacheData( key ) )
+		return k_EResultFileNotFound;
+	if ( !m_syncHelpers.BYieldingLogOn( { &key.m_nAppID, 1 } ) )
+		return k_EResultConnectionFailed;
+
+	const EResult eResult = m_syncHelpers.EYieldingUploadFile( key );
+	if ( eResult == k_EResultOK )
+	{
+		m_syncHelpers.UpdateCacheAfterDelete();
+		storage.WriteRemoteCacheFile( key.m_nAppID );
+	}
+	return eResult;
+}
+
+// An empty or invalid name means that there is no preview.
+EResult CAPIBaseFileSynchronizingJob::EYieldingSharePreview( const RemoteFileCacheKey_t &key, const char *pchCaller )
+{
+	const EResult eResult = key.m_sFileName.IsValid() ? EYieldingShareFile( key, pchCaller ) : k_EResultOK;
+	if ( eResult != k_EResultOK )
+		CloudAPIWarning( "Preview file %s does not exist.", key.m_sFileName.Get() );
+	return eResult;
+}
+
+class CAPIJobShareFile final : public CAPIBaseFileSynchronizingJob
+{
+public:
+	CAPIJobShareFile( CUser &user, AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile )
+		: CAPIBaseFileSynchronizingJob( user, "CAPIJobShareFile", nAppID ), m_key{ m_nFileAppID, eRoot, pchFile }
+	{}
+
+private:
+	bool BYieldingRunAPIJob() override
+	{
+		const EResult eResult = EYieldingShare();
+		PostAPIResult( ShareFileResult_t{ eResult, m_msgReply.Body().hcontent() } );
+		return true;
+	}
+
+	EResult EYieldingShare()
+	{
+		if ( BIsClientUIAppID( m_nFileAppID ) || BIsScreenshotsAppID( m_nFileAppID ) )
+			return k_EResultFail;
+		if ( EResult eResult = EYieldingShareFile( m_key, "FileShare" ); eResult != k_EResultOK )
+			return eResult;
+
+		m_msgRequest.Body().set_app_id( m_nFileAppID );
+		m_msgRequest.Body().set_file_name( FormatRootedFileName( m_key.m_eFileRoot, m_key.m_sFileName.Get() ).Get() );
+		return EYieldingAsk( m_msgRequest, m_msgReply, k_EMsgClientUFSShareFileResponse );
+	}
+
+	const RemoteFileCacheKey_t m_key;
+	CProtoBufMsg< CMsgClientUFSShareFile > m_msgRequest{ k_EMsgClientUFSShareFile };
+	CProtoBufMsg< CMsgClientUFSShareFileResponse > m_msgReply;  // without a reply, its handle is the invalid one
+};
+
+// What publishing and updating share: two files, and the fields that both requests have.
+template < class TRequest >
+class CAPIBasePublishingJob : public CAPIBaseFileSynchronizingJob
+{
+protected:
+	CAPIBasePublishingJob( CUser &user, const char *pchJobName, EMsg eRequest, AppId_t nAppID, ERemoteStorageFileRoot eRoot,
+		const PublishedFileProperties_t &properties )
+		: CAPIBaseFileSynchronizingJob( user, pchJobName, nAppID ), m_keyFile{ m_nFileAppID, eRoot, properties.m_sFileName.Get() },
+		  m_keyPreview{ m_nFileAppID, eRoot, properties.m_sPreviewFileName.Get() }, m_msgRequest( eRequest )
+	{
+		// These messages name files without their root.
+		TRequest &body = m_msgRequest.Body();
+		body.set_app_id( m_nFileAppID );
+		body.set_file_name( FormatRootedFileName( k_ERemoteStorageFileRootDefault, m_keyFile.m_sFileName.Get() ).Get() );
+		body.set_preview_file_name( FormatRootedFileName( k_ERemoteStorageFileRootDefault, m_keyPreview.m_sFileName.Get() ).Get() );
+		body.set_title( properties.m_sTitle.Get() );
+		body.set_description( properties.m_sDescription.Get() );
+		body.set_url( properties.m_sURL.Get() );
+		body.set_visibility( properties.m_nVisibility );
+		for ( const CUtlString &sTag : properties.m_vecTags )
+			body.add_tags( sTag.Get() );
+	}
+
+	const RemoteFileCacheKey_t m_keyFile;
+	const RemoteFileCacheKey_t m_keyPreview;
+	CProtoBufMsg< TRequest > m_msgRequest;
+};
+
+class CAPIJobPublishFile final : public CAPIBasePublishingJob< CMsgClientUCMPublishFile >
+{
+public:
+	CAPIJobPublishFile( CUser &user, AppId_t nAppID, ERemoteStorageFileRoot eRoot, const PublishFileRequest_t &request )
+		: CAPIBasePublishingJob( user, "CAPIJobPublishFile", k_EMsgClientUCMPublishFile, nAppID, eRoot, request )
+	{
+		CMsgClientUCMPublishFile &body = m_msgRequest.Body();
+		body.set_consumer_app_id( request.m_nConsumerAppID );
+		body.set_file_type( request.m_unFileType );
+		body.set_video_provider( request.m_unVideoProvider );
+		body.set_video_account_name( request.m_sVideoAccount.Get() );
+		body.set_video_identifier( request.m_sVideoIdentifier.Get() );
+	}
+
+private:
+	bool BYieldingRunAPIJob() override
+	{
+		const EResult eResult = EYieldingPublish();
+		PostAPIResult( PublishFileResult_t{ eResult, m_msgReply.Body().published_file_id() } );
+		return true;
+	}
+
+	EResult EYieldingPublish()
+	{
+		if ( m_bCallerIsReserved )
+			return k_EResultFail;
+		if ( m_pUser->BIsAccountLimited() || m_pUser->BIsAccountCommunityBanned() )
+			return k_EResultInsufficientPrivilege;
+
+		// A video's file is its preview, which gets another try below.
+		EResult eResult = EYieldingShareFile( m_keyFile, "PublishFile" );
+		if ( eResult != k_EResultOK && m_msgRequest.Body().file_type() != PublishFileRequest_t::k_unFileTypeVideo )
+		{
+			CloudAPIWarning( "File %s could not be synced.", m_keyFile.m_sFileName.Get() );
+			return eResult;
+		}
+
+		eResult = EYieldingSharePreview( m_keyPreview, "PublishFile" );
+		return eResult == k_EResultOK ? EYieldingAsk( m_msgRequest, m_msgReply, k_EMsgClientUCMPublishFileResponse ) : eResult;
+	}
+
+	CProtoBufMsg< CMsgClientUCMPublishFileResponse > m_msgReply;  // without a reply, its id is the invalid one
+};
+
+class CAPIJobUpdatePublishedFile final : public CAPIBasePublishingJob< CMsgClientUCMUpdatePublishedFile >
+{
+public:
+	CAPIJobUpdatePublishedFile( CUser &user, AppId_t nAppID, ERemoteStorageFileRoot eRoot, const CRemoteStorageUpdatePublishedFileRequestInternal &request )
+		: CAPIBasePublishingJob( user, "CAPIJobUpdatePublishedFile", k_EMsgClientUCMUpdatePublishedFile, nAppID, eRoot, request )
+	{
+		CMsgClientUCMUpdatePublishedFile &body = m_msgRequest.Body();
+		body.set_published_file_id( request.m_nPublishedFileId );
+		body.set_change_description( request.m_sChangeDescription.Get() );
+		body.set_update_file( request.m_bUpdateFile );
+		body.set_update_preview_file( request.m_bUpdatePreviewFile );
+		body.set_update_title( request.m_bUpdateTitle );
+		body.set_update_description( request.m_bUpdateDescription );
+		body.set_update_visibility( request.m_bUpdateVisibility );
+		body.set_update_tags( request.m_bUpdateTags );
+		body.set_update_url( request.m_bUpdateURL );
+	}
+
+private:
+	bool BYieldingRunAPIJob() override
+	{
+		PostAPIResult( UpdatePublishedFileResult_t{ EYieldingUpdate(), m_msgRequest.Body().published_file_id() } );
+		return true;
+	}
+
+	EResult EYieldingUpdate()
+	{
+		const CMsgClientUCMUpdatePublishedFile &update = m_msgRequest.Body();
+		if ( update.published_file_id() == k_PublishedFileIdInvalid )
+		{
+			CloudAPIWarning( "Invalid Published FileId provided." );
+			return k_EResultFileNotFound;
+		}
+		if ( m_bCallerIsReserved )
+			return k_EResultFail;
+
+		EResult eResult = EYieldingShareFile( m_keyFile, "UpdatePublishedFile" );
+		if ( eResult != k_EResultOK && update.update_file() )
+		{
+			CloudAPIWarning( "File %s does not exist.", m_keyFile.m_sFileName.Get() );
+			return eResult;
+		}
+
+		eResult = update.update_preview_file() ? EYieldingSharePreview( m_keyPreview, "UpdatePublishedFile" ) : k_EResultOK;
+		return eResult == k_EResultOK ? EYieldingAsk( m_msgRequest, m_msgReply, k_EMsgClientUCMUpdatePublishedFileResponse ) : eResult;
+	}
+
+	CProtoBufMsg< CMsgClientUCMUpdatePublishedFileResponse > m_msgReply;
+};
+}  // namespace
+
+CBaseAPIJob *NewAPIJobShareFile( CUser &user, AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile )
+{
+	return new CAPIJobShareFile( user, nAppID, eRoot, pchFile );
+}
+
+CBaseAPIJob *NewAPIJobPublishFile( CUser &user, AppId_t nAppID, ERemoteStorageFileRoot eRoot, const PublishFileRequest_t &request )
+{
+	return new CAPIJobPublishFile( user, nAppID, eRoot, request );
+}
+
+CBaseAPIJob *NewAPIJobUpdatePublishedFile(
+	CUser &user, AppId_t nAppID, ERemoteStorageFileRoot eRoot, const CRemoteStorageUpdatePublishedFileRequestInternal &request )
+{
+	return new CAPIJobUpdatePublishedFile( user, nAppID, eRoot, request );
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+// The two jobs of CSubscribedFileManager. Each reports its end to the manager, unless it is deleted first.
+
+#include "clientdll/user/base/clientjob.h"
+#include "clientdll/workshop/subscribedfilemanager.h"
+
+class CUGCDownloadHelper;
+
+// Asks the service for the subscriptions that were made or updated since rtimeStart, and queues those that are not cached.
+CJob *NewJobEnumerateSubscribedFilesForInstalledApps( CUser &user, RTime32 rtimeStart );
+
+// Brings one file into the disk cache.
+class CJobDownloadSubscribedFile final : public CClientJob
+{
+public:
+	CJobDownloadSubscribedFile( CUser &user, PublishedFileId_t nFileID, const SubscribedFileDownloadInfo_t &info );
+
+	// The job stops when it can, and does not tell the user interface of its end.
+	void Cancel();
+
+	AppId_t GetAppID() const { return m_info.m_unAppID; }
+	uint32 GetBytesDownloaded() const;
+	uint32 GetBytesExpected() const;
+
+private:
+	~CJobDownloadSubscribedFile() override { ReleaseHelper(); }
+	bool BYieldingRunClientJob() override;
+	void ReleaseHelper();
+
+	const PublishedFileId_t m_ulPublishedFileId;
+	const SubscribedFileDownloadInfo_t m_info;
+	CUGCDownloadHelper *m_pDownloadHelper;  // held for as long as the manager lists the job
+	bool m_bCancelled = false;
+};

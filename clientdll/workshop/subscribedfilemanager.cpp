@@ -1,0 +1,199 @@
+#include "clientdll/workshop/subscribedfilemanager.h"
+
+#include "clientdll/engine/tavokengine.h"
+#include "clientdll/user/user.h"
+#include "clientdll/workshop/subscribedfilejobs.h"
+#include "core0/system.h"
+#include "core1/convar.h"
+#include "public/callbacks/workshop.h"
+
+ConVar g_bEnableSubscribedFileCache( "bEnableSubscribedFileCache", "1", FCVAR_TUNABLE );
+static ConVar s_nMaxSimultaneous( "nSubscribedAutoDownloadMaxSimultaneous", "8", FCVAR_TUNABLE );
+
+static constexpr int64 k_cMicroSecFirstEnumeration = 120'000'000;
+static constexpr double k_flMicroSecPerHour = 3'600'000'000.0;
+
+static CJob *FindJob( JobID_t jobID )
+{
+	return GTavokEngine().GetJobMgr().FindJob( jobID );
+}
+
+void CSubscribedFileManager::Reset()
+{
+	auto DeleteJob = []( JobID_t jobID ) {
+		if ( CJob *pJob = FindJob( jobID ) )
+			CJob::DeleteJob( pJob );
+	};
+
+	// The downloads are deleted, not asked to stop: the next account may want the same files, and their places.
+	DeleteJob( std::exchange( m_jobidEnumerate, k_GIDNil ) );
+	for ( const auto &[nFileID, jobID] : m_mapRunningDownloads )
+		DeleteJob( jobID );
+
+	m_mapDownloadInfo.Purge();
+	m_mapRunningDownloads.Purge();
+	m_treeQueuedDownloads.Purge();
+	m_treePausedDownloads.Purge();
+	m_bEnumeratedOnce = false;
+	m_rtime32EnumerateStartTime = 0;
+	m_scheduleEnumerate.Cancel();
+}
+
+void CSubscribedFileManager::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CSubscribedFileManager", this, pchName );
+	ValidateObj( m_mapDownloadInfo );
+	ValidateObj( m_mapRunningDownloads );
+	ValidateObj( m_treeQueuedDownloads );
+	ValidateObj( m_treePausedDownloads );
+}
+
+void CSubscribedFileManager::ScheduleFirstEnumeration()
+{
+	if ( m_jobidEnumerate == k_GIDNil && !m_bEnumeratedOnce )
+		m_scheduleEnumerate.Schedule( k_cMicroSecFirstEnumeration );
+}
+
+void CSubscribedFileManager::StartEnumerateJob()
+{
+	if ( m_jobidEnumerate != k_GIDNil )
+		return;
+
+	CJob *pJob = NewJobEnumerateSubscribedFilesForInstalledApps( m_user, m_rtime32EnumerateStartTime );
+	m_jobidEnumerate = pJob->GetJobID();
+	pJob->StartJob();
+}
+
+void CSubscribedFileManager::OnEnumerationFinished( bool bFailed )
+{
+	m_jobidEnumerate = k_GIDNil;
+	m_bEnumeratedOnce = true;
+	const float flHours = bFailed ? WeakRandomFloat( 1, 2 ) : WeakRandomFloat( 2, 4 );
+	m_scheduleEnumerate.Schedule( int64( flHours * k_flMicroSecPerHour ) );
+
+	// While the feature is off, nothing leaves the queue.
+	while ( g_bEnableSubscribedFileCache.GetInt() != 0 && !m_treeQueuedDownloads.IsEmpty() &&
+		m_mapRunningDownloads.Count() < s_nMaxSimultaneous.GetInt() )
+		StartQueuedDownload();
+}
+
+void CSubscribedFileManager::QueueDownload( PublishedFileId_t nFileID, SubscribedFileDownloadInfo_t info )
+{
+	if ( g_bEnableSubscribedFileCache.GetInt() == 0 )
+		return;
+
+	m_mapDownloadInfo.InsertOrOverwrite( nFileID, info );
+	m_treePausedDownloads.Remove( nFileID );
+	m_treeQueuedDownloads.Remove( nFileID );
+
+	const int cMaxRunning = s_nMaxSimultaneous.GetInt();
+	if ( !m_bEnumeratedOnce || ( cMaxRunning > 0 && m_mapRunningDownloads.Count() >= cMaxRunning ) )
+	{
+		m_treeQueuedDownloads.Insert( nFileID );
+		m_user.PostCallbackToUI( SubscribedFileDownloadQueued_t{ nFileID, info.m_unAppID, info.m_cubFile } );
+	}
+	else if ( !m_mapRunningDownloads.HasElement( nFileID ) )
+	{
+		// The job may end, and call OnDownloadFinished, before StartJob returns.
+		auto *pJob = new CJobDownloadSubscribedFile( m_user, nFileID, info );
+		m_mapRunningDownloads.Insert( nFileID, pJob->GetJobID() );
+		pJob->StartJob();
+	}
+}
+
+void CSubscribedFileManager::StartQueuedDownload()
+{
+	const PublishedFileId_t nLowest = m_treeQueuedDownloads[m_treeQueuedDownloads.FirstInorder()];
+	QueueDownload( nLowest, GetInfo( nLowest ) );
+}
+
+void CSubscribedFileManager::OnDownloadFinished( PublishedFileId_t nFileID )
+{
+	m_mapRunningDownloads.Remove( nFileID );
+	if ( !m_treeQueuedDownloads.IsEmpty() )
+		StartQueuedDownload();
+}
+
+void CSubscribedFileManager::CancelDownload( PublishedFileId_t nFileID )
+{
+	m_treePausedDownloads.Remove( nFileID );
+	m_treeQueuedDownloads.Remove( nFileID );
+	if ( CJobDownloadSubscribedFile *pJob = FindDownloadJob( nFileID ) )
+		pJob->Cancel();
+}
+
+void CSubscribedFileManager::PauseDownload( PublishedFileId_t nFileID )
+{
+	CancelDownload( nFileID );
+	m_treePausedDownloads.Insert( nFileID );
+	m_user.PostCallbackToUI( SubscribedFileDownloadPaused_t{ nFileID, GetInfo( nFileID ).m_unAppID } );
+}
+
+void CSubscribedFileManager::PauseDownloads( std::optional< AppId_t > nAppID )
+{
+	CUtlVector< PublishedFileId_t > vecFileIDs;
+	for ( const auto &[nFileID, jobID] : m_mapRunningDownloads )
+		vecFileIDs.AddToTail( nFileID );
+	for ( PublishedFileId_t nFileID : m_treeQueuedDownloads )
+		vecFileIDs.AddToTail( nFileID );
+
+	for ( PublishedFileId_t nFileID : vecFileIDs )
+	{
+		if ( !nAppID || GetInfo( nFileID ).m_unAppID == *nAppID )
+			PauseDownload( nFileID );
+	}
+}
+
+void CSubscribedFileManager::ResumeDownloads( std::optional< AppId_t > nAppID )
+{
+	for ( int i : m_treePausedDownloads.Slots() )
+	{
+		const PublishedFileId_t nFileID = m_treePausedDownloads[i];
+		if ( !nAppID || GetInfo( nFileID ).m_unAppID == *nAppID )
+			QueueDownload( nFileID, GetInfo( nFileID ) );
+	}
+}
+
+bool CSubscribedFileManager::BGetSubscribedFileDownloadInfo(
+	int32 iDownload, PublishedFileId_t *pnFileID, uint32 *pcubDownloaded, uint32 *pcubExpected, AppId_t *pnAppID ) const
+{
+	int32 iCurrent = 0;
+	for ( int i : m_mapRunningDownloads.Slots() )
+	{
+		if ( iCurrent++ != iDownload )
+			continue;
+
+		const PublishedFileId_t nFileID = m_mapRunningDownloads.Key( i );
+		const bool bFound = BGetSubscribedFileDownloadInfo( nFileID, pcubDownloaded, pcubExpected, pnAppID );
+		if ( bFound && pnFileID )
+			*pnFileID = nFileID;
+		return bFound;
+	}
+	return false;
+}
+
+bool CSubscribedFileManager::BGetSubscribedFileDownloadInfo(
+	PublishedFileId_t nFileID, uint32 *pcubDownloaded, uint32 *pcubExpected, AppId_t *pnAppID ) const
+{
+	const CJobDownloadSubscribedFile *pJob = FindDownloadJob( nFileID );
+	if ( !pJob )
+		return false;
+
+	if ( pcubDownloaded )
+		*pcubDownloaded = pJob->GetBytesDownloaded();
+	if ( pcubExpected )
+		*pcubExpected = pJob->GetBytesExpected();
+	if ( pnAppID )
+		*pnAppID = pJob->GetAppID();
+	return true;
+}
+
+const SubscribedFileDownloadInfo_t &CSubscribedFileManager::GetInfo( PublishedFileId_t nFileID ) const
+{
+	return m_mapDownloadInfo.Element( m_mapDownloadInfo.Find( nFileID ) );
+}
+
+CJobDownloadSubscribedFile *CSubscribedFileManager::FindDownloadJob( PublishedFileId_t nFileID ) const
+{
+	return static_cast< CJobDownloadSubscribedFile * >( FindJob( m_mapRunningDownloads.FindOrDefault( nFileID, k_GIDNil ) ) );
+}

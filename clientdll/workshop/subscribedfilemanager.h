@@ -1,0 +1,91 @@
+#pragma once
+
+// Keeps the files that the user has subscribed to in the disk cache, without anybody asking. It learns of them in two ways:
+// from the service's notices, and from an enumeration for all installed apps, which runs two minutes after the first logon
+// and then every few hours.
+//
+//	QueueDownload ─> queued ─> running ─> ended
+//	                   └─────────┴─> paused ─> QueueDownload again
+//
+//  - Queued files start by ascending id, as places come free, but none before the first enumeration has ended.
+//  - A cancelled download keeps its place until its job has ended. Until then the same file cannot start again.
+//  - A download that fails is not tried again, unless the service lists the file anew.
+//  - The user interface is told of each step (public/callbacks/workshop.h). Nothing of this state is stored.
+//
+// Main-loop thread only.
+
+#include "common/jobs/scheduledfunction.h"
+#include "core1/utlmap.h"
+#include "core1/utlrbtree.h"
+#include "public/tavoktypes.h"
+
+#include <optional>
+
+class CJobDownloadSubscribedFile;
+class CUser;
+class ConVar;
+
+extern ConVar g_bEnableSubscribedFileCache;
+
+struct SubscribedFileDownloadInfo_t
+{
+	UGCHandle_t m_hContent;
+	uint32 m_cubFile;
+	AppId_t m_unAppID;
+};
+
+class CSubscribedFileManager
+{
+public:
+	explicit CSubscribedFileManager( CUser &user ) : m_user( user ) {}
+
+	// Call after each logon. Does nothing once an enumeration has begun.
+	void ScheduleFirstEnumeration();
+
+	// Deletes the jobs and forgets everything, for another account. It posts no callback.
+	void Reset();
+
+	// Starts or queues the file, even if it was paused.
+	void QueueDownload( PublishedFileId_t nFileID, SubscribedFileDownloadInfo_t info );
+	void CancelDownload( PublishedFileId_t nFileID );
+
+	// Without an app id, these act on all apps. A pause concerns only the files that are queued or running now.
+	void PauseDownloads( std::optional< AppId_t > nAppID );
+	void ResumeDownloads( std::optional< AppId_t > nAppID );
+
+	// The running downloads. Any output may be NULL.
+	int32 GetSubscribedFileDownloadCount() const { return m_mapRunningDownloads.Count(); }
+	bool BGetSubscribedFileDownloadInfo(
+		int32 iDownload, PublishedFileId_t *pnFileID, uint32 *pcubDownloaded, uint32 *pcubExpected, AppId_t *pnAppID ) const;
+	bool BGetSubscribedFileDownloadInfo(
+		PublishedFileId_t nFileID, uint32 *pcubDownloaded, uint32 *pcubExpected, AppId_t *pnAppID ) const;
+
+	void Validate( CValidator &validator, const char *pchName );
+
+	// The rest is for the jobs.
+
+	// The next enumeration asks only for what has changed since the latest time given here.
+	void RaiseEnumerateStartTime( RTime32 rtime ) { m_rtime32EnumerateStartTime = std::max( m_rtime32EnumerateStartTime, rtime ); }
+	void OnEnumerationFinished( bool bFailed );
+	void OnDownloadFinished( PublishedFileId_t nFileID );
+
+private:
+	void StartEnumerateJob();
+	void StartQueuedDownload();
+	void PauseDownload( PublishedFileId_t nFileID );
+	const SubscribedFileDownloadInfo_t &GetInfo( PublishedFileId_t nFileID ) const;
+	CJobDownloadSubscribedFile *FindDownloadJob( PublishedFileId_t nFileID ) const;
+
+	CUser &m_user;
+
+	// Every file that is running, queued or paused has an entry in m_mapDownloadInfo.
+	CUtlMap< PublishedFileId_t, SubscribedFileDownloadInfo_t > m_mapDownloadInfo;
+	CUtlMap< PublishedFileId_t, JobID_t > m_mapRunningDownloads;
+	CUtlRBTree< PublishedFileId_t > m_treeQueuedDownloads;
+	CUtlRBTree< PublishedFileId_t > m_treePausedDownloads;
+
+	JobID_t m_jobidEnumerate = k_GIDNil;
+	bool m_bEnumeratedOnce = false;
+	RTime32 m_rtime32EnumerateStartTime = 0;
+	CScheduledFunction< CSubscribedFileManager > m_scheduleEnumerate{ this, &CSubscribedFileManager::StartEnumerateJob };
+};

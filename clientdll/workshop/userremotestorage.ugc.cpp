@@ -1,0 +1,185 @@
+// Downloads of shared files: those that a game asks for and then reads, and the controls of the automatic ones.
+
+#include "clientdll/cloud/userremotestorage.h"
+
+#include "clientdll/cloud/cloudlog.h"
+#include "clientdll/engine/tavokengine.h"
+#include "clientdll/user/base/clientjob.h"
+#include "clientdll/user/user.h"
+#include "clientdll/workshop/subscribedfilemanager.h"
+#include "clientdll/workshop/ugcmanager.h"
+#include "public/callbacks/workshop.h"
+
+class CAPIJobDownloadUGC final : public CAPIJob
+{
+public:
+	CAPIJobDownloadUGC( CUser &user, UGCHandle_t hUGC, bool bLongResult )
+		: CAPIJob( &user, "CAPIJobDownloadUGC" ), m_storage( user.GetRemoteStorage() ), m_hUGC( hUGC ), m_bLongResult( bLongResult ),
+		  m_pHelper( m_storage.GetUGCManager().GetDownloadHelper( hUGC ) )
+	{}
+
+	const CUGCDownloadHelper &GetHelper() const { return *m_pHelper; }
+
+private:
+	static constexpr uint32 k_cMicroSecQueuePoll = 100'000;
+
+	~CAPIJobDownloadUGC() override
+	{
+		m_storage.m_mapUGCDownloadJobsInProgress.Remove( m_hUGC );
+		m_storage.GetUGCManager().ReleaseDownloadHelper( m_pHelper );
+	}
+
+	bool BYieldingRunAPIJob() override;
+
+	CUserRemoteStorage &m_storage;
+	const UGCHandle_t m_hUGC;
+	const bool m_bLongResult;
+	CUGCDownloadHelper *const m_pHelper;
+};
+
+bool CAPIJobDownloadUGC::BYieldingRunAPIJob()
+{
+	while ( !m_storage.BIsNextUGCDownloadInQueue( m_hUGC ) )
+		BYieldingSleepForTime( k_cMicroSecQueuePoll );
+
+	DownloadUGCResult_t result = { m_pHelper->EYieldingGetUGC( true ), m_hUGC };
+	const char *pchName = "";
+	if ( result.m_eResult == k_EResultOK && !m_storage.GetUGCDetails( m_hUGC, &result.m_nAppID, &pchName, &result.m_cubFile, &result.m_idCreator ) )
+		result.m_eResult = k_EResultFail;
+	Q_strncpy( result.m_rgchFileName, pchName, sizeof( result.m_rgchFileName ) );
+
+	if ( m_bLongResult )
+		PostAPIResult( result );
+	else
+		PostAPIResult( DownloadUGCResultOld_t{ result.m_eResult, m_hUGC, result.m_nAppID, result.m_cubFile, 0, result.m_idCreator } );
+	return true;
+}
+
+TavokAPICall_t CUserRemoteStorage::UGCDownload( UGCHandle_t hUGC, bool bLongResult, uint32 unPriority )
+{
+	if ( DownloadJobInProgress_t *pDownload = m_mapUGCDownloadJobsInProgress.FindElement( hUGC ) )
+	{
+		pDownload->m_unPriority = unPriority;
+		return pDownload->m_hCall;
+	}
+
+	// The entry is made first, because the job's destructor removes it, and a job that cannot start is deleted at once.
+	auto *pJob = new CAPIJobDownloadUGC( m_user, hUGC, bLongResult );
+	m_mapUGCDownloadJobsInProgress.Insert( hUGC, { pJob->GetJobID(), unPriority } );
+	return m_user.StartAPIJob( pJob );
+}
+
+bool CUserRemoteStorage::BIsNextUGCDownloadInQueue( UGCHandle_t hUGC ) const
+{
+	const int iMapRequested = m_mapUGCDownloadJobsInProgress.Find( hUGC );
+	AssertOrReturn( m_mapUGCDownloadJobsInProgress.IsValidIndex( iMapRequested ), true );
+
+	const uint32 unPriority = m_mapUGCDownloadJobsInProgress.Element( iMapRequested ).m_unPriority;
+	for ( const auto &[hOther, other] : m_mapUGCDownloadJobsInProgress )
+	{
+		if ( other.m_unPriority < unPriority )
+			return false;
+	}
+	return true;
+}
+
+bool CUserRemoteStorage::GetUGCDownloadProgress( UGCHandle_t hUGC, int32 *pcubDownloaded, int32 *pcubExpected )
+{
+	const DownloadJobInProgress_t *pDownload = m_mapUGCDownloadJobsInProgress.FindElement( hUGC );
+	const auto *pJob = pDownload ? static_cast< CAPIJobDownloadUGC * >( GTavokEngine().GetJobMgr().FindJob( pDownload->m_hCall ) ) : NULL;
+	*pcubDownloaded = pJob ? pJob->GetHelper().GetBytesDownloaded() : 0;
+	*pcubExpected = pJob ? pJob->GetHelper().GetBytesExpected() : 0;
+	return pJob != NULL;
+}
+
+void CUserRemoteStorage::AddDownloadedUGC( std::unique_ptr< DownloadedUGC_t > pUGC )
+{
+	const UGCHandle_t hUGC = pUGC->m_hUGC;
+	m_mapDownloadedUGC.FindOrInsert( hUGC ) = std::move( pUGC );
+}
+
+bool CUserRemoteStorage::GetUGCDetails( UGCHandle_t hUGC, AppId_t *pnAppID, const char **ppchName, int32 *pcubFile, CTavokID *pidCreator )
+{
+	const auto *ppUGC = m_mapDownloadedUGC.FindElement( hUGC );
+	if ( !ppUGC )
+	{
+		CloudAPIWarning( "UGC %llu is not available. Call UGCDownload() to download it", hUGC );
+		return false;
+	}
+
+	const DownloadedUGC_t &ugc = **ppUGC;
+	*pnAppID = ugc.m_nAppID;
+	*ppchName = ugc.m_sFileName;
+	*pcubFile = ugc.GetSize();
+	*pidCreator = ugc.m_idCreator;
+	return true;
+}
+
+int32 CUserRemoteStorage::UGCRead( UGCHandle_t hUGC, void *pvData, int32 cubData, uint32 unOffset )
+{
+	const auto *ppUGC = m_mapDownloadedUGC.FindElement( hUGC );
+	if ( !ppUGC )
+	{
+		CloudAPIWarning( "UGC %llu is not available. You need to call UGCDownload() and get a positive response before calling UGCRead()", hUGC );
+		return 0;
+	}
+
+	DownloadedUGC_t &ugc = **ppUGC;
+	const uint32 cubRead = ugc.Read( pvData, std::max( cubData, 0 ), unOffset );
+	if ( int64( unOffset ) + cubRead >= ugc.GetSize() )
+		m_mapDownloadedUGC.Remove( hUGC );
+	return cubRead;
+}
+
+int32 CUserRemoteStorage::GetCachedUGCCount()
+{
+	return m_mapDownloadedUGC.Count();
+}
+
+UGCHandle_t CUserRemoteStorage::GetCachedUGCHandle( int32 iFile )
+{
+	int32 iCurrent = 0;
+	for ( int i : m_mapDownloadedUGC.Slots() )
+	{
+		if ( iCurrent++ == iFile )
+			return m_mapDownloadedUGC.Key( i );
+	}
+	return k_UGCHandleInvalid;
+}
+
+int32 CUserRemoteStorage::GetSubscribedFileDownloadCount()
+{
+	return m_pSubscribedFileManager->GetSubscribedFileDownloadCount();
+}
+
+bool CUserRemoteStorage::BGetSubscribedFileDownloadInfo(
+	int32 iDownload, PublishedFileId_t *pnFileID, uint32 *pcubDownloaded, uint32 *pcubExpected, AppId_t *pnAppID )
+{
+	return m_pSubscribedFileManager->BGetSubscribedFileDownloadInfo( iDownload, pnFileID, pcubDownloaded, pcubExpected, pnAppID );
+}
+
+bool CUserRemoteStorage::BGetSubscribedFileDownloadInfo(
+	PublishedFileId_t nFileID, uint32 *pcubDownloaded, uint32 *pcubExpected, AppId_t *pnAppID )
+{
+	return m_pSubscribedFileManager->BGetSubscribedFileDownloadInfo( nFileID, pcubDownloaded, pcubExpected, pnAppID );
+}
+
+void CUserRemoteStorage::PauseSubscribedFileDownloadsForApp( AppId_t nAppID )
+{
+	m_pSubscribedFileManager->PauseDownloads( nAppID );
+}
+
+void CUserRemoteStorage::ResumeSubscribedFileDownloadsForApp( AppId_t nAppID )
+{
+	m_pSubscribedFileManager->ResumeDownloads( nAppID );
+}
+
+void CUserRemoteStorage::PauseAllSubscribedFileDownloads()
+{
+	m_pSubscribedFileManager->PauseDownloads( std::nullopt );
+}
+
+void CUserRemoteStorage::ResumeAllSubscribedFileDownloads()
+{
+	m_pSubscribedFileManager->ResumeDownloads( std::nullopt );
+}
