@@ -1,0 +1,256 @@
+#include "clientdll/workshop/subscribedfilemanager.h"
+#include "core1/convar.h"
+#include "interfaces/iclientconfigstore.h"
+#include "tests/clientdll/workshop/workshopfixture.h"
+
+#include <numeric>
+
+namespace
+{
+using IDs_t = std::vector< PublishedFileId_t >;
+
+template < class TCallback >
+IDs_t TakeIDs( CClient &client )
+{
+	IDs_t vecIDs;
+	for ( const TCallback &callback : client.TakeAll< TCallback >() )
+		vecIDs.push_back( callback.m_nPublishedFileId );
+	return vecIDs;
+}
+
+IDs_t IDRange( PublishedFileId_t nFirst, int cIDs )
+{
+	IDs_t vecIDs( cIDs );
+	std::iota( vecIDs.begin(), vecIDs.end(), nFirst );
+	return vecIDs;
+}
+
+void MarkInstalled( CPlayer &player, AppId_t nAppID, bool bAutoUpdate = true )
+{
+	const std::string strKey = "Software\\Zorvo\\Tavok\\Apps\\" + to_string( nAppID ) + "\\DisableAutoUpdate";
+	player.m_ui.Get( &IClientEngine::GetIClientConfigStore ).SetInt( k_EConfigStoreInstall, strKey.c_str(), !bAutoUpdate );
+}
+
+void WaitForDownloads( CPlayer &player, int cFiles = 1 )
+{
+	for ( int i = 0; i < cFiles; i++ )
+		player.m_ui.WaitFor< SubscribedFileDownloadEnded_t >();
+}
+}  // namespace
+
+class Subscriptions : public CWorkshopWorld
+{
+protected:
+	Subscriptions() { Service( "app 10 common/workshop_visible=1" ); }
+
+	// Lets the first enumeration of a session run, as far as the first request for the game.
+	void Enumerate( CPlayer &player )
+	{
+		MarkInstalled( player, k_nGame );
+		const int cBefore = Number( "count 7378" );
+		Advance( 121 );
+		WaitForMessages( 7378, cBefore + 1 );
+		Settle();
+	}
+
+	std::string Publish( UGCHandle_t hUGC ) { return Service( "workshop-item bob 10 handle=" + to_string( hUGC ) ); }
+};
+
+TEST_F( Subscriptions, AreDownloadedForInstalledAppsEightAtATimeAndOnlyOnce )
+{
+	Service( "app 20 common/workshop_visible=1" );
+	Service( "app 30 common/workshop_visible=0" );
+	Service( "package 10 apps={ 10 20 30 }" );
+	const PublishedFileId_t nFirst = Number( "workshop-fill bob 10 250 subscriber=alice" );
+	Service( "workshop-fill bob 20 1 subscriber=alice" );
+	Service( "workshop-fill bob 30 1 subscriber=alice" );
+	Service( "http /ugc/* hold=1" );
+	{
+		CPlayer alice;
+		MarkInstalled( alice, 20, false );
+		MarkInstalled( alice, 30 );
+		Enumerate( alice );
+		WaitUntil( [&] { return alice->GetSubscribedFileDownloadCount() > 0; } );
+		WaitForMessages( 5226, 8 );
+		Settle();
+		ASSERT_EQ( Service( "count 7378" ), "3" );
+		for ( int i = 0; i < 3; i++ )
+		{
+			EXPECT_EQ( Service( "field 7378 " + to_string( i ) + " 1" ), "10" );
+			EXPECT_EQ( Service( "field 7378 " + to_string( i ) + " 2" ), to_string( i * 100 ) );
+		}
+		EXPECT_EQ( Service( "count 5226" ), "8" );
+		EXPECT_EQ( TakeIDs< SubscribedFileDownloadQueued_t >( alice.m_ui ), IDRange( nFirst, 250 ) );
+		EXPECT_EQ( TakeIDs< SubscribedFileDownloadStarted_t >( alice.m_ui ), IDRange( nFirst, 8 ) );
+
+		PublishedFileId_t nFileID;
+		uint32 cubDownloaded, cubExpected;
+		AppId_t nAppID;
+		EXPECT_TRUE( alice->BGetSubscribedFileDownloadInfo( 7, &nFileID, &cubDownloaded, &cubExpected, &nAppID ) );
+		EXPECT_EQ( std::tuple( nFileID, cubDownloaded, cubExpected, nAppID ), std::tuple( nFirst + 7, 0u, 6u, k_nGame ) );
+		EXPECT_FALSE( alice->BGetSubscribedFileDownloadInfo( 8, &nFileID, &cubDownloaded, &cubExpected, &nAppID ) );
+		EXPECT_FALSE( alice->BGetSubscribedFileDownloadInfo( nFirst + 8, &cubDownloaded, &cubExpected, &nAppID ) );
+
+		alice->PauseSubscribedFileDownloadsForApp( 20 );
+		EXPECT_THAT( TakeIDs< SubscribedFileDownloadPaused_t >( alice.m_ui ), IsEmpty() );
+		alice->PauseSubscribedFileDownloadsForApp( k_nGame );
+		EXPECT_EQ( TakeIDs< SubscribedFileDownloadPaused_t >( alice.m_ui ), IDRange( nFirst, 250 ) );
+		Service( "http-clear" );
+		WaitUntil( [&] { return alice->GetSubscribedFileDownloadCount() == 0; } );
+		EXPECT_THAT( TakeIDs< SubscribedFileDownloadEnded_t >( alice.m_ui ), IsEmpty() );
+		EXPECT_EQ( Service( "count 5226" ), "8" );
+
+		alice->ResumeAllSubscribedFileDownloads();
+		WaitForDownloads( alice, 250 );
+		EXPECT_EQ( TakeIDs< SubscribedFileDownloadStarted_t >( alice.m_ui ), IDRange( nFirst, 250 ) );
+		EXPECT_EQ( Service( "http-count /ugc/*" ), "250" );
+		for ( int iCallback : { 1311, 1312, 1313, 1314 } )
+			EXPECT_FALSE( alice.m_game.BHasCallback( iCallback ) );
+
+		const UGCHandle_t hLast = Number( "workshop-get " + to_string( nFirst + 249 ) + " handle" );
+		EXPECT_EQ( ReadWholeFile( UGCPath( "referenced", hLast ) + Service( "ugc " + to_string( hLast ) + " name" ) ), "item 249" );
+	}
+
+	// After a restart only the one new file travels. It is listed last, so its end is the end of everything.
+	const PublishedFileId_t nNew = Number( "workshop-fill bob 10 1 subscriber=alice" );
+	CPlayer alice;
+	Enumerate( alice );
+	WaitForDownloads( alice );
+	EXPECT_THAT( TakeIDs< SubscribedFileDownloadQueued_t >( alice.m_ui ), ElementsAre( nNew ) );
+	EXPECT_EQ( Service( "http-count /ugc/*" ), "251" );
+}
+
+TEST_F( Subscriptions, LaterEnumerationsAskForChangesOnlyAndOldFilesAreLeftAlone )
+{
+	const std::string strOld = Service( "workshop-item bob 10 old updated=1000" );
+	const std::string strUpdated = Service( "workshop-item bob 10 new updated=1400000000" );
+	Service( "workshop-subscribe alice " + strOld + " time=1000 push=0" );
+	Service( "workshop-subscribe alice " + strUpdated + " time=1000 push=0" );
+	Service( "amend 7379 3=999" );
+	CPlayer alice;
+	Enumerate( alice );
+	WaitForDownloads( alice );
+	EXPECT_THAT( TakeIDs< SubscribedFileDownloadQueued_t >( alice.m_ui ), ElementsAre( std::stoull( strUpdated ) ) );
+	EXPECT_EQ( Service( "count 7378" ), "2" );  // the empty second page has ended the list
+
+	Advance( 1.9 * 3600 );
+	Settle();
+	EXPECT_EQ( Service( "count 7378" ), "2" );
+	Advance( 2.2 * 3600 );
+	WaitForMessages( 7378, 3 );
+	EXPECT_EQ( Service( "field 7378 0 3" ), "0" );
+	EXPECT_EQ( Service( "field 7378 2 3" ), "1400000000" );
+}
+
+TEST_F( Subscriptions, NoticesStartAndCancelDownloadsAndReachTheGame )
+{
+	const UGCHandle_t hUGC = Share( RandomFile( 3 * k_cubMiB ) );
+	const std::string strID = Publish( hUGC );
+	Service( "http /ugc/* after=1 hold=1" );
+	CPlayer alice;
+	CClient otherGame = alice.m_ui.NewPipe( k_nOtherGame );
+	Enumerate( alice );
+
+	Service( "workshop-subscribe alice " + strID );
+	WaitForService( "http-count /ugc/*", "2" );
+	Service( "workshop-unsubscribe alice " + strID );
+	Service( "send 7368 1=u64:" + strID + " 2=10" );
+	for ( CClient *pClient : { &alice.m_ui, &alice.m_game } )
+	{
+		EXPECT_EQ( to_string( pClient->WaitFor< PublishedFileSubscribedNotice_t >().m_nPublishedFileId ), strID );
+		EXPECT_EQ( pClient->WaitFor< PublishedFileUnsubscribedNotice_t >().m_nAppID, k_nGame );
+		EXPECT_EQ( to_string( pClient->WaitFor< PublishedFileDeletedNotice_t >().m_nPublishedFileId ), strID );
+	}
+	EXPECT_FALSE( otherGame.BHasCallback( PublishedFileSubscribedNotice_t::k_iCallback ) );
+	Service( "http-clear" );
+	WaitUntil( [&] { return alice->GetSubscribedFileDownloadCount() == 0; } );
+	EXPECT_EQ( Service( "http-count /ugc/*" ), "2" );
+	EXPECT_FALSE( alice.m_ui.BHasCallback( SubscribedFileDownloadEnded_t::k_iCallback ) );
+
+	alice.m_ui.TakeCallbackIDs();
+	Service( "send 7347 1=u64:5 2=10 3=u64:6" );
+	alice.m_ui.WaitFor< PublishedFileSubscribedNotice_t >();
+	EXPECT_FALSE( alice.m_ui.BHasCallback( SubscribedFileDownloadStarted_t::k_iCallback ) );  // it had no size
+}
+
+TEST_F( Subscriptions, AFileThatIsResumedBeforeItsJobHasStoppedIsCompleted )
+{
+	AddSetting( "nSubscribedAutoDownloadMaxSimultaneous", "1" );
+	const std::string strFile = RandomFile( 3 * k_cubMiB );
+	const UGCHandle_t hUGC = Share( strFile );
+	Service( "workshop-subscribe alice " + Publish( hUGC ) + " push=0" );
+	Service( "http /ugc/* hold=1" );
+	CPlayer alice;
+	Enumerate( alice );
+	WaitForService( "http-count /ugc/*", "1" );
+	alice->PauseAllSubscribedFileDownloads();
+	alice->ResumeSubscribedFileDownloadsForApp( k_nGame );
+	alice->GetSubscribedFileDownloadCount();  // the two calls above do not wait for the engine
+	Service( "http-clear" );
+	EXPECT_EQ( alice.m_ui.WaitFor< SubscribedFileDownloadEnded_t >().m_cubDownloaded, strFile.size() );
+	EXPECT_TRUE( ReadWholeFile( UGCPath( "referenced", hUGC ) + "map.bin" ) == strFile );
+}
+
+TEST_F( Subscriptions, AGameSharesTheDownloadAndALeftOverNeverReplacesTheCachedFile )
+{
+	const UGCHandle_t hUGC = Share( "whole" );
+	const std::string strID = Publish( hUGC );
+	Service( "http /ugc/* hold=1" );
+	CPlayer alice;
+	Enumerate( alice );
+	Service( "workshop-subscribe alice " + strID );
+	WaitForService( "http-count /ugc/*", "1" );
+	const TavokAPICall_t hCall = alice->UGCDownload( hUGC, true, 0 );
+	Service( "http-clear" );
+	EXPECT_EQ( alice.m_game.WaitForResult< DownloadUGCResult_t >( hCall ).m_eResult, k_EResultOK );
+	WaitForDownloads( alice );
+	EXPECT_EQ( ReadUGC( alice, hUGC ), "whole" );
+
+	WriteWholeFile( UGCPath( "download", hUGC ) + "map.bin.download", "wh" );
+	Service( "send 7347 1=u64:" + strID + " 2=10 3=u64:" + to_string( hUGC ) + " 4=5" );
+	EXPECT_EQ( alice.m_ui.WaitFor< SubscribedFileDownloadEnded_t >().m_cubDownloaded, 5u );
+	EXPECT_EQ( ReadWholeFile( UGCPath( "referenced", hUGC ) + "map.bin" ), "whole" );
+	EXPECT_EQ( Service( "http-count /ugc/*" ), "1" );
+}
+
+TEST_F( Subscriptions, TurningTheFeatureOffDuringAnEnumerationStartsNothing )
+{
+	Service( "on 7378 hold; usual" );
+	CPlayer alice;
+	Enumerate( alice );
+	Service( "send 7347 1=u64:5 2=10 3=u64:6 4=7" );
+	EXPECT_EQ( alice.m_ui.WaitFor< SubscribedFileDownloadQueued_t >().m_cubFile, 7u );
+	OnEngine( [] { g_bEnableSubscribedFileCache.SetValue( 0 ); } );
+	Service( "release 7378" );
+	Settle();
+	EXPECT_EQ( alice->GetSubscribedFileDownloadCount(), 0 );
+}
+
+TEST_F( Subscriptions, TheNextAccountInheritsNothing )
+{
+	const PublishedFileId_t nFirst = Number( "workshop-fill bob 10 12 subscriber=alice" );
+	const UGCHandle_t hCommon = Number( "workshop-get " + to_string( nFirst ) + " handle" );
+	Service( "workshop-subscribe bob " + to_string( nFirst ) + " push=0" );
+	CPlayer player;
+	Download( player, Share( "for alice" ) );
+	const uint64 hUpdate = player->CreatePublishedFileUpdateRequest( 0, nFirst );
+	Service( "http /ugc/* hold=1" );
+	Enumerate( player );
+	WaitForMessages( 5226, 9 );
+
+	player.Reconnect( "alice" );
+	EXPECT_EQ( player->GetSubscribedFileDownloadCount(), 8 );
+	player.Reconnect( "bob" );
+	EXPECT_EQ( player->GetSubscribedFileDownloadCount(), 0 );
+	EXPECT_EQ( player->GetCachedUGCCount(), 0 );
+	EXPECT_FALSE( player->UpdatePublishedFileTitle( hUpdate, "title" ) );
+
+	Service( "http-clear" );
+	Enumerate( player );
+	WaitForDownloads( player );
+	EXPECT_EQ( Service( "@bob field 7378 0 3" ), "0" );
+	EXPECT_EQ( Service( "@bob count 5226" ), "1" );
+	EXPECT_THAT( TakeIDs< SubscribedFileDownloadStarted_t >( player.m_ui ), ElementsAre( nFirst ) );
+	EXPECT_TRUE( fs::exists( UGCPath( "referenced", hCommon, 1002 ) + "data.vdf" ) );
+	EXPECT_EQ( ReadTree( BasePath( "userdata/1002/ugc/referenced" ) ).size(), 2u );
+}
