@@ -42,3 +42,12 @@ find_way_to_run_32bit()
 		exit 1
 	fi
 }
+
+# Provides build/nginx/usr/sbin/nginx for the benchmarks. The package is only unpacked: installing it would start a web
+# server on the machine's port 80.
+unpack_nginx()
+{
+	[ ! -x build/nginx/usr/sbin/nginx ] || return 0
+	mkdir -p build/nginx
+	( cd build/nginx && { apt-get download -qq nginx || { apt-get update -qq; apt-get download -qq nginx; }; } && dpkg-deb -x nginx_*.deb . )
+}
