@@ -19,7 +19,8 @@ uint16 FindFreePort()
 	sockaddr_in address = { .sin_family = AF_INET, .sin_port = 0, .sin_addr = { htonl( INADDR_LOOPBACK ) }, .sin_zero = {} };
 	socklen_t cubAddress = sizeof( address );
 	const int fd = socket( AF_INET, SOCK_STREAM, 0 );
-	if ( bind( fd, reinterpret_cast< sockaddr * >( &address ), cubAddress ) || getsockname( fd, reinterpret_cast< sockaddr * >( &address ), &cubAddress ) )
+	if ( bind( fd, reinterpret_cast< sockaddr * >( &address ), cubAddress ) ||
+		getsockname( fd, reinterpret_cast< sockaddr * >( &address ), &cubAddress ) )
 		throw std::runtime_error( "no free port" );
 	close( fd );
 	return ntohs( address.sin_port );
@@ -38,8 +39,10 @@ public:
 		file.close();
 
 		WriteWholeFile( m_folder.Path( "nginx.conf" ),
-			"daemon off; master_process off; pid nginx.pid; events {} http { access_log off; sendfile on; client_body_temp_path t; "
-			"proxy_temp_path t; fastcgi_temp_path t; uwsgi_temp_path t; scgi_temp_path t; server { listen " + m_strAddress + "; root .; } }" );
+			"daemon off; master_process off; pid nginx.pid; events {} http { access_log off; sendfile on; client_body_temp_path "
+			"t; "
+			"proxy_temp_path t; fastcgi_temp_path t; uwsgi_temp_path t; scgi_temp_path t; server { listen " +
+				m_strAddress + "; root .; } }" );
 		OutputOf( "cd '" + SourcePath( "" ) + "' && bash -c 'source tools/machine.sh && unpack_nginx'" );
 		m_pProcess = std::make_unique< CChildProcess >( std::vector< std::string >{
 			SourcePath( "build/nginx/usr/sbin/nginx" ), "-p", m_folder.Path(), "-c", "nginx.conf", "-e", "stderr" } );
@@ -73,7 +76,8 @@ void DownloadInRanges( benchmark::State &state )
 	CWorld &world = CWorld::Shared();
 	const CFileServer &server = CFileServer::Get();
 	const uint32 unAccountID = std::stoull( world.Service( "account subscriber" ) );
-	const UGCHandle_t hUGC = std::stoull( world.Service( "ugc-put subscriber 10 large.bin file=\"" + server.m_strFile + "\" url=\"" + server.m_strURL + "\"" ) );
+	const UGCHandle_t hUGC = std::stoull(
+		world.Service( "ugc-put subscriber 10 large.bin file=\"" + server.m_strFile + "\" url=\"" + server.m_strURL + "\"" ) );
 	CClient client = CClient::Local();
 	client.LogOn( "subscriber" );
 	world.Settle();
@@ -83,7 +87,8 @@ void DownloadInRanges( benchmark::State &state )
 	const double flMiBBefore = ReadMemoryInMiB( "VmRSS:" );
 	for ( auto _ : state )
 	{
-		if ( client.WaitForResult< DownloadUGCResult_t >( storage.UGCDownload( hUGC, true, 0 ) ).m_cubFile != int32( server.m_cubFile ) )
+		if ( client.WaitForResult< DownloadUGCResult_t >( storage.UGCDownload( hUGC, true, 0 ) ).m_cubFile !=
+			int32( server.m_cubFile ) )
 			throw std::runtime_error( "the download failed" );
 
 		state.PauseTiming();
@@ -104,7 +109,8 @@ void FetchRangesWithCurl( benchmark::State &state )
 	for ( uint32 unFirst = 0; unFirst < server.m_cubFile; unFirst += k_cubRange )
 	{
 		const uint32 unLast = std::min( unFirst + k_cubRange, server.m_cubFile ) - 1;
-		strConfig += ( unFirst ? "next\n" : "" ) + ( "url = " + server.m_strURL ) + "\nnoproxy = *\nrange = " + std::to_string( unFirst ) + "-" + std::to_string( unLast ) + "\n";
+		strConfig += ( unFirst ? "next\n" : "" ) + ( "url = " + server.m_strURL ) +
+			"\nnoproxy = *\nrange = " + std::to_string( unFirst ) + "-" + std::to_string( unLast ) + "\n";
 	}
 	const std::string strConfigPath = HomePath( "ranges.curl" ), strCopy = HomePath( "large.bin" );
 	WriteWholeFile( strConfigPath, strConfig );
@@ -121,4 +127,5 @@ void FetchRangesWithCurl( benchmark::State &state )
 }
 }  // namespace
 
-BENCH_AGAINST( "UGC, 500 MB in ranges from nginx", DownloadInRanges, "curl, the same ranges", FetchRangesWithCurl, 1.3, k_EBenchClockWall );
+BENCH_AGAINST(
+	"UGC, 500 MB in ranges from nginx", DownloadInRanges, "curl, the same ranges", FetchRangesWithCurl, 1.3, k_EBenchClockWall );

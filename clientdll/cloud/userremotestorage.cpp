@@ -22,7 +22,8 @@ static CFormatBuffer< 64 > AppCloudEnabledKey( AppId_t nAppID )
 }
 
 CUserRemoteStorage::CUserRemoteStorage( CUser &user )
-	: m_user( user ), m_pUGCManager( std::make_unique< CUGCManager >( user ) ), m_pSubscribedFileManager( std::make_unique< CSubscribedFileManager >( user ) ),
+	: m_user( user ), m_pUGCManager( std::make_unique< CUGCManager >( user ) ),
+	  m_pSubscribedFileManager( std::make_unique< CSubscribedFileManager >( user ) ),
 	  m_CallbackServersDisconnected( user.GetHTavokUser(), this, &CUserRemoteStorage::OnTavokServersDisconnected ),
 	  m_CallbackAppDataChanged( user.GetHTavokUser(), this, &CUserRemoteStorage::OnAppDataChanged )
 {

@@ -189,17 +189,17 @@ public:
 
 	// Sharing and publishing (userremotestorage.publish.cpp). A file whose content the cloud lacks is uploaded first.
 	TavokAPICall_t FileShare( AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile ) override;
-	TavokAPICall_t PublishFile( AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile,
-	const char *pchPreviewFile, AppId_t nConsumerAppID, const char *pchTitle, const char *pchDescription, int32 nVisibility,
-	const TagList_t *pTags, int32 nFileType ) override;
-	TavokAPICall_t PublishVideo( AppId_t nAppID, int32 nProvider, const char *pchVideoAccount,
-	const char *pchVideoIdentifier, ERemoteStorageFileRoot eRoot, const char *pchPreviewFile, AppId_t nConsumerAppID,
-	const char *pchTitle, const char *pchDescription, int32 nVisibility, const TagList_t *pTags ) override;
+	TavokAPICall_t PublishFile( AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile, const char *pchPreviewFile,
+		AppId_t nConsumerAppID, const char *pchTitle, const char *pchDescription, int32 nVisibility, const TagList_t *pTags,
+		int32 nFileType ) override;
+	TavokAPICall_t PublishVideo( AppId_t nAppID, int32 nProvider, const char *pchVideoAccount, const char *pchVideoIdentifier,
+		ERemoteStorageFileRoot eRoot, const char *pchPreviewFile, AppId_t nConsumerAppID, const char *pchTitle,
+		const char *pchDescription, int32 nVisibility, const TagList_t *pTags ) override;
 
 	// Returns k_uAPICallInvalid unless the URL is that of a watch page on "@HostVideo".
 	TavokAPICall_t PublishVideoFromURL( AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchURL,
-	const char *pchPreviewFile, AppId_t nConsumerAppID, const char *pchTitle, const char *pchDescription, int32 nVisibility,
-	const TagList_t *pTags ) override;
+		const char *pchPreviewFile, AppId_t nConsumerAppID, const char *pchTitle, const char *pchDescription, int32 nVisibility,
+		const TagList_t *pTags ) override;
 
 	// An update is created, filled in and committed once. Creating returns k_GIDNil for an account or app that may not
 	// publish. For an unknown handle the setters return false, and committing returns 0.
@@ -225,8 +225,10 @@ public:
 	TavokAPICall_t EnumerateUserSubscribedFilesWithUpdates( AppId_t nAppID, uint32 iStart, RTime32 rtimeSince ) override;
 	TavokAPICall_t SetUserPublishedFileAction( AppId_t nAppID, PublishedFileId_t nFileID, int32 nAction ) override;
 	TavokAPICall_t EnumeratePublishedFilesByUserAction( AppId_t nAppID, int32 nAction, uint32 iStart ) override;
-	TavokAPICall_t EnumerateUserSharedWorkshopFiles( AppId_t nAppID, CTavokID idCreator, uint32 iStart, const TagList_t *pRequiredTags, const TagList_t *pExcludedTags ) override;
-	TavokAPICall_t EnumeratePublishedWorkshopFiles( AppId_t nAppID, int32 nQueryType, uint32 iStart, uint32 cFiles, uint32 cDays, const TagList_t *pTags, const TagList_t *pUserTags ) override;
+	TavokAPICall_t EnumerateUserSharedWorkshopFiles( AppId_t nAppID, CTavokID idCreator, uint32 iStart,
+		const TagList_t *pRequiredTags, const TagList_t *pExcludedTags ) override;
+	TavokAPICall_t EnumeratePublishedWorkshopFiles( AppId_t nAppID, int32 nQueryType, uint32 iStart, uint32 cFiles, uint32 cDays,
+		const TagList_t *pTags, const TagList_t *pUserTags ) override;
 	TavokAPICall_t GetCREItemVoteSummary( PublishedFileId_t nFileID ) override;
 	TavokAPICall_t UpdateUserPublishedItemVote( PublishedFileId_t nFileID, bool bVoteUp ) override;
 	TavokAPICall_t GetUserPublishedItemVoteDetails( PublishedFileId_t nFileID ) override;
@@ -239,7 +241,8 @@ public:
 	bool GetUGCDownloadProgress( UGCHandle_t hUGC, int32 *pcubDownloaded, int32 *pcubExpected ) override;
 
 	// The files that have been downloaded for reading. A read that reaches a file's end releases the file, and its name.
-	bool GetUGCDetails( UGCHandle_t hUGC, AppId_t *pnAppID, const char **ppchName, int32 *pcubFile, CTavokID *pidCreator ) override;
+	bool GetUGCDetails(
+		UGCHandle_t hUGC, AppId_t *pnAppID, const char **ppchName, int32 *pcubFile, CTavokID *pidCreator ) override;
 	int32 UGCRead( UGCHandle_t hUGC, void *pvData, int32 cubData, uint32 unOffset ) override;
 	int32 GetCachedUGCCount() override;
 	UGCHandle_t GetCachedUGCHandle( int32 iFile ) override;
@@ -248,9 +251,9 @@ public:
 	// The automatic downloads; see subscribedfilemanager.h. These take the app id as given.
 	int32 GetSubscribedFileDownloadCount() override;
 	bool BGetSubscribedFileDownloadInfo(
-	int32 iDownload, PublishedFileId_t *pnFileID, uint32 *pcubDownloaded, uint32 *pcubExpected, AppId_t *pnAppID ) override;
+		int32 iDownload, PublishedFileId_t *pnFileID, uint32 *pcubDownloaded, uint32 *pcubExpected, AppId_t *pnAppID ) override;
 	bool BGetSubscribedFileDownloadInfo(
-	PublishedFileId_t nFileID, uint32 *pcubDownloaded, uint32 *pcubExpected, AppId_t *pnAppID ) override;
+		PublishedFileId_t nFileID, uint32 *pcubDownloaded, uint32 *pcubExpected, AppId_t *pnAppID ) override;
 	void PauseSubscribedFileDownloadsForApp( AppId_t nAppID ) override;
 	void ResumeSubscribedFileDownloadsForApp( AppId_t nAppID ) override;
 	void PauseAllSubscribedFileDownloads() override;

@@ -38,6 +38,8 @@ static void OnDeleted( CUser &user, CProtoBufMsg< CMsgClientUCMPublishedFileDele
 	PostNotice< PublishedFileDeletedNotice_t >( user, msg.Body() );
 }
 
-static const CMessageJobType s_subscribed( "CClientJobPublishedFileSubscribed", k_EMsgClientUCMPublishedFileSubscribed, OnSubscribed );
-static const CMessageJobType s_unsubscribed( "CClientJobPublishedFileUnsubscribed", k_EMsgClientUCMPublishedFileUnsubscribed, OnUnsubscribed );
+static const CMessageJobType s_subscribed(
+	"CClientJobPublishedFileSubscribed", k_EMsgClientUCMPublishedFileSubscribed, OnSubscribed );
+static const CMessageJobType s_unsubscribed(
+	"CClientJobPublishedFileUnsubscribed", k_EMsgClientUCMPublishedFileUnsubscribed, OnUnsubscribed );
 static const CMessageJobType s_deleted( "CClientJobPublishedFileDeleted", k_EMsgClientUCMPublishedFileDeleted, OnDeleted );

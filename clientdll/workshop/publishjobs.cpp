@@ -40,11 +40,14 @@ class CAPIBaseFileSynchronizingJob : public CAPIJob
 protected:
 	// Runs inside the interface call, so app id 0 can still be replaced by that of the calling pipe.
 	CAPIBaseFileSynchronizingJob( CUser &user, const char *pchJobName, AppId_t nAppID )
-		: CAPIJob( &user, pchJobName ), m_nFileAppID( nAppID ), m_bCallerIsReserved( !CUserRemoteStorage::BResolveCallingApp( &m_nFileAppID ) ),
-		  m_syncHelpers( user )
+		: CAPIJob( &user, pchJobName ), m_nFileAppID( nAppID ),
+		  m_bCallerIsReserved( !CUserRemoteStorage::BResolveCallingApp( &m_nFileAppID ) ), m_syncHelpers( user )
 	{}
 
-	uint64 GetPauseTimeoutMicroSec( EJobPauseReason eReason ) override { return m_syncHelpers.GetPauseTimeoutMicroSec( eReason ); }
+	uint64 GetPauseTimeoutMicroSec( EJobPauseReason eReason ) override
+	{
+		return m_syncHelpers.GetPauseTimeoutMicroSec( eReason );
+	}
 
 	// Returns k_EResultOK when the cloud has this content of the file, or a later one. pchCaller is for the API warning.
 	EResult EYieldingShareFile( const RemoteFileCacheKey_t &key, const char *pchCaller );
@@ -54,7 +57,8 @@ protected:
 	template < class TReply >
 	EResult EYieldingAsk( IProtoBufMsg &msgRequest, CProtoBufMsg< TReply > &msgReply, EMsg eReply )
 	{
-		if ( BYieldingSendProtoBufMsgAndWaitForResponse( msgRequest, k_EConnectionPriorityMedium, k_cSecWorkshopRequestTimeout, &msgReply, eReply ) )
+		if ( BYieldingSendProtoBufMsgAndWaitForResponse(
+				 msgRequest, k_EConnectionPriorityMedium, k_cSecWorkshopRequestTimeout, &msgReply, eReply ) )
 			return EResult( msgReply.Body().eresult() );
 
 		msgReply.Body().Clear();  // it may hold the beginning of a damaged reply
@@ -98,7 +102,8 @@ EResult CAPIBaseFileSynchronizingJob::EYieldingShareFile( const RemoteFileCacheK
 		return EYieldingUpload( key );
 
 	// If another machine has changed the cloud's copy since the last synchronization, that copy stays.
-	const bool bSameContent = cloud.sha_file().size() == k_cubSHA1Hash && memcmp( cloud.sha_file().data(), shaLocal.m_rgubDigest, k_cubSHA1Hash ) == 0;
+	const bool bSameContent =
+		cloud.sha_file().size() == k_cubSHA1Hash && memcmp( cloud.sha_file().data(), shaLocal.m_rgubDigest, k_cubSHA1Hash ) == 0;
 	return bSameContent || cloud.time_stamp() != ulTimeLastSynced ? k_EResultOK : EYieldingUpload( key );
 }
 
@@ -167,14 +172,16 @@ class CAPIBasePublishingJob : public CAPIBaseFileSynchronizingJob
 protected:
 	CAPIBasePublishingJob( CUser &user, const char *pchJobName, EMsg eRequest, AppId_t nAppID, ERemoteStorageFileRoot eRoot,
 		const PublishedFileProperties_t &properties )
-		: CAPIBaseFileSynchronizingJob( user, pchJobName, nAppID ), m_keyFile{ m_nFileAppID, eRoot, properties.m_sFileName.Get() },
+		: CAPIBaseFileSynchronizingJob( user, pchJobName, nAppID ), m_keyFile{ m_nFileAppID, eRoot,
+			  properties.m_sFileName.Get() },
 		  m_keyPreview{ m_nFileAppID, eRoot, properties.m_sPreviewFileName.Get() }, m_msgRequest( eRequest )
 	{
 		// These messages name files without their root.
 		TRequest &body = m_msgRequest.Body();
 		body.set_app_id( m_nFileAppID );
 		body.set_file_name( FormatRootedFileName( k_ERemoteStorageFileRootDefault, m_keyFile.m_sFileName.Get() ).Get() );
-		body.set_preview_file_name( FormatRootedFileName( k_ERemoteStorageFileRootDefault, m_keyPreview.m_sFileName.Get() ).Get() );
+		body.set_preview_file_name(
+			FormatRootedFileName( k_ERemoteStorageFileRootDefault, m_keyPreview.m_sFileName.Get() ).Get() );
 		body.set_title( properties.m_sTitle.Get() );
 		body.set_description( properties.m_sDescription.Get() );
 		body.set_url( properties.m_sURL.Get() );
@@ -235,7 +242,8 @@ private:
 class CAPIJobUpdatePublishedFile final : public CAPIBasePublishingJob< CMsgClientUCMUpdatePublishedFile >
 {
 public:
-	CAPIJobUpdatePublishedFile( CUser &user, AppId_t nAppID, ERemoteStorageFileRoot eRoot, const CRemoteStorageUpdatePublishedFileRequestInternal &request )
+	CAPIJobUpdatePublishedFile( CUser &user, AppId_t nAppID, ERemoteStorageFileRoot eRoot,
+		const CRemoteStorageUpdatePublishedFileRequestInternal &request )
 		: CAPIBasePublishingJob( user, "CAPIJobUpdatePublishedFile", k_EMsgClientUCMUpdatePublishedFile, nAppID, eRoot, request )
 	{
 		CMsgClientUCMUpdatePublishedFile &body = m_msgRequest.Body();
@@ -276,7 +284,8 @@ private:
 		}
 
 		eResult = update.update_preview_file() ? EYieldingSharePreview( m_keyPreview, "UpdatePublishedFile" ) : k_EResultOK;
-		return eResult == k_EResultOK ? EYieldingAsk( m_msgRequest, m_msgReply, k_EMsgClientUCMUpdatePublishedFileResponse ) : eResult;
+		return eResult == k_EResultOK ? EYieldingAsk( m_msgRequest, m_msgReply, k_EMsgClientUCMUpdatePublishedFileResponse )
+									  : eResult;
 	}
 
 	CProtoBufMsg< CMsgClientUCMUpdatePublishedFileResponse > m_msgReply;
@@ -288,7 +297,8 @@ CBaseAPIJob *NewAPIJobShareFile( CUser &user, AppId_t nAppID, ERemoteStorageFile
 	return new CAPIJobShareFile( user, nAppID, eRoot, pchFile );
 }
 
-CBaseAPIJob *NewAPIJobPublishFile( CUser &user, AppId_t nAppID, ERemoteStorageFileRoot eRoot, const PublishFileRequest_t &request )
+CBaseAPIJob *NewAPIJobPublishFile(
+	CUser &user, AppId_t nAppID, ERemoteStorageFileRoot eRoot, const PublishFileRequest_t &request )
 {
 	return new CAPIJobPublishFile( user, nAppID, eRoot, request );
 }

@@ -58,6 +58,7 @@ struct CRemoteStorageUpdatePublishedFileRequestInternal : PublishedFilePropertie
 
 // Their results are ShareFileResult_t, PublishFileResult_t and UpdatePublishedFileResult_t.
 CBaseAPIJob *NewAPIJobShareFile( CUser &user, AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile );
-CBaseAPIJob *NewAPIJobPublishFile( CUser &user, AppId_t nAppID, ERemoteStorageFileRoot eRoot, const PublishFileRequest_t &request );
+CBaseAPIJob *NewAPIJobPublishFile(
+	CUser &user, AppId_t nAppID, ERemoteStorageFileRoot eRoot, const PublishFileRequest_t &request );
 CBaseAPIJob *NewAPIJobUpdatePublishedFile(
 	CUser &user, AppId_t nAppID, ERemoteStorageFileRoot eRoot, const CRemoteStorageUpdatePublishedFileRequestInternal &request );

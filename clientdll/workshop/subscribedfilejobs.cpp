@@ -49,7 +49,8 @@ bool CJobEnumerateSubscribedFilesForInstalledApps::BYieldingRunClientJob()
 		return true;
 
 	CollectApps();
-	m_bFailed = !m_vecAppIDs.IsEmpty() && !BYieldingWaitForUserLoggedOn( m_pUser, k_EConnectionPriorityMedium, k_cSecWorkshopRequestTimeout );
+	m_bFailed = !m_vecAppIDs.IsEmpty() &&
+		!BYieldingWaitForUserLoggedOn( m_pUser, k_EConnectionPriorityMedium, k_cSecWorkshopRequestTimeout );
 	for ( AppId_t nAppID : m_vecAppIDs )
 	{
 		if ( !BYieldingEnumerateApp( nAppID ) )
@@ -94,7 +95,8 @@ bool CJobEnumerateSubscribedFilesForInstalledApps::BYieldingEnumerateApp( AppId_
 	{
 		msgRequest->Body().set_start_index( iStart );
 		CJobLocal< CProtoBufMsg< Page_t > > msgReply;
-		if ( !BYieldingAskIfLoggedOn( *m_pUser, *msgRequest, *msgReply, k_EMsgClientUCMEnumerateUserSubscribedFilesWithUpdatesResponse ) )
+		if ( !BYieldingAskIfLoggedOn(
+				 *m_pUser, *msgRequest, *msgReply, k_EMsgClientUCMEnumerateUserSubscribedFilesWithUpdatesResponse ) )
 			return false;
 
 		const Page_t &page = msgReply->Body();
@@ -136,7 +138,8 @@ CJob *NewJobEnumerateSubscribedFilesForInstalledApps( CUser &user, RTime32 rtime
 	return new CJobEnumerateSubscribedFilesForInstalledApps( user, rtimeStart );
 }
 
-CJobDownloadSubscribedFile::CJobDownloadSubscribedFile( CUser &user, PublishedFileId_t nFileID, const SubscribedFileDownloadInfo_t &info )
+CJobDownloadSubscribedFile::CJobDownloadSubscribedFile(
+	CUser &user, PublishedFileId_t nFileID, const SubscribedFileDownloadInfo_t &info )
 	: CClientJob( &user ), m_ulPublishedFileId( nFileID ), m_info( info ),
 	  m_pDownloadHelper( user.GetRemoteStorage().GetUGCManager().GetDownloadHelper( info.m_hContent ) )
 {}

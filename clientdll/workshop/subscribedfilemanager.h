@@ -65,7 +65,10 @@ public:
 	// The rest is for the jobs.
 
 	// The next enumeration asks only for what has changed since the latest time given here.
-	void RaiseEnumerateStartTime( RTime32 rtime ) { m_rtime32EnumerateStartTime = std::max( m_rtime32EnumerateStartTime, rtime ); }
+	void RaiseEnumerateStartTime( RTime32 rtime )
+	{
+		m_rtime32EnumerateStartTime = std::max( m_rtime32EnumerateStartTime, rtime );
+	}
 	void OnEnumerationFinished( bool bFailed );
 	void OnDownloadFinished( PublishedFileId_t nFileID );
 

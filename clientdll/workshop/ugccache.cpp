@@ -24,7 +24,8 @@ static CUtlString PathIn( CUtlString sFolder, const char *pchName )
 
 static CUtlString GetPartialPath( uint32 unAccountID, const DownloadedUGC_t &ugc )
 {
-	return CUtlStringBuilder( "%s%s.download", GetUGCDownloadFolder( unAccountID, ugc.m_hUGC ).Get(), ugc.m_sFileName.Get() ).Get();
+	return CUtlStringBuilder( "%s%s.download", GetUGCDownloadFolder( unAccountID, ugc.m_hUGC ).Get(), ugc.m_sFileName.Get() )
+		.Get();
 }
 
 uint32 DownloadedUGC_t::Read( void *pvData, uint32 cubData, uint32 unOffset )
@@ -173,7 +174,8 @@ static bool BPlaceContents( uint32 unAccountID, const DownloadedUGC_t &ugc )
 {
 	const CUtlString sPath = PathIn( GetUGCDownloadFolder( unAccountID, ugc.m_hUGC ), ugc.m_sFileName );
 	BUnlinkFile( sPath );
-	return ugc.BIsInMemory() ? BWriteBufferToFile( ugc.m_bufContents, sPath ) : BRenameFile( GetPartialPath( unAccountID, ugc ), sPath );
+	return ugc.BIsInMemory() ? BWriteBufferToFile( ugc.m_bufContents, sPath )
+							 : BRenameFile( GetPartialPath( unAccountID, ugc ), sPath );
 }
 
 bool BFinishUGCDownload( uint32 unAccountID, const DownloadedUGC_t &ugc )

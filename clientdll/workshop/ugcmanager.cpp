@@ -82,7 +82,8 @@ EResult CUGCDownloadHelper::EYieldingObtain()
 
 bool CUGCDownloadHelper::BYieldingLoadFromCache()
 {
-	m_bLoadedFromCache = BYieldingRunDiskStep( [this] { return BLoadCachedUGC( m_unAccountID, m_hUGC, m_pDownloadedUGC.get() ); } );
+	m_bLoadedFromCache =
+		BYieldingRunDiskStep( [this] { return BLoadCachedUGC( m_unAccountID, m_hUGC, m_pDownloadedUGC.get() ); } );
 	if ( m_bLoadedFromCache )
 		m_cubTotal = m_cubDownloaded = m_pDownloadedUGC->GetSize();
 	return m_bLoadedFromCache;
@@ -113,7 +114,8 @@ bool CUGCDownloadHelper::BYieldingRegisterForRead()
 
 	if ( ugc.BIsInMemory() )
 		pCopy->m_bufContents.CopyBuffer( ugc.m_bufContents.Base(), ugc.m_bufContents.TellPut() );
-	else if ( !BYieldingKeepOnDisk() || !BYieldingRunDiskStep( [this, pCopy] { return BOpenReferencedUGC( m_unAccountID, pCopy ); } ) )
+	else if ( !BYieldingKeepOnDisk() ||
+		!BYieldingRunDiskStep( [this, pCopy] { return BOpenReferencedUGC( m_unAccountID, pCopy ); } ) )
 		return false;
 
 	m_user.GetRemoteStorage().AddDownloadedUGC( std::move( *pHeld ) );

@@ -41,8 +41,8 @@ void CUGCDownloadStreamingHandler::OnBodyData( CHTTPRequestHandle *pHandle, CUtl
 	{
 		AssertMsgOnce( false, "UGC streaming received more streaming content than requested" );
 		const CHTTPClientRequest &request = *pHandle->AccessClientRequest();
-		CloudLogAndFlush( CFormatBuffer< 256 >( "[UGC] Received more streaming content than requested for URL %s%s", request.GetHostname(),
-			request.GetURLForLog().Get() ) );
+		CloudLogAndFlush( CFormatBuffer< 256 >( "[UGC] Received more streaming content than requested for URL %s%s",
+			request.GetHostname(), request.GetURLForLog().Get() ) );
 		m_bStreamingError = true;
 	}
 	if ( unOffset != uint32( m_buffer.TellPut() ) )
@@ -163,7 +163,8 @@ EResult CUGCDownloadHelper::EYieldingDownloadRanges( const char *pchURL )
 	Transfer_t *pTransfer = pHeld->get();
 	auto BYieldingWriteRange = [pTransfer] {
 		CUtlBuffer &buf = pTransfer->m_bufToWrite;
-		return buf.TellPut() == 0 || BYieldingRunDiskStep( [pTransfer, &buf] { return pTransfer->m_writer.Write( buf.Base(), buf.TellPut() ); } );
+		return buf.TellPut() == 0 ||
+			BYieldingRunDiskStep( [pTransfer, &buf] { return pTransfer->m_writer.Write( buf.Base(), buf.TellPut() ); } );
 	};
 
 	if ( EResult eResult = EYieldingOpenPartialFile( &pTransfer->m_writer ); eResult != k_EResultOK )
@@ -211,7 +212,8 @@ EResult CUGCDownloadHelper::EYieldingOpenPartialFile( CFileWriter *pWriter )
 		Log( "Couldn't create directory" );
 	else if ( !BYieldingRunDiskStep( [this] { return BWriteUGCMetadata( m_unAccountID, *m_pDownloadedUGC ); } ) )
 		Log( "Couldn't write metadata" );
-	else if ( !BYieldingRunDiskStep( [this, pWriter] { return BOpenPartialUGC( m_unAccountID, *m_pDownloadedUGC, m_cubTotal, pWriter ); } ) )
+	else if ( !BYieldingRunDiskStep(
+				  [this, pWriter] { return BOpenPartialUGC( m_unAccountID, *m_pDownloadedUGC, m_cubTotal, pWriter ); } ) )
 		Log( "Couldn't create temp file" );
 	else
 		return k_EResultOK;

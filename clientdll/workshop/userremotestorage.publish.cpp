@@ -72,8 +72,8 @@ TavokAPICall_t CUserRemoteStorage::PublishVideoFromURL( AppId_t nAppID, ERemoteS
 	if ( cchIdentifier == 0 || cchIdentifier > k_cchMaxVideoIdentifier )
 		return k_uAPICallInvalid;
 
-	return PublishVideo( nAppID, k_unVideoProviderWithWatchPage, "", CUtlString( pchIdentifier, cchIdentifier ), eRoot, pchPreviewFile,
-		nConsumerAppID, pchTitle, pchDescription, nVisibility, pTags );
+	return PublishVideo( nAppID, k_unVideoProviderWithWatchPage, "", CUtlString( pchIdentifier, cchIdentifier ), eRoot,
+		pchPreviewFile, nConsumerAppID, pchTitle, pchDescription, nVisibility, pTags );
 }
 
 uint64 CUserRemoteStorage::CreatePublishedFileUpdateRequest( AppId_t nAppID, PublishedFileId_t nFileID )
@@ -132,9 +132,7 @@ bool CUserRemoteStorage::UpdatePublishedFileDescription( uint64 hUpdate, const c
 
 bool CUserRemoteStorage::UpdatePublishedFileSetChangeDescription( uint64 hUpdate, const char *pchChange )
 {
-	return BChangeUpdateRequest( hUpdate, [=]( UpdateRequest_t &request ) {
-		request.m_sChangeDescription = pchChange;
-	} );
+	return BChangeUpdateRequest( hUpdate, [=]( UpdateRequest_t &request ) { request.m_sChangeDescription = pchChange; } );
 }
 
 bool CUserRemoteStorage::UpdatePublishedFileVisibility( uint64 hUpdate, int32 nVisibility )

@@ -32,7 +32,8 @@ TavokAPICall_t StartQuery( CUser &user, const Query_t &query, const TRequest &re
 		job.PostAPIResult( result );
 	};
 	auto *pJob = new CRequestJob< TRequest, TReply >( &user,
-		{ query.m_pchJobName, query.m_eRequest, query.m_eReply, k_EConnectionPriorityMedium, k_cSecWorkshopRequestTimeout }, Finish );
+		{ query.m_pchJobName, query.m_eRequest, query.m_eReply, k_EConnectionPriorityMedium, k_cSecWorkshopRequestTimeout },
+		Finish );
 	pJob->Request().Body() = request;
 	return user.StartAPIJob( pJob );
 }
@@ -160,7 +161,8 @@ TavokAPICall_t StartDetailsQuery( CUser &user, PublishedFileId_t nFileID )
 	CMsgClientUCMGetPublishedFileDetails request;
 	request.set_published_file_id( nFileID );
 	return StartQuery< CMsgClientUCMGetPublishedFileDetailsResponse >( user,
-		{ "CAPIJobGetPublishedFileDetails", k_EMsgClientUCMGetPublishedFileDetails, k_EMsgClientUCMGetPublishedFileDetailsResponse },
+		{ "CAPIJobGetPublishedFileDetails", k_EMsgClientUCMGetPublishedFileDetails,
+			k_EMsgClientUCMGetPublishedFileDetailsResponse },
 		request, TResult{ .m_nPublishedFileId = nFileID }, FillDetails< TResult > );
 }
 }  // namespace
@@ -176,7 +178,8 @@ TavokAPICall_t CUserRemoteStorage::DeletePublishedFile( PublishedFileId_t nFileI
 	CMsgClientUCMDeletePublishedFile request;
 	request.set_published_file_id( nFileID );
 	return StartQuery< CMsgClientUCMDeletePublishedFileResponse >( m_user,
-		{ "CAPIJobDeletePublishedFile", k_EMsgClientUCMDeletePublishedFile, k_EMsgClientUCMDeletePublishedFileResponse }, request, DeletePublishedFileResult_t{ .m_nPublishedFileId = nFileID } );
+		{ "CAPIJobDeletePublishedFile", k_EMsgClientUCMDeletePublishedFile, k_EMsgClientUCMDeletePublishedFileResponse }, request,
+		DeletePublishedFileResult_t{ .m_nPublishedFileId = nFileID } );
 }
 
 TavokAPICall_t CUserRemoteStorage::EnumerateUserPublishedFiles( AppId_t nAppID, uint32 iStart, int32 nSortOrder )
@@ -185,7 +188,9 @@ TavokAPICall_t CUserRemoteStorage::EnumerateUserPublishedFiles( AppId_t nAppID, 
 	request.set_start_index( iStart );
 	request.set_sort_order( nSortOrder );
 	return StartQuery< CMsgClientUCMEnumerateUserPublishedFilesResponse >( m_user,
-		{ "CAPIJobEnumerateUserPublishedFiles", k_EMsgClientUCMEnumerateUserPublishedFiles, k_EMsgClientUCMEnumerateUserPublishedFilesResponse }, request, EnumerateUserPublishedFilesResult_t(), FillPublishedFiles );
+		{ "CAPIJobEnumerateUserPublishedFiles", k_EMsgClientUCMEnumerateUserPublishedFiles,
+			k_EMsgClientUCMEnumerateUserPublishedFilesResponse },
+		request, EnumerateUserPublishedFilesResult_t(), FillPublishedFiles );
 }
 
 TavokAPICall_t CUserRemoteStorage::SubscribePublishedFile( AppId_t nAppID, PublishedFileId_t nFileID )
@@ -193,7 +198,8 @@ TavokAPICall_t CUserRemoteStorage::SubscribePublishedFile( AppId_t nAppID, Publi
 	auto request = RequestForApp< CMsgClientUCMSubscribePublishedFile >( nAppID );
 	request.set_published_file_id( nFileID );
 	return StartQuery< CMsgClientUCMSubscribePublishedFileResponse >( m_user,
-		{ "CAPIJobSubscribePublishedFile", k_EMsgClientUCMSubscribePublishedFile, k_EMsgClientUCMSubscribePublishedFileResponse }, request, SubscribePublishedFileResult_t() );
+		{ "CAPIJobSubscribePublishedFile", k_EMsgClientUCMSubscribePublishedFile, k_EMsgClientUCMSubscribePublishedFileResponse },
+		request, SubscribePublishedFileResult_t() );
 }
 
 TavokAPICall_t CUserRemoteStorage::UnsubscribePublishedFile( AppId_t nAppID, PublishedFileId_t nFileID )
@@ -201,7 +207,9 @@ TavokAPICall_t CUserRemoteStorage::UnsubscribePublishedFile( AppId_t nAppID, Pub
 	auto request = RequestForApp< CMsgClientUCMUnsubscribePublishedFile >( nAppID );
 	request.set_published_file_id( nFileID );
 	return StartQuery< CMsgClientUCMUnsubscribePublishedFileResponse >( m_user,
-		{ "CAPIJobUnsubscribePublishedFile", k_EMsgClientUCMUnsubscribePublishedFile, k_EMsgClientUCMUnsubscribePublishedFileResponse }, request, UnsubscribePublishedFileResult_t() );
+		{ "CAPIJobUnsubscribePublishedFile", k_EMsgClientUCMUnsubscribePublishedFile,
+			k_EMsgClientUCMUnsubscribePublishedFileResponse },
+		request, UnsubscribePublishedFileResult_t() );
 }
 
 TavokAPICall_t CUserRemoteStorage::EnumerateUserSubscribedFiles( AppId_t nAppID, uint32 iStart )
@@ -209,7 +217,9 @@ TavokAPICall_t CUserRemoteStorage::EnumerateUserSubscribedFiles( AppId_t nAppID,
 	auto request = RequestForApp< CMsgClientUCMEnumerateUserSubscribedFiles >( nAppID );
 	request.set_start_index( iStart );
 	return StartQuery< CMsgClientUCMEnumerateUserSubscribedFilesResponse >( m_user,
-		{ "CAPIJobEnumerateUserSubscribedFiles", k_EMsgClientUCMEnumerateUserSubscribedFiles, k_EMsgClientUCMEnumerateUserSubscribedFilesResponse }, request, EnumerateUserSubscribedFilesResult_t(), FillSubscribedFiles );
+		{ "CAPIJobEnumerateUserSubscribedFiles", k_EMsgClientUCMEnumerateUserSubscribedFiles,
+			k_EMsgClientUCMEnumerateUserSubscribedFilesResponse },
+		request, EnumerateUserSubscribedFilesResult_t(), FillSubscribedFiles );
 }
 
 TavokAPICall_t CUserRemoteStorage::EnumerateUserSubscribedFilesWithUpdates( AppId_t nAppID, uint32 iStart, RTime32 rtimeSince )
@@ -218,7 +228,9 @@ TavokAPICall_t CUserRemoteStorage::EnumerateUserSubscribedFilesWithUpdates( AppI
 	request.set_start_index( iStart );
 	request.set_start_time( rtimeSince );
 	return StartQuery< CMsgClientUCMEnumerateUserSubscribedFilesWithUpdatesResponse >( m_user,
-		{ "CAPIJobEnumerateUserSubscribedFilesWithUpdates", k_EMsgClientUCMEnumerateUserSubscribedFilesWithUpdates, k_EMsgClientUCMEnumerateUserSubscribedFilesWithUpdatesResponse }, request, EnumerateUserSubscribedFilesResult_t(), FillSubscribedFiles );
+		{ "CAPIJobEnumerateUserSubscribedFilesWithUpdates", k_EMsgClientUCMEnumerateUserSubscribedFilesWithUpdates,
+			k_EMsgClientUCMEnumerateUserSubscribedFilesWithUpdatesResponse },
+		request, EnumerateUserSubscribedFilesResult_t(), FillSubscribedFiles );
 }
 
 TavokAPICall_t CUserRemoteStorage::SetUserPublishedFileAction( AppId_t nAppID, PublishedFileId_t nFileID, int32 nAction )
@@ -227,7 +239,9 @@ TavokAPICall_t CUserRemoteStorage::SetUserPublishedFileAction( AppId_t nAppID, P
 	request.set_published_file_id( nFileID );
 	request.set_action( nAction );
 	return StartQuery< CMsgClientUCMSetUserPublishedFileActionResponse >( m_user,
-		{ "CAPIJobSetUserPublishedFileAction", k_EMsgClientUCMSetUserPublishedFileAction, k_EMsgClientUCMSetUserPublishedFileActionResponse }, request, SetUserPublishedFileActionResult_t{ .m_nPublishedFileId = nFileID, .m_nAction = nAction } );
+		{ "CAPIJobSetUserPublishedFileAction", k_EMsgClientUCMSetUserPublishedFileAction,
+			k_EMsgClientUCMSetUserPublishedFileActionResponse },
+		request, SetUserPublishedFileActionResult_t{ .m_nPublishedFileId = nFileID, .m_nAction = nAction } );
 }
 
 TavokAPICall_t CUserRemoteStorage::EnumeratePublishedFilesByUserAction( AppId_t nAppID, int32 nAction, uint32 iStart )
@@ -241,10 +255,13 @@ TavokAPICall_t CUserRemoteStorage::EnumeratePublishedFilesByUserAction( AppId_t 
 			result.m_rgrtimeOfAction[i] = reply.published_files( i ).rtime_time_stamp();
 	};
 	return StartQuery< CMsgClientUCMEnumeratePublishedFilesByUserActionResponse >( m_user,
-		{ "CAPIJobEnumeratePublishedFilesByUserAction", k_EMsgClientUCMEnumeratePublishedFilesByUserAction, k_EMsgClientUCMEnumeratePublishedFilesByUserActionResponse }, request, EnumeratePublishedFilesByUserActionResult_t(), Fill );
+		{ "CAPIJobEnumeratePublishedFilesByUserAction", k_EMsgClientUCMEnumeratePublishedFilesByUserAction,
+			k_EMsgClientUCMEnumeratePublishedFilesByUserActionResponse },
+		request, EnumeratePublishedFilesByUserActionResult_t(), Fill );
 }
 
-TavokAPICall_t CUserRemoteStorage::EnumerateUserSharedWorkshopFiles( AppId_t nAppID, CTavokID idCreator, uint32 iStart, const TagList_t *pRequiredTags, const TagList_t *pExcludedTags )
+TavokAPICall_t CUserRemoteStorage::EnumerateUserSharedWorkshopFiles(
+	AppId_t nAppID, CTavokID idCreator, uint32 iStart, const TagList_t *pRequiredTags, const TagList_t *pExcludedTags )
 {
 	auto request = RequestForApp< CMsgClientUCMGetPublishedFilesForUser >( nAppID );
 	request.set_creator_tavok_id( idCreator.ToUint64() );
@@ -252,10 +269,13 @@ TavokAPICall_t CUserRemoteStorage::EnumerateUserSharedWorkshopFiles( AppId_t nAp
 	AddTags( pRequiredTags, request.mutable_required_tags() );
 	AddTags( pExcludedTags, request.mutable_excluded_tags() );
 	return StartQuery< CMsgClientUCMGetPublishedFilesForUserResponse >( m_user,
-		{ "CAPIJobEnumerateUserSharedWorkshopFiles", k_EMsgClientUCMGetPublishedFilesForUser, k_EMsgClientUCMGetPublishedFilesForUserResponse }, request, EnumerateUserSharedWorkshopFilesResult_t(), FillPublishedFiles );
+		{ "CAPIJobEnumerateUserSharedWorkshopFiles", k_EMsgClientUCMGetPublishedFilesForUser,
+			k_EMsgClientUCMGetPublishedFilesForUserResponse },
+		request, EnumerateUserSharedWorkshopFilesResult_t(), FillPublishedFiles );
 }
 
-TavokAPICall_t CUserRemoteStorage::EnumeratePublishedWorkshopFiles( AppId_t nAppID, int32 nQueryType, uint32 iStart, uint32 cFiles, uint32 cDays, const TagList_t *pTags, const TagList_t *pUserTags )
+TavokAPICall_t CUserRemoteStorage::EnumeratePublishedWorkshopFiles( AppId_t nAppID, int32 nQueryType, uint32 iStart,
+	uint32 cFiles, uint32 cDays, const TagList_t *pTags, const TagList_t *pUserTags )
 {
 	if ( cFiles > k_cPublishedFilesPerResult )
 		return m_user.StartAPIJob( new CAPIJobRefusal< EnumeratePublishedWorkshopFilesResult_t >( &m_user ) );
@@ -273,7 +293,8 @@ TavokAPICall_t CUserRemoteStorage::EnumeratePublishedWorkshopFiles( AppId_t nApp
 			result.m_rgflScore[i] = reply.published_files( i ).score();
 	};
 	return StartQuery< CMsgCREEnumeratePublishedFilesResponse >( m_user,
-		{ "CAPIJobEnumeratePublishedWorkshopFiles", k_EMsgCREEnumeratePublishedFiles, k_EMsgCREEnumeratePublishedFilesResponse }, request, EnumeratePublishedWorkshopFilesResult_t(), Fill );
+		{ "CAPIJobEnumeratePublishedWorkshopFiles", k_EMsgCREEnumeratePublishedFiles, k_EMsgCREEnumeratePublishedFilesResponse },
+		request, EnumeratePublishedWorkshopFilesResult_t(), Fill );
 }
 
 TavokAPICall_t CUserRemoteStorage::GetCREItemVoteSummary( PublishedFileId_t nFileID )
@@ -290,7 +311,8 @@ TavokAPICall_t CUserRemoteStorage::GetCREItemVoteSummary( PublishedFileId_t nFil
 		}
 	};
 	return StartQuery< CMsgCREItemVoteSummaryResponse >( m_user,
-		{ "CAPIJobGetCREItemVoteSummary", k_EMsgCREItemVoteSummary, k_EMsgCREItemVoteSummaryResponse }, request, GetCREItemVoteSummaryResult_t(), Fill );
+		{ "CAPIJobGetCREItemVoteSummary", k_EMsgCREItemVoteSummary, k_EMsgCREItemVoteSummaryResponse }, request,
+		GetCREItemVoteSummaryResult_t(), Fill );
 }
 
 TavokAPICall_t CUserRemoteStorage::UpdateUserPublishedItemVote( PublishedFileId_t nFileID, bool bVoteUp )
@@ -299,7 +321,9 @@ TavokAPICall_t CUserRemoteStorage::UpdateUserPublishedItemVote( PublishedFileId_
 	request.set_published_file_id( nFileID );
 	request.set_vote_up( bVoteUp );
 	return StartQuery< CMsgCREUpdateUserPublishedItemVoteResponse >( m_user,
-		{ "CAPIJobUpdateUserPublishedItemVote", k_EMsgCREUpdateUserPublishedItemVote, k_EMsgCREUpdateUserPublishedItemVoteResponse }, request, UpdateUserPublishedItemVoteResult_t{ .m_nPublishedFileId = nFileID } );
+		{ "CAPIJobUpdateUserPublishedItemVote", k_EMsgCREUpdateUserPublishedItemVote,
+			k_EMsgCREUpdateUserPublishedItemVoteResponse },
+		request, UpdateUserPublishedItemVoteResult_t{ .m_nPublishedFileId = nFileID } );
 }
 
 TavokAPICall_t CUserRemoteStorage::GetUserPublishedItemVoteDetails( PublishedFileId_t nFileID )
@@ -311,5 +335,7 @@ TavokAPICall_t CUserRemoteStorage::GetUserPublishedItemVoteDetails( PublishedFil
 			result.m_nVote = pDetail->vote();
 	};
 	return StartQuery< CMsgCREGetUserPublishedItemVoteDetailsResponse >( m_user,
-		{ "CAPIJobGetUserPublishedItemVoteDetails", k_EMsgCREGetUserPublishedItemVoteDetails, k_EMsgCREGetUserPublishedItemVoteDetailsResponse }, request, GetUserPublishedItemVoteDetailsResult_t(), Fill );
+		{ "CAPIJobGetUserPublishedItemVoteDetails", k_EMsgCREGetUserPublishedItemVoteDetails,
+			k_EMsgCREGetUserPublishedItemVoteDetailsResponse },
+		request, GetUserPublishedItemVoteDetailsResult_t(), Fill );
 }

@@ -14,8 +14,8 @@ class CAPIJobDownloadUGC final : public CAPIJob
 {
 public:
 	CAPIJobDownloadUGC( CUser &user, UGCHandle_t hUGC, bool bLongResult )
-		: CAPIJob( &user, "CAPIJobDownloadUGC" ), m_storage( user.GetRemoteStorage() ), m_hUGC( hUGC ), m_bLongResult( bLongResult ),
-		  m_pHelper( m_storage.GetUGCManager().GetDownloadHelper( hUGC ) )
+		: CAPIJob( &user, "CAPIJobDownloadUGC" ), m_storage( user.GetRemoteStorage() ), m_hUGC( hUGC ),
+		  m_bLongResult( bLongResult ), m_pHelper( m_storage.GetUGCManager().GetDownloadHelper( hUGC ) )
 	{}
 
 	const CUGCDownloadHelper &GetHelper() const { return *m_pHelper; }
@@ -44,14 +44,16 @@ bool CAPIJobDownloadUGC::BYieldingRunAPIJob()
 
 	DownloadUGCResult_t result = { m_pHelper->EYieldingGetUGC( true ), m_hUGC };
 	const char *pchName = "";
-	if ( result.m_eResult == k_EResultOK && !m_storage.GetUGCDetails( m_hUGC, &result.m_nAppID, &pchName, &result.m_cubFile, &result.m_idCreator ) )
+	if ( result.m_eResult == k_EResultOK &&
+		!m_storage.GetUGCDetails( m_hUGC, &result.m_nAppID, &pchName, &result.m_cubFile, &result.m_idCreator ) )
 		result.m_eResult = k_EResultFail;
 	Q_strncpy( result.m_rgchFileName, pchName, sizeof( result.m_rgchFileName ) );
 
 	if ( m_bLongResult )
 		PostAPIResult( result );
 	else
-		PostAPIResult( DownloadUGCResultOld_t{ result.m_eResult, m_hUGC, result.m_nAppID, result.m_cubFile, 0, result.m_idCreator } );
+		PostAPIResult(
+			DownloadUGCResultOld_t{ result.m_eResult, m_hUGC, result.m_nAppID, result.m_cubFile, 0, result.m_idCreator } );
 	return true;
 }
 
@@ -86,7 +88,8 @@ bool CUserRemoteStorage::BIsNextUGCDownloadInQueue( UGCHandle_t hUGC ) const
 bool CUserRemoteStorage::GetUGCDownloadProgress( UGCHandle_t hUGC, int32 *pcubDownloaded, int32 *pcubExpected )
 {
 	const DownloadJobInProgress_t *pDownload = m_mapUGCDownloadJobsInProgress.FindElement( hUGC );
-	const auto *pJob = pDownload ? static_cast< CAPIJobDownloadUGC * >( GTavokEngine().GetJobMgr().FindJob( pDownload->m_hCall ) ) : NULL;
+	const auto *pJob =
+		pDownload ? static_cast< CAPIJobDownloadUGC * >( GTavokEngine().GetJobMgr().FindJob( pDownload->m_hCall ) ) : NULL;
 	*pcubDownloaded = pJob ? pJob->GetHelper().GetBytesDownloaded() : 0;
 	*pcubExpected = pJob ? pJob->GetHelper().GetBytesExpected() : 0;
 	return pJob != NULL;
@@ -98,7 +101,8 @@ void CUserRemoteStorage::AddDownloadedUGC( std::unique_ptr< DownloadedUGC_t > pU
 	m_mapDownloadedUGC.FindOrInsert( hUGC ) = std::move( pUGC );
 }
 
-bool CUserRemoteStorage::GetUGCDetails( UGCHandle_t hUGC, AppId_t *pnAppID, const char **ppchName, int32 *pcubFile, CTavokID *pidCreator )
+bool CUserRemoteStorage::GetUGCDetails(
+	UGCHandle_t hUGC, AppId_t *pnAppID, const char **ppchName, int32 *pcubFile, CTavokID *pidCreator )
 {
 	const auto *ppUGC = m_mapDownloadedUGC.FindElement( hUGC );
 	if ( !ppUGC )
@@ -120,7 +124,9 @@ int32 CUserRemoteStorage::UGCRead( UGCHandle_t hUGC, void *pvData, int32 cubData
 	const auto *ppUGC = m_mapDownloadedUGC.FindElement( hUGC );
 	if ( !ppUGC )
 	{
-		CloudAPIWarning( "UGC %llu is not available. You need to call UGCDownload() and get a positive response before calling UGCRead()", hUGC );
+		CloudAPIWarning(
+			"UGC %llu is not available. You need to call UGCDownload() and get a positive response before calling UGCRead()",
+			hUGC );
 		return 0;
 	}
 

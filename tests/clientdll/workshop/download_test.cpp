@@ -37,7 +37,8 @@ TEST_F( SharedFile, ASmallOneIsReadFromMemoryAndReleasedAtItsEnd )
 TEST_F( SharedFile, ItsSizeChoosesBetweenOneRequestAndRanges )
 {
 	CPlayer alice;
-	for ( auto [cubFile, pchRanges] : { std::pair( 0u, "whole" ), { k_cubMiB, "whole" }, { k_cubMiB + 1, "0-1048575 1048576-1048576" } } )
+	for ( auto [cubFile, pchRanges] :
+		{ std::pair( 0u, "whole" ), { k_cubMiB, "whole" }, { k_cubMiB + 1, "0-1048575 1048576-1048576" } } )
 	{
 		const std::string strFile = RandomFile( cubFile );
 		const UGCHandle_t hUGC = Share( strFile );
@@ -132,7 +133,8 @@ TEST_F( SharedFile, ANameFromTheServiceNeverLeavesItsFolder )
 	const std::string strFile = RandomFile( k_cubMiB + 1 );
 	CPlayer alice;
 	const std::string strCache = BasePath( "userdata/1001/ugc" );
-	for ( const char *pchName : { "data.vdf", "DATA.VDF", "./data.vdf", "%GameInstall%data.vdf", "sub/../../x", "/etc/x", "..\\x", "sub//x", "sub/", "%Root%" } )
+	for ( const char *pchName : { "data.vdf", "DATA.VDF", "./data.vdf", "%GameInstall%data.vdf", "sub/../../x", "/etc/x", "..\\x",
+			  "sub//x", "sub/", "%Root%" } )
 		EXPECT_EQ( Download( alice, Share( strFile, pchName ) ).m_eResult, k_EResultFail ) << pchName;
 	Service( "amend 5227 4=\"\"" );
 	EXPECT_EQ( Download( alice, Share( strFile ) ).m_eResult, k_EResultFail );
@@ -140,14 +142,15 @@ TEST_F( SharedFile, ANameFromTheServiceNeverLeavesItsFolder )
 	EXPECT_EQ( Service( "http-count /ugc/*" ), "0" );
 	EXPECT_FALSE( fs::exists( strCache ) );
 
-	for ( auto [pchServed, pchLocal] : { std::pair( "a.txt", "a.txt" ), { "sub/a.txt", "sub/a.txt" }, { "sub\\a.txt", "sub/a.txt" },
-			  { "%Root%a.txt", "a.txt" }, { "sub/data.vdf", "sub/data.vdf" }, { "..a", "..a" } } )
+	for ( auto [pchServed, pchLocal] : { std::pair( "a.txt", "a.txt" ), { "sub/a.txt", "sub/a.txt" },
+			  { "sub\\a.txt", "sub/a.txt" }, { "%Root%a.txt", "a.txt" }, { "sub/data.vdf", "sub/data.vdf" }, { "..a", "..a" } } )
 	{
 		const UGCHandle_t hUGC = Share( strFile, pchServed );
 		EXPECT_EQ( Download( alice, hUGC ).m_eResult, k_EResultOK ) << pchServed;
 		const std::string strFolder = "referenced/" + to_string( hUGC ) + "/";
-		EXPECT_TRUE( HasTree( strCache, { { "download/", "" }, { strFolder + pchLocal, strFile },
-			{ strFolder + "data.vdf", ReadWholeFile( UGCPath( "referenced", hUGC ) + "data.vdf" ) } } ) );
+		EXPECT_TRUE( HasTree( strCache,
+			{ { "download/", "" }, { strFolder + pchLocal, strFile },
+				{ strFolder + "data.vdf", ReadWholeFile( UGCPath( "referenced", hUGC ) + "data.vdf" ) } } ) );
 		fs::remove_all( strCache );
 	}
 
@@ -229,7 +232,8 @@ TEST_F( SharedFile, SmallerPriorityNumbersGoFirstAndASecondCallJoins )
 
 	Service( "http-clear" );
 	EXPECT_EQ( alice.m_game.WaitForResult< DownloadUGCResult_t >( hCall ).m_eResult, k_EResultOK );
-	EXPECT_EQ( Service( "http-paths /ugc/*" ), "/ugc/" + to_string( hFirst ) + " /ugc/" + to_string( hMiddle ) + " /ugc/" + to_string( hLast ) );
+	EXPECT_EQ( Service( "http-paths /ugc/*" ),
+		"/ugc/" + to_string( hFirst ) + " /ugc/" + to_string( hMiddle ) + " /ugc/" + to_string( hLast ) );
 }
 
 TEST_F( SharedFile, TheEngineServesOthersWhenTheCallerDiesAndTheUserMayEndInMidDownload )

@@ -18,7 +18,8 @@ ShareFileResult_t ShareFile( CPlayer &player, const char *pchFile, AppId_t nAppI
 
 EResult Commit( CPlayer &player, uint64 hUpdate )
 {
-	return player.m_game.WaitForResult< UpdatePublishedFileResult_t >( player->CommitPublishedFileUpdate( 0, k_eRoot, hUpdate ) ).m_eResult;
+	return player.m_game.WaitForResult< UpdatePublishedFileResult_t >( player->CommitPublishedFileUpdate( 0, k_eRoot, hUpdate ) )
+		.m_eResult;
 }
 
 GetPublishedFileDetailsResult_t Details( CPlayer &player, PublishedFileId_t nFileID )
@@ -105,7 +106,9 @@ TEST_F( PublishedFile, NothingIsPublishedWithoutItsFilesOrTheRightToPublish )
 	CClient reserved = alice.m_ui.NewPipe( 900005 );
 	IClientRemoteStorage &storage = reserved.Get( &IClientEngine::GetIClientRemoteStorage );
 	EXPECT_EQ( storage.CreatePublishedFileUpdateRequest( 0, 1 ), k_GIDNil );
-	EXPECT_EQ( reserved.WaitForResult< PublishFileResult_t >( storage.PublishFile( 0, k_eRoot, "a", "", 10, "", "", 0, NULL, 0 ) ).m_eResult, k_EResultFail );
+	EXPECT_EQ( reserved.WaitForResult< PublishFileResult_t >( storage.PublishFile( 0, k_eRoot, "a", "", 10, "", "", 0, NULL, 0 ) )
+				   .m_eResult,
+		k_EResultFail );
 
 	Service( "account alice limited=1" );
 	alice.Reconnect();
@@ -123,7 +126,8 @@ TEST_F( PublishedFile, AVideoIsNamedByItsWatchPage )
 	auto FromURL = [&]( const std::string &strURL ) {
 		return alice->PublishVideoFromURL( 0, k_eRoot, strURL.c_str(), "still.jpg", k_nGame, "Title", "", 0, NULL );
 	};
-	for ( const std::string &strURL : { strPage, strPage + "&a", strPage + "123456789012345", std::string( "http://other.example/watch?v=a" ) } )
+	for ( const std::string &strURL :
+		{ strPage, strPage + "&a", strPage + "123456789012345", std::string( "http://other.example/watch?v=a" ) } )
 		EXPECT_EQ( FromURL( strURL ), k_uAPICallInvalid ) << strURL;
 
 	const auto video = alice.m_game.WaitForResult< PublishFileResult_t >( FromURL( strPage + "a-b_5678901234&t=5" ) );
@@ -134,7 +138,8 @@ TEST_F( PublishedFile, AVideoIsNamedByItsWatchPage )
 	Service( "once 5230 reply 5231 1=15" );  // the preview has a second try
 	const TavokAPICall_t hCall = alice->PublishVideo( 0, 2, "channel", "clip", k_eRoot, "still.jpg", k_nGame, "", "", 0, NULL );
 	EXPECT_EQ( alice.m_game.WaitForResult< PublishFileResult_t >( hCall ).m_eResult, k_EResultOK );
-	for ( auto [pchField, pchValue] : { std::pair( "2", "still.jpg" ), { "12.size", "0" }, { "13", "2" }, { "14", "channel" }, { "15", "clip" } } )
+	for ( auto [pchField, pchValue] :
+		{ std::pair( "2", "still.jpg" ), { "12.size", "0" }, { "13", "2" }, { "14", "channel" }, { "15", "clip" } } )
 		EXPECT_EQ( Service( std::string( "field 7311 -1 " ) + pchField ), pchValue );
 }
 
@@ -187,10 +192,12 @@ TEST_F( PublishedFile, AnUpdateChangesWhatWasSetAndIsCommittedOnce )
 
 TEST_F( PublishedFile, DetailsAreCutToTheirFields )
 {
-	const std::string strID = Service( "workshop-item bob 10 text title=" + std::string( 300, 't' ) + " description=" + std::string( 500, 'd' ) );
+	const std::string strID =
+		Service( "workshop-item bob 10 text title=" + std::string( 300, 't' ) + " description=" + std::string( 500, 'd' ) );
 	const PublishedFileId_t nFileID = std::stoull( strID );
 	CPlayer alice;
-	const auto old = alice.m_game.WaitForResult< GetPublishedFileDetailsResultOld_t >( alice->GetPublishedFileDetails( nFileID, false ) );
+	const auto old =
+		alice.m_game.WaitForResult< GetPublishedFileDetailsResultOld_t >( alice->GetPublishedFileDetails( nFileID, false ) );
 	EXPECT_EQ( old.m_rgchTitle, std::string( 128, 't' ) );
 	EXPECT_EQ( old.m_rgchDescription, std::string( 256, 'd' ) );
 	EXPECT_EQ( Details( alice, nFileID ).m_rgchDescription, std::string( 500, 'd' ) );
@@ -228,7 +235,9 @@ TEST_F( PublishedFile, ListsHoldFiftyEntriesAndTellTheTotal )
 	const CTavokID idAlice( Number( "get alice id" ) );
 	Check( EnumerateUserPublishedFilesResult_t(), alice->EnumerateUserPublishedFiles( 0, 2, 0 ) );
 	Check( EnumerateUserSharedWorkshopFilesResult_t(), alice->EnumerateUserSharedWorkshopFiles( 0, idAlice, 2, NULL, &k_tags ) );
-	EXPECT_NE( Check( EnumerateUserSubscribedFilesResult_t(), alice->EnumerateUserSubscribedFiles( 0, 2 ) ).m_rgrtimeSubscribed[49], 0u );
+	EXPECT_NE(
+		Check( EnumerateUserSubscribedFilesResult_t(), alice->EnumerateUserSubscribedFiles( 0, 2 ) ).m_rgrtimeSubscribed[49],
+		0u );
 	Check( EnumerateUserSubscribedFilesResult_t(), alice->EnumerateUserSubscribedFilesWithUpdates( 0, 2, 99 ) );
 	EXPECT_EQ( Service( "field 7378 0 3" ), "99" );
 	EXPECT_EQ( Service( "field 7360 0 4[1]" ), "snow" );
@@ -244,16 +253,27 @@ TEST_F( PublishedFile, VotesActionsUnsubscribingAndDeletingReachTheService )
 	Service( "workshop-vote bob " + to_string( nFileID ) + " 1" );
 	CPlayer alice;
 	CClient &game = alice.m_game;
-	EXPECT_EQ( game.WaitForResult< UpdateUserPublishedItemVoteResult_t >( alice->UpdateUserPublishedItemVote( nFileID, false ) ).m_nPublishedFileId, nFileID );
-	EXPECT_EQ( game.WaitForResult< GetUserPublishedItemVoteDetailsResult_t >( alice->GetUserPublishedItemVoteDetails( nFileID ) ).m_nVote, 2 );
+	EXPECT_EQ( game.WaitForResult< UpdateUserPublishedItemVoteResult_t >( alice->UpdateUserPublishedItemVote( nFileID, false ) )
+				   .m_nPublishedFileId,
+		nFileID );
+	EXPECT_EQ( game.WaitForResult< GetUserPublishedItemVoteDetailsResult_t >( alice->GetUserPublishedItemVoteDetails( nFileID ) )
+				   .m_nVote,
+		2 );
 	const auto summary = game.WaitForResult< GetCREItemVoteSummaryResult_t >( alice->GetCREItemVoteSummary( nFileID ) );
 	EXPECT_EQ( std::tuple( summary.m_cVotesFor, summary.m_cVotesAgainst, summary.m_flScore ), std::tuple( 1, 1, 0.5f ) );
-	EXPECT_EQ( game.WaitForResult< EnumeratePublishedWorkshopFilesResult_t >( alice->EnumeratePublishedWorkshopFiles( 0, 0, 0, 1, 0, NULL, NULL ) ).m_rgflScore[0], 0.5f );
+	EXPECT_EQ( game.WaitForResult< EnumeratePublishedWorkshopFilesResult_t >(
+					   alice->EnumeratePublishedWorkshopFiles( 0, 0, 0, 1, 0, NULL, NULL ) )
+				   .m_rgflScore[0],
+		0.5f );
 	Service( "once 8503 reply 8504 1=1 2={ 1=u64:5 2=9 }" );
-	EXPECT_EQ( game.WaitForResult< GetCREItemVoteSummaryResult_t >( alice->GetCREItemVoteSummary( nFileID ) ).m_eResult, k_EResultFileNotFound );
+	EXPECT_EQ( game.WaitForResult< GetCREItemVoteSummaryResult_t >( alice->GetCREItemVoteSummary( nFileID ) ).m_eResult,
+		k_EResultFileNotFound );
 
-	EXPECT_EQ( game.WaitForResult< SetUserPublishedFileActionResult_t >( alice->SetUserPublishedFileAction( 0, nFileID, 1 ) ).m_nAction, 1 );
-	const auto acted = game.WaitForResult< EnumeratePublishedFilesByUserActionResult_t >( alice->EnumeratePublishedFilesByUserAction( 0, 1, 0 ) );
+	EXPECT_EQ(
+		game.WaitForResult< SetUserPublishedFileActionResult_t >( alice->SetUserPublishedFileAction( 0, nFileID, 1 ) ).m_nAction,
+		1 );
+	const auto acted = game.WaitForResult< EnumeratePublishedFilesByUserActionResult_t >(
+		alice->EnumeratePublishedFilesByUserAction( 0, 1, 0 ) );
 	EXPECT_EQ( acted.m_rgPublishedFileId[0], nFileID );
 	EXPECT_NE( acted.m_rgrtimeOfAction[0], 0u );
 
@@ -268,7 +288,8 @@ TEST_F( PublishedFile, EveryCallEndsWithOneResultWhenTheServiceIsSilentOrAway )
 	CPlayer alice;
 	alice.Write( "a", "text" );
 	ASSERT_EQ( alice.Upload(), k_EResultOK );
-	const int k_rgnRequests[] = { 5226, 5232, 7311, 7313, 7315, 7317, 7319, 7321, 7323, 7325, 7360, 7364, 7366, 7378, 8503, 8507, 8509, 8511 };
+	const int k_rgnRequests[] = { 5226, 5232, 7311, 7313, 7315, 7317, 7319, 7321, 7323, 7325, 7360, 7364, 7366, 7378, 8503, 8507,
+		8509, 8511 };
 	for ( int nMsg : k_rgnRequests )
 		Service( "on " + to_string( nMsg ) + " silence" );
 
@@ -310,7 +331,8 @@ TEST_F( PublishedFile, EveryCallEndsWithOneResultWhenTheServiceIsSilentOrAway )
 			AdvanceUntil( [&] { return BCompleted( alice.m_game, call.m_hCall ); }, 90, 5 );
 			std::vector< int32 > vecRecord( call.m_cubResult / 4 );
 			bool bFailed;
-			EXPECT_TRUE( alice.m_game.Utils().GetAPICallResult( call.m_hCall, vecRecord.data(), call.m_cubResult, call.m_iCallback, &bFailed ) );
+			EXPECT_TRUE( alice.m_game.Utils().GetAPICallResult(
+				call.m_hCall, vecRecord.data(), call.m_cubResult, call.m_iCallback, &bFailed ) );
 			EXPECT_EQ( vecRecord[0], eExpected );
 		}
 		EXPECT_EQ( alice.m_game.TakeAllBytes( 703 ).size(), std::size( k_rgCalls ) );

@@ -53,7 +53,12 @@ protected:
 		Settle();
 	}
 
-	std::string Publish( UGCHandle_t hUGC ) { return Service( "workshop-item bob 10 handle=" + to_string( hUGC ) ); }
+	std::string Publish( UGCHandle_t hUGC )
+	{
+		const std::string strID = Service( "workshop-item bob 10" );
+		Service( "workshop-set " + strID + " handle=" + to_string( hUGC ) );
+		return strID;
+	}
 };
 
 TEST_F( Subscriptions, AreDownloadedForInstalledAppsEightAtATimeAndOnlyOnce )
@@ -108,7 +113,8 @@ TEST_F( Subscriptions, AreDownloadedForInstalledAppsEightAtATimeAndOnlyOnce )
 			EXPECT_FALSE( alice.m_game.BHasCallback( iCallback ) );
 
 		const UGCHandle_t hLast = Number( "workshop-get " + to_string( nFirst + 249 ) + " handle" );
-		EXPECT_EQ( ReadWholeFile( UGCPath( "referenced", hLast ) + Service( "ugc " + to_string( hLast ) + " name" ) ), "item 249" );
+		EXPECT_EQ(
+			ReadWholeFile( UGCPath( "referenced", hLast ) + Service( "ugc " + to_string( hLast ) + " name" ) ), "item 249" );
 	}
 
 	// After a restart only the one new file travels. It is listed last, so its end is the end of everything.

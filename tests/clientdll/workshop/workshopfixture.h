@@ -10,9 +10,9 @@
 #include <random>
 #include <sstream>
 
+using std::to_string;
 using testing::ElementsAre;
 using testing::IsEmpty;
-using std::to_string;
 
 constexpr uint32 k_cubMiB = 1024 * 1024;
 

@@ -47,7 +47,8 @@ static bool BReadServedName( const uint8 *pubData, uint32 cubData )
 
 	CheckStaysInFolder( ugc.m_sFileName );
 	CUtlBuffer bufText( 0, 0, CUtlBuffer::TEXT_BUFFER );
-	const bool bComesBack = BWriteUGCMetadataText( ugc, bufText ) && BReadUGCMetadataText( bufText, &ugcRead ) && ugcRead.m_sFileName == ugc.m_sFileName;
+	const bool bComesBack = BWriteUGCMetadataText( ugc, bufText ) && BReadUGCMetadataText( bufText, &ugcRead ) &&
+		ugcRead.m_sFileName == ugc.m_sFileName;
 	if ( !bComesBack && ugc.m_sFileName.Length() < PATH_MAX )
 		abort();
 	return true;
