@@ -141,6 +141,21 @@ TEST_F( StatsRequest, FaultyRepliesAreReportedAndLeaveWhatWasHeld )
 	EXPECT_EQ( m_game.UnlockTime( "WINNER" ), 1191999600u );
 }
 
+TEST_F( StatsRequest, KeepsTheUnlockTimeOfAnAchievementThatWasNotSentYet )
+{
+	Service( "unlock alice 10 EXPLORER at=1500000000" );
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	m_game.Unlock( "WINNER" );
+	const RTime32 rtWinner = m_game.UnlockTime( "WINNER" );
+	ASSERT_GT( rtWinner, 1500000000u );
+
+	// The checksum is unchanged, so the reply has no values. Its block has a new time for EXPLORER, and none for WINNER.
+	Service( "once 818 reply 819 2=1 3=" + Service( "stats-crc alice 10" ) + " 6={ 1=8 2=u32:0 2=u32:1400000000 2=u32:0*30 }" );
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	EXPECT_EQ( m_game.UnlockTime( "EXPLORER" ), 1400000000u );
+	EXPECT_EQ( m_game.UnlockTime( "WINNER" ), rtWinner );
+}
+
 TEST_F( StatsRequest, TheLimitUnloadsTheOldestButNeverUnsentChanges )
 {
 	for ( const char *pchGame : { "20", "30" } )
@@ -302,6 +317,42 @@ TEST_F( StatsStore, ChangesNoticesAndAResetWhileAStoreWaits )
 	EXPECT_EQ( Service( "user-stats alice 10" ), "1=0 3=0 8=0" );
 	ExpectEqualToService();
 	EXPECT_THAT( m_game.TakeAll< UserStatsCommitted_t >(), IsEmpty() ) << "further passes report nothing";
+}
+
+TEST_F( StatsStore, AFurtherPassThatFailsIsRepeatedAfterTheNextRequest )
+{
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	Service( "once 5466 hold; usual" );
+	m_game.Unlock( "WINNER" );
+	Stats().StoreStats( k_gameID );
+	WaitForMessages( 5466 );
+	m_game.Unlock( "EXPLORER" );
+	Stats().StoreStats( k_gameID );
+
+	Service( "once 5466 reply 821 2=20" );
+	Service( "release 5466" );
+	WaitForMessages( 5466, 2 );
+	Settle();
+	EXPECT_EQ( Service( "unlocked alice 10" ), "WINNER" );
+
+	Advance( 301 );
+	Service( "once 818 reply 819 2=1 3=" + Service( "stats-crc alice 10" ) );
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	WaitForService( "unlocked alice 10", "EXPLORER WINNER" );
+}
+
+TEST_F( StatsStore, ANoticeAboutStatsThatAreNotLoadedIsIgnored )
+{
+	const std::string strNotice = "send 5467 1=u64:" + std::to_string( m_idAlice.ToUint64() ) + " 2=u64:10 3=5 4={ 1=1 2=9 }";
+	Service( strNotice );
+	Settle();
+	EXPECT_FALSE( m_game.BHasCallback( UserStatsFetched_t::k_iCallback ) );
+	EXPECT_FALSE( std::filesystem::exists( ValuesFile( m_idAlice ) ) );
+
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	Service( strNotice );
+	m_game.WaitFor< UserStatsFetched_t >();
+	EXPECT_EQ( m_game.Stat( "kills" ), 9 );
 }
 
 TEST_F( StatsStore, ResetSparesAchievementsUnlessAsked )
