@@ -31,7 +31,7 @@ public:
 	ClUserGameStats *YieldingLoadUserGameStatsFromDisk( CGameID gameID, ClUserGameStatsSchema &schema, CTavokID tavokIDAccount );
 
 	// These save the local user's values, if the schema holds any, in the file of their own account. A failure asserts.
-	// The yielding one has read the schema and the values before its first wait, so they may go away meanwhile.
+	// YieldingSaveStatsToDisk copies the schema and the values before its first wait, so they may be deleted meanwhile.
 	void YieldingSaveStatsToDisk( CGameID gameID, const ClUserGameStatsSchema &schema, bool bWriteSchema );
 	static void SaveStatsToDisk( CGameID gameID, const ClUserGameStatsSchema &schema );
 

@@ -66,13 +66,15 @@ public:
 	RTime32 GetUnlockTime( int32 nBit ) const;
 	KeyValues *GetBitKV( int32 nBit ) const;  // NULL if the schema has no such achievement
 
-	// Of a numeric stat: unlocks the achievements whose goal it has reached. It never locks one again.
+	// Call this on a numeric stat. It unlocks the achievements whose goal the stat has reached, and never locks one again.
 	void EvaluateProgressAchievements();
 
-	// Of an achievement stat, after the bit has changed: moves the numeric stat that it follows to the goal or to the start.
+	// Call this on an achievement stat after the bit has changed. If the achievement follows a numeric stat, this sets that
+	// stat to "max_val" (bit set) or "min_val" (bit cleared).
 	void ApplyAchievementProgress( int32 nBit );
 
-	// For a store. Makes the stat pending, and returns the achievement bits that are sent as unlocked for the first time.
+	// A store calls this for each stat that it sends. Makes the stat pending, and returns the achievement bits that are sent as
+	// unlocked for the first time.
 	uint32 MarkPending();
 
 	// Values from the service. SetConfirmedValue drops the user's changes. MergeServiceBits keeps the bits that the user has
@@ -166,9 +168,10 @@ public:
 	uint32 m_unCRC = 0;  // the service's checksum of the values that it last sent or confirmed
 	CSTime m_stLastAccess;
 
-	// For stores. The flag is set from the start of a store until the service has confirmed it.
-	bool m_bPendingChanges = false;
-	CSTime m_stLastStore{ 0 };
+	bool m_bPendingChanges = false;  // from the start of a store until the service has confirmed it
+	CSTime m_stLastStore{ 0 };       // when the service last replied to a store; 0 if it never has
+
+	// The jobs that were last started to send these values and to save them on disk. Both may have ended.
 	JobID_t m_jobIDStore = k_GIDNil;
 	JobID_t m_jobIDSave = k_GIDNil;
 

@@ -6,7 +6,8 @@ static const CKeyValuesSymbol s_keyGoal( "max_val" );
 static const CKeyValuesSymbol s_keyName( "name" );
 static const CKeyValuesSymbol s_keyStart( "min_val" );
 
-// Of the numeric stat. Equal permissions keep a client from setting, by way of a progress block, what only servers may set.
+// Whether this numeric stat may be tied to the achievement. Their permissions must be equal, or a client could use the
+// progress block to set what only game servers may set.
 bool ClUserStat::BCanDriveProgress( KeyValues &kvAchievement, const char *pchOperand ) const
 {
 	const EStatPermission ePermission = GetStatPermission( GetKV() );
@@ -34,7 +35,7 @@ void ClUserStat::EvaluateProgressAchievements()
 
 void ClUserStat::EvaluateProgress( const ProgressRef_t &ref )
 {
-	// These two fail only if the schema uses one id for two stats.
+	// The two assertions below fail only if the schema uses one id for two stats.
 	ClUserStat *pAchStat = m_owner.GetStat( ref.m_achievement.m_nStatID );
 	AssertAsOrReturn( pAchStat && BIsAchievementStatType( pAchStat->GetType() ),
 		"k_ETavokUserStatTypeACHIEVEMENTS == pAchStat->GetType() || k_ETavokUserStatTypeGROUPACHIEVEMENTS == "

@@ -4,10 +4,10 @@
 #include "clientdll/gameserver/gameserver.h"
 #include "clientdll/stats/userstats.internal.h"
 #include "clientdll/user/user.h"
-#include "core0/system.h"
-#include "core1/validateptr.h"
 #include "clientdll/web/cdncache.h"
 #include "common/log/enum_names.h"
+#include "core0/system.h"
+#include "core1/validateptr.h"
 
 namespace
 {

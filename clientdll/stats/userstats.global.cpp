@@ -12,6 +12,8 @@
 namespace
 {
 constexpr uint32 k_cSecPlayerCountFresh = 300;
+constexpr uint32 k_cSecPlayerCountLogonTimeout = 30;
+constexpr uint32 k_cSecGlobalStatsLogonTimeout = 10;
 
 // In offline mode, the HTTP cache may answer with percentages that have been stale for 31 hours.
 constexpr char k_szOfflineCacheControl[] = "max-stale=111600";
@@ -35,7 +37,7 @@ public:
 	explicit CAPIJobGetNumberOfCurrentPlayers( CUserStats &stats )
 		: CRequestJob( &stats.m_owner,
 			  { "CAPIJobGetNumberOfCurrentPlayers", k_EMsgClientGetNumberOfCurrentPlayersDP,
-				  k_EMsgClientGetNumberOfCurrentPlayersDPResponse, k_EConnectionPriorityMedium, 30 } ),
+				  k_EMsgClientGetNumberOfCurrentPlayersDPResponse, k_EConnectionPriorityMedium, k_cSecPlayerCountLogonTimeout } ),
 		  m_stats( stats )
 	{}
 
@@ -144,7 +146,7 @@ public:
 	CAPIJobRequestGlobalStats( CUserStats &stats, CGameID gameID, int32 cHistoryDays )
 		: CRequestJob( &stats.m_owner,
 			  { "CAPIJobRequestGlobalStats", k_EMsgClientUGSGetGlobalStats, k_EMsgClientUGSGetGlobalStatsResponse,
-				  k_EConnectionPriorityMedium, 10 } ),
+				  k_EConnectionPriorityMedium, k_cSecGlobalStatsLogonTimeout } ),
 		  m_stats( stats ), m_gameID( gameID ), m_cHistoryDays( cHistoryDays )
 	{}
 

@@ -133,7 +133,8 @@ public:
 		const int32 *pnDetails, int32 cDetails ) override;
 	TavokAPICall_t AttachLeaderboardUGC( TavokLeaderboard_t hLeaderboard, UGCHandle_t hUGC ) override;
 
-	// Numbers about all players (userstats.global.cpp). All but the first need the game's schema, so request stats before.
+	// Numbers about all players (userstats.global.cpp). Except for the player count, they need the game's schema:
+	// request the stats first.
 	TavokAPICall_t GetNumberOfCurrentPlayers() override;
 	TavokAPICall_t RequestGlobalAchievementPercentages( CGameID gameID ) override;
 	bool GetAchievementAchievedPercent( CGameID gameID, const char *pchName, float *pflPercent ) override;

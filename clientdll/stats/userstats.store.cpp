@@ -12,7 +12,7 @@ namespace
 constexpr uint32 k_cSecLogonTimeout = 10;
 constexpr uint32 k_cSecReplyTimeout = 20;
 
-// Games may store in every frame. Unless an achievement has changed, the service hears of it this often.
+// Games may store in every frame. Unless an achievement has changed, at most one store in this time is sent.
 constexpr int64 k_cMicroSecBetweenStores = 300'000'000;
 constexpr uint32 k_cMicroSecBetweenSaves = 1'000'000;
 
@@ -100,7 +100,7 @@ public:
 		m_msgRequest.Body().set_settee_tavok_id( m_tavokIDAccount.ToUint64() );
 	}
 
-	// Returns nothing if the job has to send, and then it must be started. Otherwise this has posted and returns the result.
+	// Returns std::nullopt if there is something to send; the job must then run. Otherwise posts the result and returns it.
 	std::optional< EResult > DecideStart();
 
 private:
