@@ -1,7 +1,7 @@
 // The engine as a whole: callbacks on their way to a host, what an idle engine costs, and what its lives leave behind.
 
 #include "bench/compare.h"
-#include "clientdll/engine/client_capi.h"
+#include "public/client_capi.h"
 #include "clientdll/engine/tavokengine.h"
 #include "core0/memalloc.h"
 #include "public/callbacks/utils.h"

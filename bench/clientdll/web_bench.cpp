@@ -1,5 +1,5 @@
 #include "bench/compare.h"
-#include "clientdll/engine/client_capi.h"
+#include "public/client_capi.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/web/cdncache.h"
 #include "common/net/http/http.h"

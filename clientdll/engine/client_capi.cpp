@@ -1,4 +1,4 @@
-#include "clientdll/engine/client_capi.h"
+#include "public/client_capi.h"
 
 #include "clientdll/engine/tavokclient.h"
 #include "interfaces/iclientgameserver.h"

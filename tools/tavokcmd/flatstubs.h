@@ -7,7 +7,7 @@
 //
 // A stub has the name and signature of its export, and looks the export up at its first call.
 
-#include "clientdll/engine/client_capi.h"
+#include "public/client_capi.h"
 
 namespace stubs
 {

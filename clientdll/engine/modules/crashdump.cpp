@@ -1,7 +1,7 @@
 // The exported functions through which a host reports its crashes. They keep what the host has said about itself, and
 // hand it to the base library's crash handler.
 
-#include "clientdll/engine/client_capi.h"
+#include "public/client_capi.h"
 #include "core0/crashhandler.h"
 #include "core1/utlstring.h"
 

@@ -17,7 +17,7 @@ static std::string Host( const std::string &strLibrary, const std::string &strAr
 TEST( Exports, AreTheDeclaredEntryPointsAndNothingElse )
 {
 	const std::string strDeclared = OutputOf( "( echo CreateInterface; echo TavokRealPath; grep -oE '(Tavok|Breakpad)_\\w+\\(' " +
-		SourcePath( "clientdll/engine/client_capi.h" ) + " ) | tr -d '(' | sort -u" );
+		SourcePath( "public/client_capi.h" ) + " ) | tr -d '(' | sort -u" );
 	EXPECT_EQ(
 		OutputOf( "nm --dynamic --defined-only --just-symbols " + BuiltPath( "tavokclient.so" ) + " | sort" ), strDeclared );
 	EXPECT_EQ( std::ranges::count( strDeclared, '\n' ), 2 + 31 + 5 );

@@ -1,6 +1,6 @@
 // The modules that are delivered separately: the older protocol's library, the overlay, the NAT probe, the crash handler.
 
-#include "clientdll/engine/client_capi.h"
+#include "public/client_capi.h"
 #include "clientdll/engine/modules/legacylibrary.h"
 #include "clientdll/engine/modules/vindlecontroller.h"
 #include "clientdll/interfaces/adapterregistry.h"

@@ -2,7 +2,7 @@
 
 #include "clientdll/engine/tavokclient.h"
 
-#include "clientdll/engine/client_capi.h"
+#include "public/client_capi.h"
 #include "core0/validator.h"
 #include "core1/interface.h"
 #include "interfaces/iclientfriends.h"

@@ -2,7 +2,7 @@
 
 #include "tests/clientdll/gameserver/serverworld.h"
 
-#include "clientdll/engine/client_capi.h"
+#include "public/client_capi.h"
 #include "core1/KeyValues.h"
 #include "core1/checksum_crc.h"
 

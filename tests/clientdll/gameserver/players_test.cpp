@@ -3,7 +3,7 @@
 #include "tests/clientdll/gameserver/serverworld.h"
 
 #include "clientdll/cm/cminterface.h"
-#include "clientdll/engine/client_capi.h"
+#include "public/client_capi.h"
 #include "public/callbacks/auth.h"
 
 #include <dlfcn.h>

@@ -19,6 +19,9 @@ class IClientGameServer;
 #pragma GCC visibility push( default )
 extern "C"
 {
+	// Returns the client object in the given version, such as "TavokClient012", or NULL. pnReturnCode may be NULL.
+	void *CreateInterface( const char *pchVersion, int *pnReturnCode );
+
 	// As the IClientEngine methods of the same names.
 	HTavokPipe Tavok_CreateTavokPipe();
 	bool Tavok_BReleaseTavokPipe( HTavokPipe hPipe );

@@ -1,0 +1,85 @@
+// What `cmake --install` lays out, after it has been moved: an operator runs the installer, and a studio builds a game.
+
+#include "tests/tools/tavokcmd/installerfixture.h"
+
+#include "interfaces/iclientfriends.h"
+#include "interfaces/iclientremotestorage.h"
+#include "public/callbacks/billing.h"
+#include "tests/support/process.h"
+
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+class Installation : public CInstallerTest
+{
+protected:
+	Installation()
+	{
+		OutputOf( "cmake --install '" + BuiltPath( ".." ) + "' --prefix " + m_dir.Path( "first" ) );
+		fs::rename( m_dir.Path( "first" ), m_strPrefix );
+	}
+
+	const CTempDir m_dir;
+	const std::string m_strPrefix = m_dir.Path( "moved" );
+};
+
+TEST_F( Installation, AnOperatorWhoCannotWriteThereInstallsAndUpdatesAnApp )
+{
+	// The operator has another home folder, and the default settings but for the service's address.
+	const std::string strHome = m_dir.Path( "operator" );
+	fs::create_directories( strHome + "/game" );
+	OutputOf( "cp " + GetService().Path( "*.cfg " ) + strHome );
+	OutputOf( "chmod -R a+rX " + m_dir.Path() + ' ' + GetService().Path() + " && chmod -R a-w " + m_strPrefix );
+	std::string strProgram = "-C " + strHome + " HOME=" + strHome + ' ';
+	if ( geteuid() == 0 )
+	{
+		OutputOf( "chown -R 65534 " + strHome );
+		strProgram += "setpriv --reuid 65534 --regid 65534 --clear-groups ";
+	}
+	strProgram += m_strPrefix + "/bin/tavokcmd";
+
+	Tree_t tree = { { "kept", RandomBytes( 3 * k_cubChunk, 1 ) }, { "dropped", "old" } };
+	Publish( 10, tree );
+	EXPECT_EQ( Tavokcmd( "-command update -game 10 -dir game", strProgram ), Updated( "Installing 10:App 10 ..." ) );
+	EXPECT_TRUE( HasTree( strHome + "/game", tree ) );
+
+	tree.erase( "dropped" );
+	tree["added"] = "new";
+	Publish( 10, tree );
+	Service( "forget" );
+	EXPECT_EQ( Tavokcmd( "-command update -game 10 -dir game", strProgram ), Updated( "Updating 10:App 10 ..." ) );
+	EXPECT_TRUE( HasTree( strHome + "/game", tree ) );
+	EXPECT_EQ( RequestedChunks().size(), 1u );
+	OutputOf( "chmod -R u+w " + m_strPrefix );
+}
+
+TEST_F( Installation, TheExampleGameBuildsFromTheInstalledHeadersAndPlays )
+{
+	// The game calls the library's objects through its own copy of the classes, which the sanitizer would take for others.
+	fs::copy( SourcePath( "examples/game.cpp" ), "game.cpp" );
+	OutputOf( "g++ -std=c++20 -Wall -Wextra -Werror " BUILD_FLAGS " -fno-sanitize=vptr game.cpp -o game $( PKG_CONFIG_PATH=" +
+		m_strPrefix + "/lib/pkgconfig pkg-config --cflags --libs tavokclient )" );
+	EXPECT_EQ( RunCommand( "./game 2>&1" ).m_strOutput, "No client is running.\n" );
+
+	for ( const char *pchCommand : { "account alice persona=Alice", "account bob persona=Bob", "friends alice bob",
+			  "app 10 ufs={ quota=1000 maxnumfiles=10 }", "package 10 apps={ 10 }", "licence alice 10",
+			  "achievement 10 1 0 WINNER" } )
+		Service( pchCommand );
+	CClient ui = CClient::Global();
+	ui.LogOn( "alice" );
+	ui.WaitFor< LicensesUpdated_t >();
+	IClientFriends &friends = ui.Get( &IClientEngine::GetIClientFriends );
+	friends.SetPersonaState( k_EPersonaStateOnline );
+	WaitUntil( [&] {
+		return friends.GetFriendPersonaName( friends.GetFriendByIndex( 0, k_EFriendFlagFriend ) ) == std::string( "Bob" );
+	} );
+	IClientRemoteStorage &storage = ui.Get( &IClientEngine::GetIClientRemoteStorage );
+	storage.SynchronizeApp( 10, true, false );
+	WaitUntil( [&] { return !storage.IsAppSyncInProgress( 10 ); } );
+
+	EXPECT_EQ( OutputOf( "TavokAppId=10 ./game" ), "Playing as Alice\nFriend: Bob\nSaved\nUnlocked WINNER\n" );
+	EXPECT_EQ( Service( "unlocked alice 10" ), "WINNER" );
+	storage.SynchronizeApp( 10, false, true );
+	WaitForService( "cloud-list alice 10", "progress.sav" );
+}
