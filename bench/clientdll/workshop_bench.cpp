@@ -97,7 +97,7 @@ void DownloadInRanges( benchmark::State &state )
 		std::filesystem::remove_all( BasePath( "userdata/" + std::to_string( unAccountID ) + "/ugc" ) );
 		state.ResumeTiming();
 	}
-	state.counters["peak MiB more"] = ReadMemoryInMiB( "VmHWM:" ) - flMiBBefore;
+	printf( "UGC download: peak memory grew by %.1f MiB; two ranges are 2 MiB\n", ReadMemoryInMiB( "VmHWM:" ) - flMiBBefore );
 }
 
 // One curl process, which keeps its connection.

@@ -49,7 +49,10 @@ static bool BReadServedName( const uint8 *pubData, uint32 cubData )
 	CUtlBuffer bufText( 0, 0, CUtlBuffer::TEXT_BUFFER );
 	const bool bComesBack = BWriteUGCMetadataText( ugc, bufText ) && BReadUGCMetadataText( bufText, &ugcRead ) &&
 		ugcRead.m_sFileName == ugc.m_sFileName;
-	if ( !bComesBack && ugc.m_sFileName.Length() < PATH_MAX )
+
+	// The text form of KeyValues reads "+5" and " 5" as the number 5. Such a file is only a cache miss.
+	const bool bNumeric = ugc.m_sFileName.Get()[strspn( ugc.m_sFileName, " +-0123456789" )] == '\0';
+	if ( !bComesBack && !bNumeric && ugc.m_sFileName.Length() < PATH_MAX )
 		abort();
 	return true;
 }
