@@ -6,6 +6,8 @@
 #include "core1/pathmatch.h"
 #include "core1/utlbuffer.h"
 
+#include <algorithm>
+
 uint32 RemoteFileCacheData_t::CubQuotaUsed() const
 {
 	if ( !BPersisted() )
@@ -212,10 +214,10 @@ private:
 
 	void ScanFile( const char *pchRelative )
 	{
-		const CUtlStringBuilder sPath( "%s/%s", m_pchRoot, pchRelative );
-		if ( std::string_view replaced = NameBeingReplaced( sPath.Get() ); !replaced.empty() )
-			return RemoveAbandonedReplacements( CUtlString( replaced ) );
+		if ( std::string_view replaced = NameBeingReplaced( pchRelative ); !replaced.empty() )
+			return RemoveLeftoversOf( replaced );
 
+		const CUtlStringBuilder sPath( "%s/%s", m_pchRoot, pchRelative );
 		RemoteFileCacheData_t file{ { m_nAppID, k_ERemoteStorageFileRootDefault, pchRelative } };
 		if ( !file.m_sFileName.IsValid() || m_files.Find( file ) || !BDescribeLocalFile( sPath, &file ) )
 			return;
@@ -223,6 +225,16 @@ private:
 		file.m_TimeStamp = file.m_LocalTimeStamp;
 		file.m_ePersistState = k_ERemoteFilePersistStateForgotten;
 		m_files.AddIfAbsent( std::move( file ) );
+	}
+
+	// A game may give a save a name like "slot.2.tmp". Such a file has a record, and must not be deleted as a leftover.
+	void RemoveLeftoversOf( std::string_view name ) const
+	{
+		auto BLooksLikeLeftover = [=]( const RemoteFileCacheData_t &file ) {
+			return NameBeingReplaced( file.m_sFileName.Get() ) == name;
+		};
+		if ( std::ranges::none_of( m_files, BLooksLikeLeftover ) )
+			RemoveAbandonedReplacements( CUtlStringBuilder( "%s/%s", m_pchRoot, CUtlString( name ).Get() ) );
 	}
 
 	CRemoteFileList &m_files;

@@ -185,15 +185,17 @@ TEST( RemoteFileCache, TheScanAddsRegularFilesAsForgottenAndCleansUpAfterDeadPro
 	for ( const std::string strName : { "known", "sub/new.tmp", "bad:name", "known.2147483000.tmp", strAlive.c_str() } )
 		WriteWholeFile( root.Path( strName ), "abc" );
 	WriteWholeFile( root.Path( std::string( 200, 'n' ) ), "abc" );
+	WriteWholeFile( root.Path( "save.2147483000.tmp" ), "abc" );
 	fs::create_directory_symlink( root.Path(), root.Path( "sub/loop" ) );
 	ASSERT_EQ( mkfifo( root.Path( "fifo" ).c_str(), 0600 ), 0 );
 
-	CRemoteFileList files = ListOf( { { "known", 1 } } );
+	CRemoteFileList files = ListOf( { { "known", 1 }, { "save.2147483000.tmp", 3 } } );
 	files.ScanDefaultRootForUnknownFiles( 10, root.Path().c_str() );
-	ASSERT_EQ( Describe( files ), "known=1 sub/new.tmp=3" );
-	EXPECT_TRUE( files[1].BForgotten() );
-	EXPECT_EQ( files[1].m_eSyncState, k_ERemoteFileSyncStateInSync );
-	EXPECT_EQ( files[1].m_shaFile, ComputeCloudFileDigest( "abc", 3 ) );
+	ASSERT_EQ( Describe( files ), "known=1 save.2147483000.tmp=3 sub/new.tmp=3" );
+	EXPECT_TRUE( files[2].BForgotten() );
+	EXPECT_EQ( files[2].m_eSyncState, k_ERemoteFileSyncStateInSync );
+	EXPECT_EQ( files[2].m_shaFile, ComputeCloudFileDigest( "abc", 3 ) );
+	EXPECT_TRUE( fs::exists( root.Path( "save.2147483000.tmp" ) ) );
 	EXPECT_FALSE( fs::exists( root.Path( "known.2147483000.tmp" ) ) );
 	EXPECT_TRUE( fs::exists( root.Path( strAlive ) ) );
 }
