@@ -25,7 +25,7 @@ struct RemoteFileCacheDataInfo_t
 	RTime32 m_rtimeServer = 0;
 
 	CRemoteFileList m_filesBefore;  // from memory, or from the cache file
-	CRemoteFileList m_filesFound;   // the same with the files that the scan has added; empty without a scan
+	CRemoteFileList m_filesFound;   // m_filesBefore and the files that the folder scan found; empty without a scan
 	CRemoteFileList m_filesAfter;
 	bool m_bChanged = false;
 };

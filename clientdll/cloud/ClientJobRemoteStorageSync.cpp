@@ -49,7 +49,7 @@ void CClientJobRemoteStorageSync::Validate( CValidator &validator, const char *p
 	CClientJob::Validate( validator, pchName );
 	ValidateObj( m_syncHelpers );
 	ValidateObj( m_vecApps );
-	ValidateObj( m_treeCloudFiles );
+	ValidateObj( m_mapCloudFiles );
 }
 
 bool CClientJobRemoteStorageSync::BYieldingRunClientJob()
@@ -107,7 +107,7 @@ bool CClientJobRemoteStorageSync::BYieldingSynchronize()
 	return bDownloaded && bUploaded;
 }
 
-// Answers all the commands of an app that could not be compared with the cloud.
+// Posts a failure for each command of an app that could not be compared with the cloud.
 void CClientJobRemoteStorageSync::ReportFailure( const App_t &app )
 {
 	const AppId_t nAppID = app.m_nAppID;

@@ -104,11 +104,11 @@ void CClientJobRemoteStorageSync::MergeCloudFile( const CloudFile_t &entry )
 	ParseRootedFileName( entry.file_name().c_str(), &eRoot, &pchName );
 	AssertAsOrReturn(
 		BIsUsableFileRoot( eRoot ), "eFileRoot > k_ERemoteStorageFileRootInvalid && eFileRoot < k_ERemoteStorageFileRootMax" );
-	RemoteFileCacheKey_t key{ entry.app_id(), eRoot, pchName };
+	const RemoteFileCacheKey_t key{ entry.app_id(), eRoot, pchName };
 	AssertAsOrReturn( key.m_sFileName.IsValid(), "cloudFilename.IsValid()" );
 
 	RemoteFileCacheData_t &clientFile = m_storage.GetOrCreateRemoteFileCacheData( key );
-	m_treeCloudFiles.InsertIfAbsent( std::move( key ) );
+	m_mapCloudFiles.InsertOrOverwrite( key, timeStampFile );
 
 	const CSHA sha( reinterpret_cast< const uint8 * >( entry.sha_file().data() ) );
 	const auto eRemoteState = entry.is_explicit_delete() ? k_ERemoteFilePersistStateDeleted : k_ERemoteFilePersistStatePersisted;
@@ -172,7 +172,7 @@ void CClientJobRemoteStorageSync::YieldingEvaluateApp( App_t &app )
 {
 	bool bConflict = false;
 	YieldingForEachFile( app, [&]( const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file ) {
-		if ( app.m_bListRequested && file.BPersisted() && !m_treeCloudFiles.HasElement( key ) )
+		if ( app.m_bListRequested && file.BPersisted() && !m_mapCloudFiles.HasElement( key ) )
 			OnGoneFromCloud( file );
 		if ( app.BHas( k_EAppSyncCommandResolveConflict ) )
 			ResolveFile( app, key, file );
@@ -199,7 +199,7 @@ void CClientJobRemoteStorageSync::ResolveFile( const App_t &app, const RemoteFil
 
 	if ( !bUseLocal )
 	{
-		const bool bInCloud = m_treeCloudFiles.HasElement( key );
+		const bool bInCloud = m_mapCloudFiles.HasElement( key );
 		file.m_eSyncState = bInCloud ? k_ERemoteFileSyncStateNeedsDownload : k_ERemoteFileSyncStateInSync;
 		file.m_ePersistState = bInCloud ? k_ERemoteFilePersistStatePersisted : k_ERemoteFilePersistStateForgotten;
 		file.m_unPlatformsToSync = file.m_unRemotePlatformsToSync;
@@ -209,10 +209,18 @@ void CClientJobRemoteStorageSync::ResolveFile( const App_t &app, const RemoteFil
 		return;
 	}
 
-	CUtlString sPath;
+	// The upload replaces the copy that is listed now, and must get a later time stamp than that one.
+	file.m_RemoteTimeStamp = m_mapCloudFiles.FindOrDefault( key, file.m_RemoteTimeStamp );
+	const bool bDeletedElsewhere = file.BDeleted() && file.m_eSyncState == k_ERemoteFileSyncStateNeedsDownload;
 	file.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
+
+	CUtlString sPath;
 	if ( m_storage.BResolvePath( key, &sPath ) && BFileExists( sPath ) )
+	{
+		if ( bDeletedElsewhere )
+			file.m_ePersistState = k_ERemoteFilePersistStatePersisted;
 		return;
+	}
 
 	// The client resolves its own conflicts unasked, so there a missing file must not cost the cloud's copy.
 	if ( app.m_nAppID != AppId_t( g_AppIDClient.GetInt() ) )
@@ -253,7 +261,7 @@ void CClientJobRemoteStorageSync::QueueFile( App_t &app, const RemoteFileCacheKe
 		CloudLog( "[AppID %u] Skipping download of file %s to our platform", app.m_nAppID, pchFile );
 }
 
-// Answers the commands that need no transfer.
+// Posts the callbacks of the commands that need no transfer.
 void CClientJobRemoteStorageSync::ReportEvaluation( const App_t &app, bool bConflict )
 {
 	if ( app.BHas( k_EAppSyncCommandEval ) )

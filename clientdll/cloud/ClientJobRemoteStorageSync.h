@@ -90,8 +90,8 @@ private:
 
 	CUserRemoteStorage &m_storage;
 	CRemoteStorageSyncHelpers m_syncHelpers;
-	CUtlVector< App_t > m_vecApps;                        // in the order of their commands
-	CUtlRBTree< RemoteFileCacheKey_t > m_treeCloudFiles;  // what the cloud has listed in this run
+	CUtlVector< App_t > m_vecApps;                           // in the order of their commands
+	CUtlMap< RemoteFileCacheKey_t, int64 > m_mapCloudFiles;  // what the cloud has listed in this run, with the time stamps
 
 	// The progress of the app whose files are being transferred, in uncompressed bytes.
 	struct

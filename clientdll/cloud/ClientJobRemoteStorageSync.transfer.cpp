@@ -29,7 +29,7 @@ bool CClientJobRemoteStorageSync::BYieldingTransferFiles( EDirection eDirection 
 	EResult eResult = bConnected ? k_EResultOK : k_EResultNoConnection;
 	for ( const App_t &app : m_vecApps )
 	{
-		// An app with nothing to transfer has had its answer from the evaluation.
+		// The evaluation has already posted the callback of an app with nothing to transfer.
 		if ( app.GetQueue( eDirection ).IsEmpty() )
 			continue;
 		if ( !bConnected )
@@ -51,7 +51,7 @@ bool CClientJobRemoteStorageSync::BYieldingTransferFiles( EDirection eDirection 
 	return eResult == k_EResultOK;
 }
 
-// In both directions, a file's record can be gone: two apps of one run may share their files.
+// A queued file may have no record any more: two apps of one run can share their files, and the first may have deleted it.
 EResult CClientJobRemoteStorageSync::EYieldingDownloadApp( const App_t &app, uint32 *pcFiles )
 {
 	for ( const RemoteFileCacheKey_t &key : app.m_vecFilesToDownload )

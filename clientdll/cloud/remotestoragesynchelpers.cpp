@@ -230,13 +230,14 @@ void CRemoteStorageSyncHelpers::UpdateCacheAfterDelete()
 		CUtlString sPath;
 		return Storage().BIsConsole() || ( Storage().BResolvePath( m_KeyCurrentFile, &sPath ) && !BFileExists( sPath ) );
 	};
-	if ( pFile->BDeleted() || ( pFile->BForgotten() && BHasNoLocalCopy() ) )
+	if ( m_FileCacheData.BDeleted() || ( m_FileCacheData.BForgotten() && BHasNoLocalCopy() ) )
 		return Storage().RemoveRemoteFileCacheData( m_KeyCurrentFile );
 
 	pFile->m_shaFile = m_FileCacheData.m_shaFile;
 	pFile->m_unFileSize = m_FileCacheData.m_unFileSize;
 	pFile->m_LocalTimeStamp = m_FileCacheData.m_LocalTimeStamp;
 	pFile->m_TimeStamp = m_FileCacheData.m_TimeStamp;
+	pFile->m_ePersistState = m_FileCacheData.m_ePersistState;
 	pFile->m_eSyncState = k_ERemoteFileSyncStateInSync;
 	pFile->m_bSyncing = false;
 }

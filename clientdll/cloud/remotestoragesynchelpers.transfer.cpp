@@ -54,11 +54,16 @@ EResult CRemoteStorageSyncHelpers::EYieldingDownloadFile( const RemoteFileCacheK
 		return EDiscardCloudCopy( "UFS indicates corrupted" );
 	if ( response.eresult() != k_EResultOK )
 		return EResult( response.eresult() );
+
+	// The response says whether the file is deleted. The record can say otherwise, because the cloud's list may be hours old.
 	if ( response.is_explicit_delete() )
 	{
+		m_FileCacheData.m_ePersistState = k_ERemoteFilePersistStateDeleted;
 		Storage().DeleteLocalFile( m_KeyCurrentFile );
 		return k_EResultOK;
 	}
+	if ( m_FileCacheData.BDeleted() )
+		m_FileCacheData.m_ePersistState = k_ERemoteFilePersistStatePersisted;
 
 	const EResult eReceived = EYieldingReceiveChunks( response );
 	return eReceived == k_EResultOK ? EYieldingStoreDownload( response ) : eReceived;
@@ -221,7 +226,6 @@ EResult CRemoteStorageSyncHelpers::EYieldingSendChunks( const IProtoBufMsg &msgR
 	CJobLocal< CProtoBufMsg< CMsgClientUFSFileChunk > > msgChunk( k_EMsgClientUFSUploadFileChunk, msgResponse );
 	CJobLocal< CProtoBufMsg< CMsgClientUFSTransferHeartbeat > > msgHeartbeat;
 	msgChunk->Body().set_sha_file( m_FileCacheData.m_shaFile.m_rgubDigest, k_cubSHA1Hash );
-	GJobCur().RemoveJobDependentOnUs( msgChunk->GetTargetJobID() );
 
 	const uint32 cubTotal = m_bufThreadFileBuffer.TellPut();
 	ReportProgress( 0, m_FileCacheData.m_unFileSize, cubTotal );
@@ -231,6 +235,9 @@ EResult CRemoteStorageSyncHelpers::EYieldingSendChunks( const IProtoBufMsg &msgR
 		msgChunk->Body().set_file_start( cubSent );
 		msgChunk->Body().set_data( static_cast< const uint8 * >( m_bufThreadFileBuffer.Base() ) + cubSent, cubChunk );
 		cubSent += cubChunk;
+
+		// The chunk answers the server's job. A heartbeat from that job lists it as waiting for us again.
+		GJobCur().RemoveJobDependentOnUs( msgChunk->GetTargetJobID() );
 
 		// The server answers a chunk that names our job. Waiting for that keeps the upload from piling up in memory.
 		const bool bAwaitHeartbeat = ++m_cChunksSinceHeartbeat == k_cChunksPerHeartbeat && cubSent < cubTotal;

@@ -64,7 +64,7 @@ bool CUserRemoteStorage::BCheckNotSyncing( const RemoteFileCacheData_t *pFile, c
 	return false;
 }
 
-// With a method name, a missing record is worth a warning.
+// Returns NULL if the file has no record. If pchMethod is given, that also logs an API warning.
 RemoteFileCacheData_t *CUserRemoteStorage::FindCallersFile(
 	AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile, const char *pchMethod )
 {

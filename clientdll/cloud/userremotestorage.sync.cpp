@@ -46,7 +46,7 @@ void CUserRemoteStorage::RunQueuedAppCommands()
 	pJob->StartJob();
 }
 
-// NULL if none runs.
+// Returns NULL if no synchronization job is running.
 CClientJobRemoteStorageSync *CUserRemoteStorage::GetSyncJob() const
 {
 	if ( m_JobIDRemoteStorageSync == k_GIDNil )

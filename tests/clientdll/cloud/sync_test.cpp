@@ -4,6 +4,7 @@
 
 #include "common/jobs/workitem.h"
 #include "core0/threadtools.h"
+#include "core0/validator.h"
 #include "tests/support/machine.h"
 #include "tests/support/trialsize.h"
 
@@ -170,6 +171,42 @@ TEST_F( CloudSync, AConflictHoldsAllFilesBackUntilItIsResolved )
 	}
 }
 
+TEST_F( CloudSync, AResolutionAlsoSettlesFilesThatOnlyTheCloudHasChanged )
+{
+	CPlayer player;
+	for ( bool bKeepLocal : { true, false } )
+	{
+		SCOPED_TRACE( bKeepLocal );
+		for ( const char *pchName : { "changed", "deleted" } )
+			ASSERT_EQ( player.Write( pchName, "mine" ), k_EResultOK );
+		ASSERT_EQ( player.Upload(), k_EResultOK );
+
+		const int64 timeTheirs = std::stoll( InCloud( "changed", "time" ) ) + 1000;
+		PutInCloud( "changed", "theirs time=" + std::to_string( timeTheirs ) );
+		Service( "cloud-delete alice 10 deleted explicit=1" );
+		EXPECT_EQ( player.Resolve( bKeepLocal ), k_EResultOK );
+
+		EXPECT_EQ( player.Read( "changed" ) + " " + player.Read( "deleted" ), bKeepLocal ? "mine mine" : "theirs (missing)" );
+		EXPECT_EQ( InCloud( "changed" ) + " " + InCloud( "deleted" ), bKeepLocal ? "mine mine" : "theirs deleted" );
+		EXPECT_GE( std::stoll( InCloud( "changed", "time" ) ), timeTheirs + bKeepLocal );
+	}
+}
+
+TEST_F( CloudSync, ADownloadFollowsTheFileServerWhenTheListIsOutOfDate )
+{
+	for ( const char *pchName : { "revived", "deleted" } )
+		PutInCloud( pchName, "old" );
+	Service( "cloud-delete alice 10 revived explicit=1" );
+	CPlayer player;
+	ASSERT_EQ( player.Evaluate(), k_EResultOK );
+
+	PutInCloud( "revived", "new" );
+	Service( "cloud-delete alice 10 deleted explicit=1" );
+	EXPECT_EQ( player.Download(), k_EResultOK );
+	EXPECT_EQ( player.List(), "revived" );
+	EXPECT_EQ( player.Read( "revived" ), "new" );
+}
+
 TEST_F( CloudSync, EachPairOfChangesHasItsOutcome )
 {
 	const struct
@@ -255,6 +292,17 @@ TEST_F( CloudSync, CommandsGatherAndAFileInTransferIsLocked )
 	EXPECT_EQ( player->FileWriteStreamOpen( 0, k_eRoot, "a" ), k_GIDNil );
 	EXPECT_EQ( player.Write( "b", "later" ), k_EResultOK );
 	player->SynchronizeApp( k_nOtherGame, false, true );
+
+	// A block that the memory walk claims twice is an assertion, which fails the test.
+	OnEngine( [] {
+		CUserRemoteStorage &storage = GTavokEngine().FindFirstClientUser()->GetRemoteStorage();
+		const FileWriteStreamHandle_t hStream = storage.FileWriteStreamOpen( k_nGame, k_eRoot, "stream" );
+		CValidator validator;
+		storage.Validate( validator, "storage" );
+		GTavokEngine().GetJobMgr().Validate( validator, "jobs" );
+		EXPECT_TRUE( validator.IsClaimed( storage.GetRemoteFileCacheData( { k_nGame, k_eRoot, "a" } )->m_sFileName.Get() ) );
+		storage.FileWriteStreamCancel( hStream );
+	} );
 
 	Service( "on 5202" );
 	Service( "release 5202" );
