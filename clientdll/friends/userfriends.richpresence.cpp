@@ -257,7 +257,15 @@ void CUserFriends::ReleaseRichPresenceOfPipe( HTavokPipe hPipe )
 
 void CUserFriends::UpdateGameDataBlobLobby( AppId_t nAppID )
 {
-	PublishLobby( CGameID::FromAppID( nAppID ), CTavokID() );
+	CGameID gameID;
+	CTavokID tavokIDLobby;
+	const bool bFound = m_pUser->BFindLobbyMembership( &gameID, &tavokIDLobby );
+
+	// If the lobby is another app's, this app must not go on showing the one that it had.
+	if ( gameID.AppID() != nAppID )
+		PublishLobby( CGameID::FromAppID( nAppID ), CTavokID() );
+	if ( bFound )
+		PublishLobby( gameID, tavokIDLobby );
 }
 
 // Puts the lobby into the running game's data, which friends receive with the user's persona. A zero id clears the data.

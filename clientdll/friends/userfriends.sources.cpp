@@ -1,6 +1,7 @@
 // Friend sources, and the officers of clans.
 
 #include "clientdll/friends/friendsrequest.h"
+#include "clientdll/matchmaking/usermatchmaking.h"
 #include "tavokmessages_clientserver.pb.h"
 
 void CUserFriends::AddFriendToSource( CTavokID tavokID, CTavokID tavokIDSource )
@@ -48,20 +49,32 @@ void CUserFriends::OnUserLeftSource( CFriendSource::Item_t item, CTavokID tavokI
 		m_pUser->PostCallbackToAll( PersonaStateChange_t{ item.m_tavokID, k_EPersonaChangeWentOffline } );
 }
 
+// For a game, a lobby is a source whose users the game's lobby object keeps. Returns NULL for other sources and callers.
+static CUserMatchmaking *LobbiesOfSource( CUser &user, CTavokID tavokIDSource )
+{
+	return tavokIDSource.BLobby() ? user.GetUserMatchmakingForCurrentApp() : NULL;
+}
+
 int32 CUserFriends::GetFriendCountFromSource( CTavokID tavokIDSource )
 {
+	if ( CUserMatchmaking *pLobbies = LobbiesOfSource( *m_pUser, tavokIDSource ) )
+		return pLobbies->GetNumLobbyMembers( tavokIDSource );
 	const CFriendSource *pSource = FindSource( tavokIDSource );
 	return pSource ? pSource->Count() : 0;
 }
 
 CTavokID CUserFriends::GetFriendFromSourceByIndex( CTavokID tavokIDSource, int32 iFriend )
 {
+	if ( CUserMatchmaking *pLobbies = LobbiesOfSource( *m_pUser, tavokIDSource ) )
+		return pLobbies->GetLobbyMemberByIndex( tavokIDSource, iFriend );
 	CFriendSource *pSource = FindSource( tavokIDSource );
 	return pSource && pSource->GetUsers().IsValidIndex( iFriend ) ? pSource->GetUsers()[iFriend].m_tavokID : CTavokID();
 }
 
 bool CUserFriends::IsUserInSource( CTavokID tavokID, CTavokID tavokIDSource )
 {
+	if ( CUserMatchmaking *pLobbies = LobbiesOfSource( *m_pUser, tavokIDSource ) )
+		return pLobbies->BIsUserInActiveLobby( tavokIDSource, tavokID );
 	if ( tavokID == m_pUser->GetTavokID() && GetClanRelationship( tavokIDSource ) == k_EClanRelationshipMember )
 		return true;
 	return FindInSource( tavokID, tavokIDSource ) != NULL;

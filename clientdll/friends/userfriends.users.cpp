@@ -1,6 +1,7 @@
 // The records of known users: finding and listing them, reading them, and asking the service for what they lack.
 
 #include "clientdll/friends/userfriends.internal.h"
+#include "clientdll/matchmaking/usermatchmaking.h"
 #include "common/ids/namechecks.h"
 #include "common/messages/msgprotobuf.h"
 #include "core1/zprofscope.h"
@@ -183,6 +184,9 @@ EFriendRelationship CUserFriends::GetFriendRelationship( CTavokID tavokID )
 
 EPersonaState CUserFriends::GetFriendPersonaState( CTavokID tavokID )
 {
+	CUserMatchmaking *pLobbies = m_pUser->GetUserMatchmakingForCurrentApp();
+	if ( pLobbies && pLobbies->BIsUserInAnyActiveLobby( tavokID ) )
+		return k_EPersonaStateOnline;
 	return ValueOf( GetClFriendByTavokID( tavokID ), &ClFriend_t::m_ePersonaState );
 }
 
@@ -199,7 +203,13 @@ const char *CUserFriends::GetFriendPersonaName( CTavokID tavokID )
 		return GetPersonaName();
 
 	const ClFriend_t *pFriend = GetClFriendByTavokID( tavokID );
-	return pFriend ? pFriend->m_sPersonaName.Get() : k_szUnknownName;
+	if ( !pFriend || !pFriend->m_sPersonaName.IsEmpty() )
+		return pFriend ? pFriend->m_sPersonaName.Get() : k_szUnknownName;
+
+	// A lobby tells its members' names before the service has sent their details.
+	CUserMatchmaking *pLobbies = m_pUser->GetUserMatchmakingForCurrentApp();
+	const char *pchName = pLobbies ? pLobbies->GetActiveLobbyMemberPersonaName( tavokID ) : NULL;
+	return pchName ? pchName : "";
 }
 
 uint32 CUserFriends::GetFriendPersonaStateFlags( CTavokID tavokID )
