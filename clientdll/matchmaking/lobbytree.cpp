@@ -35,7 +35,8 @@ const char *CLobbyTree::Get( const char *pchKey ) const
 // Works on a copy, because creating a nested key can replace values on its path.
 CLobbyTree::ESetResult CLobbyTree::Set( const char *pchKey, const char *pchValue )
 {
-	if ( !pchKey || !*pchKey )
+	// In the binary form, an empty name in a nested section would make the whole tree unreadable for the other members.
+	if ( !pchKey || !*pchKey || *pchKey == '/' || strstr( pchKey, "//" ) )
 		return k_ESetBadKey;
 
 	CLobbyTree changed;
@@ -61,7 +62,7 @@ bool CLobbyTree::BDelete( const char *pchKey )
 	// A path may end with a slash, which does not begin another name.
 	const std::string_view key = pchKey;
 	const size_t iLastSlash = key.substr( 0, key.size() - 1 ).rfind( '/' );
-	const CUtlString strSection( key.substr( 0, iLastSlash == key.npos ? 0 : iLastSlash ) );
+	const CUtlString strSection( key.substr( 0, iLastSlash == key.npos ? 0 : iLastSlash + 1 ) );
 	m_pkv->FindKey( strSection.Get() )->RemoveSubKey( pkvKey );
 	delete pkvKey;
 	return true;
