@@ -39,6 +39,7 @@ public:
 
 	bool IsRefreshing() const;
 	int ServerCount() const { return m_Servers.Count(); }
+	int CountOutstandingQueries() const { return m_Queries.Count(); }
 	serveritem_t *GetServer( int iServer ) const { return m_Servers.IsValidIndex( iServer ) ? &m_Servers[iServer] : NULL; }
 
 	void RunFrame();

@@ -34,6 +34,14 @@ struct Record
 };
 
 static const struct Record records[] = {
+	{ "504", 20, { { "lobby", 0, U64 }, { "flags", 8, U32 }, { "locked", 12, U8 }, { "response", 16, I32 } } },
+	{ "505", 20, { { "lobby", 0, U64 }, { "user", 8, U64 }, { "success", 16, U8 } } },
+	{ "506", 28, { { "lobby", 0, U64 }, { "user", 8, U64 }, { "by", 16, U64 }, { "change", 24, U32 } } },
+	{ "507", 24, { { "lobby", 0, U64 }, { "user", 8, U64 }, { "type", 16, U8 }, { "chat", 20, I32 } } },
+	{ "509", 24, { { "lobby", 0, U64 }, { "server", 8, U64 }, { "ip", 16, U32 }, { "port", 20, U16 } } },
+	{ "510", 4, { { "count", 0, U32 } } },
+	{ "513", 12, { { "result", 0, I32 }, { "lobby", 4, U64 } } },
+	{ "514", 24, { { "user", 0, U64 }, { "lobby", 8, U64 }, { "index", 16, I32 }, { "count", 20, I32 } } },
 	{ "1101", 20, { { "game", 0, U64 }, { "result", 8, I32 }, { "user", 12, U64 } } },
 	{ "1102", 12, { { "game", 0, U64 }, { "result", 8, I32 } } },
 	{ "1103", 148,
@@ -53,6 +61,11 @@ static const struct Record records[] = {
 	{ "1801", 12, { { "result", 0, I32 }, { "user", 4, U64 } } },
 	{ "leaderboard-entry", 28,
 		{ { "user", 0, U64 }, { "rank", 8, I32 }, { "score", 12, I32 }, { "details", 16, I32 }, { "ugc", 20, U64 } } },
+	{ "server-item", 372,
+		{ { "port", 0, U16 }, { "query", 2, U16 }, { "ip", 4, U32 }, { "ping", 8, I32 }, { "replied", 12, U8 },
+			{ "unanswered", 13, U8 }, { "dir", 14, TEXT }, { "map", 46, TEXT }, { "game", 78, TEXT }, { "app", 144, U32 },
+			{ "players", 148, I32 }, { "limit", 152, I32 }, { "bots", 156, I32 }, { "password", 160, U8 }, { "secure", 161, U8 },
+			{ "played", 164, U32 }, { "version", 168, I32 }, { "name", 172, TEXT }, { "tags", 236, TEXT }, { "id", 364, U64 } } },
 };
 
 static void PrintValue( enum FieldType type, const unsigned char *bytes )
