@@ -8,6 +8,7 @@
 #include "clientdll/interfaces/adapterregistry.h"
 #include "clientdll/p2p/clientnetworkingapi.h"
 #include "clientdll/user/user.h"
+#include "clientdll/voice/p2pvoice.h"
 #include "common/crypto/crypto.h"
 #include "common/ipc/interfacemap.trace.h"
 #include "common/ipc/tavokservice.h"
@@ -108,6 +109,8 @@ public:
 		GScheduledFunctionMgr().Validate( validator, "GScheduledFunctionMgr()" );
 		GMessageList()->Validate( validator, "GMessageList()" );
 		g_VindleController.Validate( validator );
+		ValidateObj( GVoiceEngine() );
+		ValidateMilesPlayback( validator );
 
 		CCMInterface::ValidateStatics( validator );
 		CJobMgr::ValidateStatics( validator );

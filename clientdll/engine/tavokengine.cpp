@@ -12,6 +12,7 @@
 #include "clientdll/engine/modules/trophysystem.h"
 #include "clientdll/engine/modules/vindlecontroller.h"
 #include "clientdll/user/base/baseuser.h"
+#include "clientdll/voice/p2pvoicemodule.h"
 #include "clientdll/web/cdncache.h"
 #include "common/ids/gid.h"
 #include "common/ipc/tavokservice.h"
@@ -165,6 +166,7 @@ void CTavokEngine::Init( EAccountType eAccountType, AppId_t unAppID )
 		m_pAppInfoCache->GetAppData( unAppID );
 
 	CSTime::SetServerTimeCur( uint64( Plat_FloatTime() * std::micro::den ) );
+	GetP2PVoiceModule().Load( GetOwnModuleFactory() );
 	m_pLegacyLibrary->Init();
 	m_pfnGetBootstrapperVersion = reinterpret_cast< uint64 ( * )() >( GetModuleProcAddress( NULL, "GetBootstrapperVersion" ) );
 	m_pOverlayLauncher = std::make_unique< COverlayLauncher >();
@@ -255,6 +257,7 @@ void CTavokEngine::ShutdownIPC()
 	m_pPackageInfoCache->Release();
 
 	GetTavokService()->Shutdown();
+	GetP2PVoiceModule().Unload();
 	m_pLegacyLibrary->Shutdown();
 	g_VindleController.Shutdown();
 	GetPS3TrophySystem()->Shutdown();
@@ -328,6 +331,8 @@ bool CTavokEngine::BMainLoop( uint64 *pcCyclesOnce, uint64 *pcCyclesRepeated )
 	CheckForComputerUse();
 	CheckForLowBattery();
 	m_pOverlayLauncher->CheckForOverlayInstancesNeeded( GetGlobalClientUser() );
+	if ( m_bP2PVoiceEnabled && GetP2PVoiceSingleton() )
+		GetP2PVoiceSingleton()->MicrophoneThink();
 	RunUserFrames();
 	{
 		ZPROF_SCOPE( "P2P_Vindle_RunFrame", ClientDLL );
@@ -402,6 +407,7 @@ void CTavokEngine::Validate( CValidator &validator, const char *pchName )
 	ValidatePtr( m_pPackageInfoCache );
 	validator.ClaimMemory( m_pProductInfoSchedule.get() );
 	ValidatePtr( m_pApplicationManager );
+	ValidateObj( GetP2PVoiceModule() );
 
 	ValidateObj( m_IPCServerMap );
 	ValidateObj( m_mapPipeToAppID );

@@ -2,10 +2,12 @@
 
 #include "clientdll/cm/cminterface.h"
 #include "clientdll/user/base/baseuser.h"
+#include "core1/validateptr.h"
+
+static CP2PVoiceModule s_module;
 
 CP2PVoiceModule &GetP2PVoiceModule()
 {
-	static CP2PVoiceModule s_module;
 	return s_module;
 }
 
@@ -35,7 +37,7 @@ IP2PVoiceSystem *CP2PVoiceModule::CreateP2PVoiceSystem( CBaseUser *pUser, IP2PVo
 		pSystem->Shutdown();
 		return NULL;
 	}
-	m_cSystems++;
+	m_vecSystems.AddToTail( pSystem );
 	return pSystem;
 }
 
@@ -43,9 +45,17 @@ void CP2PVoiceModule::ReleaseP2PVoiceSystem( IP2PVoiceSystem *pSystem )
 {
 	if ( pSystem )
 	{
+		m_vecSystems.FindAndRemove( pSystem );
 		pSystem->Shutdown();
-		m_cSystems--;
 	}
-	if ( m_cSystems == 0 && std::exchange( m_bSingletonStarted, false ) )
+	if ( m_vecSystems.IsEmpty() && std::exchange( m_bSingletonStarted, false ) )
 		m_pSingleton->Shutdown();
+}
+
+void CP2PVoiceModule::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CP2PVoiceModule", this, pchName );
+	ValidateObj( m_vecSystems );
+	for ( IP2PVoiceSystem *pSystem : m_vecSystems )
+		ValidatePtr( pSystem );
 }

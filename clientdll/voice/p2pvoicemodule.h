@@ -5,6 +5,7 @@
 
 #include "clientdll/voice/ip2pvoice.h"
 #include "core1/interface.h"
+#include "core1/utlvector.h"
 
 class CBaseUser;
 
@@ -21,10 +22,12 @@ public:
 	IP2PVoiceSystem *CreateP2PVoiceSystem( CBaseUser *pUser, IP2PVoiceHelper *pHelper );
 	void ReleaseP2PVoiceSystem( IP2PVoiceSystem *pSystem );  // it may be NULL
 
+	void Validate( CValidator &validator, const char *pchName );
+
 private:
 	CreateInterfaceFn m_pfnFactory = NULL;
 	IP2PVoiceSingleton *m_pSingleton = NULL;
-	int m_cSystems = 0;
+	CUtlVector< IP2PVoiceSystem * > m_vecSystems;
 	bool m_bSingletonStarted = false;
 };
 

@@ -1,5 +1,6 @@
 #include "clientdll/engine/modules/vindlecontroller.h"
 
+#include "clientdll/voice/p2pvoicemodule.h"
 #include "core0/dbg.h"
 
 #include <utility>
@@ -33,6 +34,8 @@ void CVindleController::RunFrame()
 	if ( m_pProbe->BIsComplete() )
 	{
 		m_unNatType = m_pProbe->GetNatType();
+		if ( IP2PVoiceSingleton *pVoiceEngine = GetP2PVoiceSingleton() )
+			pVoiceEngine->SetNATType( m_unNatType );
 		Shutdown();
 	}
 }
