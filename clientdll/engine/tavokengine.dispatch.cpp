@@ -14,6 +14,7 @@
 #include "clientdll/stats/userstats.h"
 #include "clientdll/p2p/clientnetworkingapi.h"
 #include "clientdll/user/user.h"
+#include "clientdll/voice/clientaudio.h"
 #include "clientdll/web/clienthttp.h"
 #include "clientdll/friends/userfriends.h"
 #include "common/ipc/pipes.h"
@@ -91,6 +92,8 @@ void DispatchToUser( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlB
 		return DispatchIClientDepotBuilder( &user.GetCUser()->GetDepotBuilder(), bufIn, bufOut );
 	case IClientConfigStore::k_nInterfaceID:
 		return DispatchIClientConfigStore( &user.GetConfigStore(), bufIn, bufOut );
+	case IClientAudio::k_nInterfaceID:
+		return DispatchIClientAudio( &user.GetCUser()->GetClientAudio(), bufIn, bufOut );
 	case IClientHTTP::k_nInterfaceID:
 		return DispatchIClientHTTP( &user.GetClientHTTP(), bufIn, bufOut );
 	default:

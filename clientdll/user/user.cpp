@@ -8,6 +8,7 @@
 #include "clientdll/friends/userfriends.h"
 #include "clientdll/matchmaking/usermatchmaking.h"
 #include "clientdll/user/user.internal.h"
+#include "clientdll/voice/clientaudio.h"
 #include "core1/validateptr.h"
 #include "core1/zprofscope.h"
 #include "corestd/commandline.h"
@@ -26,6 +27,7 @@ CUser::CUser( HTavokUser hTavokUser )
 	m_pUserFriends = std::make_unique< CUserFriends >( this );
 	m_pAppInfo = std::make_unique< CUserAppInfo >( *this );
 	m_pAppManager = std::make_unique< CUserAppManager >( *this );
+	m_pClientAudio = std::make_unique< CClientAudio >( *this );
 	m_pRemoteStorage = std::make_unique< CUserRemoteStorage >( *this );
 	m_pCloudSchedule = std::make_unique< CClientCloudSchedule >( *this );
 
@@ -33,7 +35,10 @@ CUser::CUser( HTavokUser hTavokUser )
 	GetCMInterface().SetTavokID( tavokID );
 }
 
-CUser::~CUser() = default;
+CUser::~CUser()
+{
+	m_pClientAudio->ResetVoiceRecording();
+}
 
 void CUser::RunFrame()
 {
@@ -41,6 +46,7 @@ void CUser::RunFrame()
 	CBaseUser::RunFrame();
 	m_pUserFriends->RunFrame();
 	m_pAppManager->RunFrame();
+	m_pClientAudio->CheckMicrophone();
 	m_runningGames.CheckGamesAlive();
 }
 
@@ -77,6 +83,7 @@ void CUser::Validate( CValidator &validator, const char *pchName )
 	ValidatePtr( m_pUserStats );
 	ValidatePtr( m_pAppManager );
 	ValidatePtr( m_pUserFriends );
+	ValidatePtr( m_pClientAudio );
 	ValidatePtr( m_pRemoteStorage );
 	validator.ClaimMemory( m_pCloudSchedule.get() );
 }

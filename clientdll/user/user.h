@@ -36,6 +36,7 @@
 
 class CClientCloudSchedule;
 class CDepotBuilder;
+class CClientAudio;
 class CDepotDownloadMgr;
 
 class CUserAppInfo;
@@ -68,6 +69,7 @@ public:
 	CUserAppManager &GetAppManager() const { return *m_pAppManager; }
 	CUserFriends &UserFriends() const { return *m_pUserFriends; }
 	CUserRemoteStorage &GetRemoteStorage() const { return *m_pRemoteStorage; }
+	CClientAudio &GetClientAudio() const { return *m_pClientAudio; }
 	CFavorites &GetFavorites() { return m_favorites; }
 	CMasterServerQueries &GetMasterServerQueries() { return m_masterServerQueries; }
 	IClientUnifiedServiceTransport *GetUnifiedServiceTransport() { return &m_serviceTransport; }
@@ -537,6 +539,7 @@ private:
 	CUtlMap< AppId_t, std::unique_ptr< CUserMatchmaking > > m_mapAppIdToUserMatchmaking;
 	std::unique_ptr< CUserAppInfo > m_pAppInfo;
 	std::unique_ptr< CUserAppManager > m_pAppManager;
+	std::unique_ptr< CClientAudio > m_pClientAudio;
 	std::unique_ptr< CUserRemoteStorage > m_pRemoteStorage;
 	std::unique_ptr< CClientCloudSchedule > m_pCloudSchedule;
 };

@@ -1,5 +1,6 @@
 #include "clientdll/user/user.internal.h"
 #include "clientdll/friends/userfriends.h"
+#include "clientdll/voice/clientaudio.h"
 #include "tavokmessages_clientserver.pb.h"
 
 HTavokPipe CUser::GetPrimaryChatDestination() const
@@ -35,6 +36,7 @@ void CUser::OnServerPipeReleased( HTavokPipe hPipe )
 	m_vecHServerPipeChatDestination.FindAndRemove( hPipe );
 	if ( BHasChatDestination() && GetPrimaryChatDestination() != hPipePrev )
 		NotifyPrimaryChatDestinationChanged( hPipePrev );
+	m_pClientAudio->OnServerPipeReleased( hPipe );
 }
 
 void CUser::NotifyPrimaryChatDestinationChanged( HTavokPipe hPipePrev )

@@ -92,7 +92,7 @@ public:
 	void Validate( CValidator &, const char * ) override {}
 };
 
-// Create it in a working directory that has the audio library.
+// It takes incoming calls only if the working directory has the audio library.
 class CVoiceRig : private IP2PVoiceHelper
 {
 public:
