@@ -60,6 +60,9 @@ void CVoiceDecoder::DecayPeak()
 
 EVoiceResult CVoiceDecoder::DecodePayload( const void *pvData, int cubData, CTavokID tavokIDSender, bool bMute, int cubOutputQueued )
 {
+	if ( cubData <= 0 )
+		return k_EVoiceResultOK;
+
 	CUtlBuffer buf( pvData, cubData, CUtlBuffer::READ_ONLY );
 	EVoiceResult eResult = k_EVoiceResultOK;
 	while ( eResult == k_EVoiceResultOK && buf.GetBytesRemaining() > 0 )

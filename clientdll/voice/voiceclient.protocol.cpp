@@ -175,7 +175,7 @@ void CVoiceClient::ReadMessages()
 	while ( m_pSocket && m_pSocket->GetMessage( &vecMessage ) )
 	{
 		const float flLoss = m_system.GetTestPacketLoss();
-		if ( flLoss > 0 && flLoss >= WeakRandomFloat( 0, 1 ) )
+		if ( vecMessage.IsEmpty() || ( flLoss > 0 && flLoss >= WeakRandomFloat( 0, 1 ) ) )
 			continue;
 
 		CUtlBuffer buf( vecMessage.Base(), vecMessage.Count(), CUtlBuffer::READ_ONLY );

@@ -108,6 +108,9 @@ int VoiceEncoder_SILK::EncodeChunk( const int16 *psSamples, uint8 *pubOut, int c
 
 int VoiceEncoder_SILK::Decompress( const uint8 *pubIn, int cubIn, int16 *psOut, int cubOut )
 {
+	if ( cubIn <= 0 )
+		return 0;
+
 	m_decControl.m_nSampleRate = m_nSampleRate;
 	CUtlBuffer buf( pubIn, cubIn, CUtlBuffer::READ_ONLY );
 	int cSamplesWritten = 0;

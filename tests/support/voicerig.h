@@ -31,10 +31,9 @@ public:
 	bool BIsReadable() const override { return m_bConnected; }
 	bool IsDead() const override { return m_bDead; }
 
-	int Send( const void *pvData, uint32 cubData, EP2PSocketType, bool ) override
+	int SendWithHeader( std::span< const uint8 > header, std::span< const uint8 > body, EP2PSocketType, bool ) override
 	{
-		m_sent.emplace_back( static_cast< const char * >( pvData ), cubData );
-		return cubData;
+		return int( m_sent.emplace_back( header.begin(), header.end() ).append( body.begin(), body.end() ).size() );
 	}
 
 	bool GetMessage( CUtlVector< uint8 > *pvecMessage ) override

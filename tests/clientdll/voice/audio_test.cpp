@@ -1,5 +1,7 @@
 // IClientAudio: voice for games, and the music player.
 
+#include "tests/support/matchers.h"
+
 #include "core1/convar.h"
 #include "interfaces/iclientaudio.h"
 #include "public/callbacks/music.h"
@@ -9,7 +11,6 @@
 #include "tests/support/spewcapture.h"
 #include "tests/support/voice.h"
 
-#include <gmock/gmock.h>
 #include <zlib.h>
 
 using namespace testing;
@@ -44,9 +45,15 @@ protected:
 		m_game.emplace( m_ui->NewPipe( 480 ) );
 	}
 
-	// The clocks stop, so that the half second after a stop cannot pass by itself.
-	void SetUp() override { Plat_MoveClocks( 0, 0 ); }
+	void SetUp() override { Skip( 0 ); }
 	void TearDown() override { Plat_MoveClocks( 1, 0 ); }
+
+	// Like Advance, but then the clocks only creep, so that the half second after a stop cannot pass by itself.
+	static void Skip( double flSeconds )
+	{
+		Plat_MoveClocks( 0.001, flSeconds );
+		WaitForFrame();
+	}
 
 	static void Say( const Samples_t &samples )
 	{
@@ -163,14 +170,14 @@ TEST_F( GameVoice, RecordsForHalfASecondMoreAndEndsWithThePipe )
 {
 	StartRecording();
 	Audio( *m_game ).StopVoiceRecording();
-	Advance( 0.3 );
+	Skip( 0.3 );
 	EXPECT_THAT( Available(), FieldsAre( 3, 0, 0 ) );
 	Say( Tone( 320 ) );
 	Audio( *m_game ).StartVoiceRecording();
 	EXPECT_THAT( Available(), FieldsAre( 0, _, 640 ) );
 
 	Audio( *m_game ).StopVoiceRecording();
-	Advance( 0.6 );
+	Skip( 0.6 );
 	EXPECT_FALSE( CTestMicrophone::s_bOn );
 	Audio( *m_game ).StartVoiceRecording();
 	EXPECT_THAT( Available(), FieldsAre( 3, 0, 0 ) );
@@ -184,7 +191,7 @@ TEST_F( GameVoice, RecordsForHalfASecondMoreAndEndsWithThePipe )
 
 	m_game.reset();
 	WaitUntil( [&] { return Audio( *m_ui ).GetAvailableVoice( NULL, NULL, 0 ) == 2; } );
-	Advance( 0.6 );
+	Skip( 0.6 );
 	EXPECT_FALSE( CTestMicrophone::s_bOn );
 }
 

@@ -1,13 +1,13 @@
 // The codec, and the decoder of voice payloads.
 
+#include "tests/support/matchers.h"
+
 #include "clientdll/voice/voice_decoder.h"
 #include "core1/convar.h"
 #include "tests/support/bytes.h"
 #include "tests/support/hexbytes.h"
 #include "tests/support/spewcapture.h"
 #include "tests/support/voice.h"
-
-#include <gmock/gmock.h>
 
 using namespace testing;
 

@@ -1,5 +1,7 @@
 // The voice engine and a voice system, with the test in the place of the network and the friends component.
 
+#include "tests/support/matchers.h"
+
 #include "core1/convar.h"
 #include "corestd/commandline.h"
 #include "tests/support/bytes.h"
@@ -7,8 +9,6 @@
 #include "tests/support/spewcapture.h"
 #include "tests/support/voicerig.h"
 #include "tests/support/workingdir.h"
-
-#include <gmock/gmock.h>
 
 using namespace testing;
 
@@ -74,7 +74,7 @@ Samples_t operator+( Samples_t first, const Samples_t &second )
 
 TEST_F( Microphone, StaysOnForHalfASecondAfterTheLastRequester )
 {
-	int a, b;
+	const int a = 1, b = 2;  // two requesters
 	m_engine.StartMicrophone( &a );
 	m_engine.StartMicrophone( &a );
 	m_engine.StopMicrophone( &b );
