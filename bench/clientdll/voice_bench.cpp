@@ -37,7 +37,8 @@ int SpeakAndListen( CP2PVoiceSingleton &engine )
 		const CUtlBuffer &bufPayload = *engine.GetMicrophoneBuffer();
 		int16 rgsHeard[8000];
 		uint32 cubHeard;
-		engine.DecompressVoice( CTavokID(), bufPayload.Base(), bufPayload.TellPut(), rgsHeard, sizeof( rgsHeard ), &cubHeard, 16000 );
+		engine.DecompressVoice(
+			CTavokID(), bufPayload.Base(), bufPayload.TellPut(), rgsHeard, sizeof( rgsHeard ), &cubHeard, 16000 );
 		cSamplesHeard += cubHeard / 2;
 	}
 	return cSamplesHeard;
@@ -59,7 +60,8 @@ void BareLibraries( benchmark::State &state )
 	Speech();
 	SpeexPreprocessState *pPreprocessor = speex_preprocess_state_init( k_cSamplesPerPacket, 16000 );
 	for ( auto [nRequest, nValue] : { std::pair( SPEEX_PREPROCESS_SET_AGC, 1 ), { SPEEX_PREPROCESS_SET_AGC_MAX_GAIN, 15 },
-			  { SPEEX_PREPROCESS_SET_DENOISE, 1 }, { SPEEX_PREPROCESS_SET_DEREVERB, 1 }, { SPEEX_PREPROCESS_SET_NOISE_SUPPRESS, -30 } } )
+			  { SPEEX_PREPROCESS_SET_DENOISE, 1 }, { SPEEX_PREPROCESS_SET_DEREVERB, 1 },
+			  { SPEEX_PREPROCESS_SET_NOISE_SUPPRESS, -30 } } )
 		speex_preprocess_ctl( pPreprocessor, nRequest, &nValue );
 	float flLevel = 32000;
 	speex_preprocess_ctl( pPreprocessor, SPEEX_PREPROCESS_SET_AGC_LEVEL, &flLevel );

@@ -38,7 +38,8 @@ CClientAudio::CClientAudio( CUser &user ) : m_user( user )
 
 void CClientAudio::StartVoiceRecording()
 {
-	m_user.GetCMInterface().LogConnectionState( CFormatBuffer< 128 >( "StartVoiceRecording() (was recording: %d)", m_bRecording ) );
+	m_user.GetCMInterface().LogConnectionState(
+		CFormatBuffer< 128 >( "StartVoiceRecording() (was recording: %d)", m_bRecording ) );
 	if ( m_bRecording || m_user.UserFriends().BChatRestricted() )
 		return;
 
@@ -53,7 +54,8 @@ void CClientAudio::StartVoiceRecording()
 
 void CClientAudio::StopVoiceRecording()
 {
-	m_user.GetCMInterface().LogConnectionState( CFormatBuffer< 128 >( "StopVoiceRecording() (was recording: %d)", m_bRecording ) );
+	m_user.GetCMInterface().LogConnectionState(
+		CFormatBuffer< 128 >( "StopVoiceRecording() (was recording: %d)", m_bRecording ) );
 	if ( !std::exchange( m_bRecording, false ) )
 		return;
 
@@ -198,7 +200,8 @@ int CClientAudio::WriteRawVoice( void *pvDest, int cubDest, uint32 *pcubWritten,
 	int cChunks = 0;
 	for ( const VoiceChunk_t &chunk : m_qVoiceChunks )
 	{
-		const std::span samples( reinterpret_cast< const int16 * >( chunk.m_vecRaw.Base() ), chunk.m_vecRaw.Count() / sizeof( int16 ) );
+		const std::span samples(
+			reinterpret_cast< const int16 * >( chunk.m_vecRaw.Base() ), chunk.m_vecRaw.Count() / sizeof( int16 ) );
 		const uint64 cSamplesOut = ScaleToRate( samples.size(), nSampleRate );
 		const uint64 cSamplesRoom = ( cubDest - buf.TellPut() ) / sizeof( int16 );
 		cubRoomAtVoiceRate -= chunk.m_vecRaw.Count();
@@ -214,7 +217,8 @@ int CClientAudio::WriteRawVoice( void *pvDest, int cubDest, uint32 *pcubWritten,
 		{
 			double flPos = 0;
 			vecResampled.SetCount( int( std::min( cSamplesOut, cSamplesRoom ) ) );
-			const int cSamples = ResampleLinear( samples, double( samples.size() ) / double( cSamplesOut ), &flPos, vecResampled );
+			const int cSamples =
+				ResampleLinear( samples, double( samples.size() ) / double( cSamplesOut ), &flPos, vecResampled );
 			buf.Put( vecResampled.Base(), cSamples * sizeof( int16 ) );
 		}
 	}

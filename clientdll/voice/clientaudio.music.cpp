@@ -38,7 +38,8 @@ try
 
 		bufRGBA.Clear();
 		if ( pPictureFrame->type() == CPictureFrame::FrontCover &&
-			ConvertJpegToRGBA( reinterpret_cast< const uint8 * >( picture.data() ), picture.size(), bufRGBA, pnWidth, pnHeight, NULL ) &&
+			ConvertJpegToRGBA(
+				reinterpret_cast< const uint8 * >( picture.data() ), picture.size(), bufRGBA, pnWidth, pnHeight, NULL ) &&
 			*pnWidth >= 1 && *pnHeight >= 1 && int64( *pnWidth ) * *pnHeight * 4 <= bufRGBA.TellPut() )
 			return true;
 	}

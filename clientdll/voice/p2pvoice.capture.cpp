@@ -13,7 +13,8 @@
 
 static ConVar s_micInputFile(
 	"mic_inputfile", "", FCVAR_NONE, "causes voice data to be read from the specified file instead of from the microphone" );
-static ConVar s_micOutputFile( "mic_outputfile", "", FCVAR_NONE, "causes microphone data to be written out to the specified file" );
+static ConVar s_micOutputFile(
+	"mic_outputfile", "", FCVAR_NONE, "causes microphone data to be written out to the specified file" );
 
 // A frame holds voice if its average level reaches the first (in percent of full scale), or its peak the second (as a
 // fraction of full scale).
@@ -176,7 +177,8 @@ bool CP2PVoiceSingleton::PreprocessAndDetectVoice( std::span< int16 > samples, i
 	*pnPeak = nPeak;
 
 	const double flAveragePercent = cSamples >= 2 ? 100.0 * nSum / cSamples / k_nFullScale : 0;
-	return flAveragePercent >= s_voiceMinAverage.GetFloat() || float( nPeak ) >= truncf( s_voiceMinPeak.GetFloat() * k_nFullScale );
+	return flAveragePercent >= s_voiceMinAverage.GetFloat() ||
+		float( nPeak ) >= truncf( s_voiceMinPeak.GetFloat() * k_nFullScale );
 }
 
 void CP2PVoiceSingleton::WriteVoiceRecord( std::span< const int16 > samples, bool bFinal )
@@ -231,7 +233,8 @@ void CP2PVoiceSingleton::SetMicrophoneVolume( float flVolume )
 float CP2PVoiceSingleton::GetMicrophoneVolume() const
 {
 	float flVolume = 1;
-	return m_pMixerControls && m_pMixerControls->GetValue_Float( k_EMixerControlMicVolume, &flVolume ) ? flVolume : m_flMicrophoneVolume;
+	return m_pMixerControls && m_pMixerControls->GetValue_Float( k_EMixerControlMicVolume, &flVolume ) ? flVolume
+																									   : m_flMicrophoneVolume;
 }
 
 bool CP2PVoiceSingleton::SetMicBoost( bool bBoost )

@@ -88,8 +88,10 @@ bool CP2PVoiceSingleton::InitAudio()
 	const bool bComponents = InitVoiceComponents();
 	if ( !m_pSoundDevice && ( m_pSoundDevice = OpenAudioDevice( false, k_nVoiceSampleRate, 1 ) ) )
 	{
-		m_rgpNotificationSounds[k_ENotificationSoundRinging].reset( m_pSoundDevice->CreateSound( "resource/voice_ringing.wav", true ) );
-		m_rgpNotificationSounds[k_ENotificationSoundDialing].reset( m_pSoundDevice->CreateSound( "resource/voice_dialing.wav", true ) );
+		m_rgpNotificationSounds[k_ENotificationSoundRinging].reset(
+			m_pSoundDevice->CreateSound( "resource/voice_ringing.wav", true ) );
+		m_rgpNotificationSounds[k_ENotificationSoundDialing].reset(
+			m_pSoundDevice->CreateSound( "resource/voice_dialing.wav", true ) );
 	}
 	if ( !m_pVoiceOutputDevice )
 		m_pVoiceOutputDevice = OpenAudioDevice( true, k_nVoiceSampleRate, 1 );
@@ -134,7 +136,8 @@ bool CP2PVoiceSingleton::InitEncoder()
 
 bool CP2PVoiceSingleton::ConfigurePreprocess()
 {
-	const auto Set = [this]( int nRequest, auto value ) { speex_preprocess_ctl( m_pSpeexPreprocessState.get(), nRequest, &value ); };
+	const auto Set = [this](
+						 int nRequest, auto value ) { speex_preprocess_ctl( m_pSpeexPreprocessState.get(), nRequest, &value ); };
 	if ( !m_pSpeexPreprocessState )
 	{
 		m_pSpeexPreprocessState.reset( speex_preprocess_state_init( k_cSamplesPreprocessed, k_nVoiceSampleRate ) );

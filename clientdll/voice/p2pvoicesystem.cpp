@@ -146,7 +146,8 @@ void CP2PVoiceSystem::RunCalibration( const CUtlBuffer &bufMicrophone )
 		return;
 
 	if ( !m_pCalibrationClient )
-		m_pCalibrationClient = std::make_unique< CVoiceClient >( *this, k_hVoiceCallCalibration, VoiceCallParties_t(), false, m_flLastFrameTime );
+		m_pCalibrationClient =
+			std::make_unique< CVoiceClient >( *this, k_hVoiceCallCalibration, VoiceCallParties_t(), false, m_flLastFrameTime );
 	m_pCalibrationClient->FeedLocalVoice( bufMicrophone );
 }
 
@@ -195,7 +196,8 @@ CVoiceClient *CP2PVoiceSystem::FindCall( const VoiceCallParties_t &parties ) con
 CVoiceClient *CP2PVoiceSystem::CreateCall( const VoiceCallParties_t &parties )
 {
 	const HVoiceCall hCall = m_hNextCall++;
-	m_Clients.Insert( hCall, std::make_unique< CVoiceClient >( *this, hCall, parties, GVoiceEngine().BAutoReflectVoice(), m_flLastFrameTime ) );
+	m_Clients.Insert(
+		hCall, std::make_unique< CVoiceClient >( *this, hCall, parties, GVoiceEngine().BAutoReflectVoice(), m_flLastFrameTime ) );
 	return GetVoiceClient( hCall );
 }
 
@@ -388,7 +390,8 @@ void CP2PVoiceSystem::TestChatRoomPeerDisconnect( CTavokID tavokIDChat, CTavokID
 
 int32 CP2PVoiceSystem::GetChatRoomVoiceStatus( CTavokID tavokIDChat, CTavokID tavokIDMember )
 {
-	return QueryOr( k_nVoiceStatusUnknownRoom, GetChatRoom( tavokIDChat ), &CVoiceMultiUserChat::GetMemberVoiceStatus, tavokIDMember );
+	return QueryOr(
+		k_nVoiceStatusUnknownRoom, GetChatRoom( tavokIDChat ), &CVoiceMultiUserChat::GetMemberVoiceStatus, tavokIDMember );
 }
 
 float CP2PVoiceSystem::GetChatRoomPeakSample( CTavokID tavokIDChat, CTavokID tavokIDMember, bool bIncoming )

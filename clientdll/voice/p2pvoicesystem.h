@@ -91,8 +91,8 @@ public:
 
 	// Introducer messages (p2pvoicesystem.signalling.cpp).
 	void OnIntroducerMessageReceived( CTavokID tavokIDHeader, const MsgClientP2PIntroducerData_t &body ) override;
-	void AddLocalCandidate( CVoiceClient *pCall, CTavokID tavokIDLocal, CTavokID tavokIDRemote, bool bDialing, CTavokID tavokIDChat,
-		const Candidate &candidate, const netadr_t &adrRelay ) override;
+	void AddLocalCandidate( CVoiceClient *pCall, CTavokID tavokIDLocal, CTavokID tavokIDRemote, bool bDialing,
+		CTavokID tavokIDChat, const Candidate &candidate, const netadr_t &adrRelay ) override;
 
 	// For the calls and the rooms.
 	IP2PVoiceHelper &GetHelper() const { return *m_pHelper; }

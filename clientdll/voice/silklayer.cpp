@@ -65,8 +65,8 @@ int SKP_Silk_SDK_InitEncoder( void *pvState, SpeechEncoderControl_t *pControl )
 	return OPUS_OK;
 }
 
-int SKP_Silk_SDK_Encode(
-	void *pvState, const SpeechEncoderControl_t *pControl, const int16 *psSamples, int cSamples, uint8 *pubPacket, int16 *pcubPacket )
+int SKP_Silk_SDK_Encode( void *pvState, const SpeechEncoderControl_t *pControl, const int16 *psSamples, int cSamples,
+	uint8 *pubPacket, int16 *pcubPacket )
 {
 	const int cubRoom = std::exchange( *pcubPacket, 0 ) - k_cubPacketMark;
 	if ( cubRoom <= 0 || cSamples <= 0 || cSamples != pControl->m_cSamplesPerPacket )

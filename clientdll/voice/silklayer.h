@@ -32,8 +32,8 @@ int SKP_Silk_SDK_Get_Encoder_Size( int32 *pcubState );
 int SKP_Silk_SDK_InitEncoder( void *pvState, SpeechEncoderControl_t *pControl );
 
 // *pcubPacket is the room before the call, and the packet's size after it.
-int SKP_Silk_SDK_Encode(
-	void *pvState, const SpeechEncoderControl_t *pControl, const int16 *psSamples, int cSamples, uint8 *pubPacket, int16 *pcubPacket );
+int SKP_Silk_SDK_Encode( void *pvState, const SpeechEncoderControl_t *pControl, const int16 *psSamples, int cSamples,
+	uint8 *pubPacket, int16 *pcubPacket );
 
 int SKP_Silk_SDK_Get_Decoder_Size( int32 *pcubState );
 int SKP_Silk_SDK_InitDecoder( void *pvState );

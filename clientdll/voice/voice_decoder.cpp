@@ -58,7 +58,8 @@ void CVoiceDecoder::DecayPeak()
 		m_flPeak = 0;
 }
 
-EVoiceResult CVoiceDecoder::DecodePayload( const void *pvData, int cubData, CTavokID tavokIDSender, bool bMute, int cubOutputQueued )
+EVoiceResult CVoiceDecoder::DecodePayload(
+	const void *pvData, int cubData, CTavokID tavokIDSender, bool bMute, int cubOutputQueued )
 {
 	if ( cubData <= 0 )
 		return k_EVoiceResultOK;
@@ -121,7 +122,8 @@ EVoiceResult CVoiceDecoder::ReadRecord( CUtlBuffer &buf, const Payload_t &payloa
 
 void CVoiceDecoder::AddSilence( int cSamples, const Payload_t &payload )
 {
-	const double flLatency = ( double( m_pDecodedAudio->GetReadAvailable() ) + payload.m_cubOutputQueued ) / 2 / m_nInputSampleRate;
+	const double flLatency =
+		( double( m_pDecodedAudio->GetReadAvailable() ) + payload.m_cubOutputQueued ) / 2 / m_nInputSampleRate;
 	if ( flLatency >= k_flMaxLatencyForSilence )
 	{
 		VoiceLog( payload.m_tavokIDSender, "Throwing away %d silence samples since latency is already %.2f sec)\n", cSamples,

@@ -17,11 +17,13 @@ static constexpr uint16 k_usPortUnreachable = 27014;
 
 static const char *NameOfCallState( ECallState eState )
 {
-	static constexpr const char *k_rgpchNames[] = { "eCallStateWaiting", "eCallStateDialing", "eCallStateRinging", "eCallStateInCall" };
+	static constexpr const char *k_rgpchNames[] = { "eCallStateWaiting", "eCallStateDialing", "eCallStateRinging",
+		"eCallStateInCall" };
 	return k_rgpchNames[eState - eCallStateWaiting];
 }
 
-CVoiceClient::CVoiceClient( CP2PVoiceSystem &system, HVoiceCall hCall, const VoiceCallParties_t &parties, bool bReflect, double flNow )
+CVoiceClient::CVoiceClient(
+	CP2PVoiceSystem &system, HVoiceCall hCall, const VoiceCallParties_t &parties, bool bReflect, double flNow )
 	: m_system( system ), m_hCall( hCall ), m_parties( parties ), m_bReflect( bReflect ), m_bVerboseLog( BVoiceLogRequested() ),
 	  m_flNow( flNow ), m_Decoder( flNow )
 {
@@ -71,8 +73,8 @@ void CVoiceClient::OnIncomingCall( uint32 eRemoteNATType, const netadr_t &adrSTU
 void CVoiceClient::CreateSocket()
 {
 	GVoiceEngine().InitP2P();
-	m_pSocket = g_pJingleWrapper->CreateSocket(
-		P2PSOCKET_UDP, m_parties.m_tavokIDLocal.FormatText(), m_parties.m_tavokIDRemote.FormatText(), &m_adrSTUN, &m_adrRelay, 0 );
+	m_pSocket = g_pJingleWrapper->CreateSocket( P2PSOCKET_UDP, m_parties.m_tavokIDLocal.FormatText(),
+		m_parties.m_tavokIDRemote.FormatText(), &m_adrSTUN, &m_adrRelay, 0 );
 	m_pSocket->SetNotify( this );
 	m_pSocket->SetTimeout( k_cMillisecondsSocketTimeout );
 }
@@ -198,8 +200,8 @@ void CVoiceClient::UpdateRates()
 
 void CVoiceClient::NotifyLocalCandidate( IP2PSocket *, const Candidate &candidate )
 {
-	VoiceLog( m_parties.m_tavokIDRemote, "%s Got local %s %s:%d\n", m_parties.m_tavokIDLocal.FormatText(), candidate.m_pchType.Get(),
-		candidate.m_pchAddress.Get(), candidate.m_usPort );
+	VoiceLog( m_parties.m_tavokIDRemote, "%s Got local %s %s:%d\n", m_parties.m_tavokIDLocal.FormatText(),
+		candidate.m_pchType.Get(), candidate.m_pchAddress.Get(), candidate.m_usPort );
 	m_LocalCandidates.AddToTail( candidate );
 	m_LocalCandidates.Tail().m_eNATType = GVoiceEngine().GetNATType();
 }

@@ -158,7 +158,6 @@ private:
 	std::optional< ENotificationSound > m_eTone;  // that this call has started
 	std::optional< double > m_flAutoAnswerTime;
 
-
 	IP2PSocket *m_pSocket = NULL;
 	netadr_t m_adrSTUN;
 	netadr_t m_adrRelay;

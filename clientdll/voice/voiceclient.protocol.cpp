@@ -255,7 +255,8 @@ void CVoiceClient::ReadVoiceRecord( CUtlBuffer &buf )
 	if ( eResult == k_EVoiceResultUnsupportedCodec )
 		return HangUp( "unsupported codec", k_EVoiceHangUpUnsupportedCodec );
 
-	if ( m_bReflect && m_eCallState == eCallStateInCall && m_pSocket->CanSend() && m_ReflectedPackets.Count() < k_cMaxReflectedPackets )
+	if ( m_bReflect && m_eCallState == eCallStateInCall && m_pSocket->CanSend() &&
+		m_ReflectedPackets.Count() < k_cMaxReflectedPackets )
 		m_ReflectedPackets.AddToTail( { m_flNow + k_flSecondsUntilReflection, MakeVoiceMessage( pubPayload, cubPayload ) } );
 }
 

@@ -117,8 +117,11 @@ public:
 		Plat_MoveClocks( 1, 0 );
 	}
 
+	// Afterwards TakeEvents has only what the old system said at its end.
 	void RestartSystem()
 	{
+		m_strEvents.clear();
+		m_vecIntroducerSent.clear();
 		if ( m_pSystem )
 			m_pSystem->Shutdown();
 		m_transport.m_sockets.clear();
@@ -150,7 +153,8 @@ public:
 	{
 		CUtlBuffer buf;
 		WriteTrackerPayload(
-			{ TrackerToClientRelayRemoteCandidates, k_idMe, tavokID, tavokIDChat.ToUint64(), tavokIDChat.ToUint64(), 1 }, candidate, buf );
+			{ TrackerToClientRelayRemoteCandidates, k_idMe, tavokID, tavokIDChat.ToUint64(), tavokIDChat.ToUint64(), 1 },
+			candidate, buf );
 		return std::string( buf.PeekRemaining() );
 	}
 
@@ -207,7 +211,10 @@ private:
 		Note( CFormatBuffer< 64 >( "%s %d", bReply ? "reply" : "incoming", hCall ) );
 	}
 
-	void OnVoiceCallEnded( HVoiceCall hCall, uint32 unCode ) override { Note( CFormatBuffer< 64 >( "ended %d with %u", hCall, unCode ) ); }
+	void OnVoiceCallEnded( HVoiceCall hCall, uint32 unCode ) override
+	{
+		Note( CFormatBuffer< 64 >( "ended %d with %u", hCall, unCode ) );
+	}
 	void OnVoiceResumeRequested( HVoiceCall hCall ) override { Note( CFormatBuffer< 64 >( "resume %d", hCall ) ); }
 
 	void OnChatRoomVoiceStatus( CTavokID tavokIDChat, CTavokID tavokID ) override

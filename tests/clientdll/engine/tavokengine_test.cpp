@@ -95,6 +95,14 @@ TEST_F( Engine, ReportsRequestsThatMakeNoSenseAndGoesOn )
 		{ "u8:1 u8:4 u32:7 u32:1453", "0102000000", "k_EClientInterfaceUtils == ubClientInterface" },
 	};
 
+	// A new client user posts a callback in its first frame, and the notice of that may come between any two replies.
+	const auto ReadReply = [&] {
+		std::string strFrame;
+		while ( ( strFrame = raw.Ask( "read" ) ) == "07" )
+			continue;
+		return strFrame;
+	};
+
 	CSpewCapture spew;
 	for ( const auto &[pchRequest, pchReply, pchReport] : rgCases )
 	{
@@ -103,9 +111,9 @@ TEST_F( Engine, ReportsRequestsThatMakeNoSenseAndGoesOn )
 		raw.Ask( "frame u8:6" );
 		if ( pchReply )
 		{
-			EXPECT_THAT( raw.Ask( "read" ), testing::StartsWith( pchReply ) );
+			EXPECT_THAT( ReadReply(), testing::StartsWith( pchReply ) );
 		}
-		EXPECT_EQ( raw.Ask( "read" ), "06" );
+		EXPECT_EQ( ReadReply(), "06" );
 		EXPECT_THAT( spew.Take(), HasSubstr( pchReport ) );
 	}
 }

@@ -75,8 +75,8 @@ protected:
 		m_strPacket.resize( cubPacket );
 		m_strRaw.resize( cubRaw );
 		uint32 cubPacketWritten = 0, cubRawWritten = 0;
-		const uint32 nResult = Audio( *m_game ).GetVoice( cubPacket > 0, m_strPacket.data(), cubPacket, &cubPacketWritten, cubRaw > 0,
-			m_strRaw.data(), cubRaw, &cubRawWritten, nSampleRate );
+		const uint32 nResult = Audio( *m_game ).GetVoice( cubPacket > 0, m_strPacket.data(), cubPacket, &cubPacketWritten,
+			cubRaw > 0, m_strRaw.data(), cubRaw, &cubRawWritten, nSampleRate );
 		m_strPacket.resize( cubPacketWritten );
 		m_strRaw.resize( cubRawWritten );
 		return nResult;
@@ -148,7 +148,8 @@ TEST_F( GameVoice, ResamplesRawVoiceWithinTheGamesBuffer )
 		uint32 m_nSampleRate;
 		int m_cubRoom;
 		size_t m_cubExpected;
-	} rgCases[] = { { 8000, 640, 320 }, { 48000, 1920, 1914 }, { 48000, 641, 640 }, { UINT32_MAX, 640, 640 }, { 0, 640, 0 }, { 49, 640, 0 } };
+	} rgCases[] = { { 8000, 640, 320 }, { 48000, 1920, 1914 }, { 48000, 641, 640 }, { UINT32_MAX, 640, 640 }, { 0, 640, 0 },
+		{ 49, 640, 0 } };
 	for ( const auto &row : rgCases )
 	{
 		Say( Tone( 320 ) );
@@ -238,7 +239,9 @@ TEST_F( GameVoice, DecodesOnlySoundPackets )
 
 TEST_F( Music, ReadsTagsAndTheFrontCover )
 {
-	const auto Picture = []( char nType, const std::string &strImage ) { return Frame( "APIC", "\0image/jpeg\0"s + nType + '\0' + strImage ); };
+	const auto Picture = []( char nType, const std::string &strImage ) {
+		return Frame( "APIC", "\0image/jpeg\0"s + nType + '\0' + strImage );
+	};
 	const std::string strCover = OutputOf( "cjpeg", TestPicture( 24, 16, 3 ).ToNetpbm() );
 	WriteSong( "song.mp3",
 		Frame( "TPE1", "\0Zo\xEB"s ) + Frame( "TIT2", "\0A long title"s ) + Frame( "TALB", "\0Album"s ) + Picture( 3, "tiny" ) +
@@ -298,7 +301,8 @@ TEST_F( Music, PlaysThroughTheAudioLibraryOnceItIsThere )
 	EXPECT_THAT( TakeSongCallbacks(), ElementsAre( 2402, 2401, 2404, 2403, 2404, 2402, 2401, 2402 ) );
 
 	ui.Release();
-	EXPECT_EQ( TakeAudioEvents(), "init 0 44100 16 2\nplay a.mp3\npause a.mp3\nresume a.mp3\nstop a.mp3\nplay a.mp3\nstop a.mp3\nshutdown\n" );
+	EXPECT_EQ( TakeAudioEvents(),
+		"init 0 44100 16 2\nplay a.mp3\npause a.mp3\nresume a.mp3\nstop a.mp3\nplay a.mp3\nstop a.mp3\nshutdown\n" );
 }
 
 TEST_F( Music, ThePlaylistOutlivesTheUser )

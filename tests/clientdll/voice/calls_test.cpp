@@ -89,7 +89,8 @@ void RunCaller( std::string strAccount, CTavokID idCallee )
 }
 
 // Waits until a stream has played a tone after the moment of this call, and returns the seconds that it took.
-double WaitForTone( double flHertz = 440, int nStream = 1, const std::function< void() > &fnStart = [] {} )
+double WaitForTone(
+	double flHertz = 440, int nStream = 1, const std::function< void() > &fnStart = [] {} )
 {
 	const size_t cBefore = Heard( nStream ).size();
 	const auto start = std::chrono::steady_clock::now();
@@ -97,7 +98,8 @@ double WaitForTone( double flHertz = 440, int nStream = 1, const std::function< 
 	WaitUntil(
 		[&] {
 			const Samples_t samples = Heard( nStream );
-			return samples.size() >= cBefore + 640 && ShareOfTone( Samples_t( samples.end() - 640, samples.end() ), flHertz ) > 0.7;
+			return samples.size() >= cBefore + 640 &&
+				ShareOfTone( Samples_t( samples.end() - 640, samples.end() ), flHertz ) > 0.7;
 		},
 		"the tone" );
 	return std::chrono::duration< double >( std::chrono::steady_clock::now() - start ).count();

@@ -144,7 +144,8 @@ TEST_F( Microphone, TheRawBufferLosesNothingWhileTheEncoderCollects )
 
 	Samples_t decoded( 16000 );
 	uint32 cubDecoded;
-	ASSERT_EQ( m_engine.DecompressVoice( k_idMe, strPayload.data(), strPayload.size(), decoded.data(), 32000, &cubDecoded, 16000 ), 0 );
+	ASSERT_EQ(
+		m_engine.DecompressVoice( k_idMe, strPayload.data(), strPayload.size(), decoded.data(), 32000, &cubDecoded, 16000 ), 0 );
 	EXPECT_EQ( strRaw.size(), cubDecoded );
 	EXPECT_GE( cubDecoded / 2, 7000u );  // the pre-roll makes up for what still waits
 	EXPECT_GT( ShareOfTone( decoded ), 0.8 );
@@ -167,7 +168,8 @@ TEST_F( Microphone, RecordsToAFileAndPlaysFromOne )
 	EXPECT_EQ( Capture( {} ), RawPayload( k_loud + k_quiet + k_loud + k_quiet + k_loud ) );
 	EXPECT_EQ( Capture( {} ), RawPayload( k_quiet + Samples_t{ 1000 } ) );
 	EXPECT_THAT( spew.Take(),
-		AllOf( HasSubstr( "loaded voice input file made/mic.wav, 1600 samples (0.1 seconds)\n" ), HasSubstr( "made/mic.wav looped\n" ) ) );
+		AllOf( HasSubstr( "loaded voice input file made/mic.wav, 1600 samples (0.1 seconds)\n" ),
+			HasSubstr( "made/mic.wav looped\n" ) ) );
 
 	WriteWholeFile( "empty.wav", "RIFF" );
 	for ( const char *pchFile : { "empty.wav", "missing.wav" } )
@@ -197,7 +199,9 @@ TEST_F( Voice, KeepsTheDecodersOfTheLatestSpeakers )
 	const auto BRemembersRate = [&]( uint32 unSpeaker, const std::string &strFirst = "" ) {
 		const std::string strPayload = strFirst + DataRecord( 3, BytesOf( Samples_t( 1001 ) ) );
 		uint32 cubNeeded;
-		EXPECT_EQ( m_engine.DecompressVoice( CTavokID( unSpeaker ), strPayload.data(), strPayload.size(), NULL, 0, &cubNeeded, 16000 ), 4 );
+		EXPECT_EQ(
+			m_engine.DecompressVoice( CTavokID( unSpeaker ), strPayload.data(), strPayload.size(), NULL, 0, &cubNeeded, 16000 ),
+			4 );
 		return cubNeeded == 2002;
 	};
 	for ( uint32 unSpeaker = 1; unSpeaker <= 256; unSpeaker++ )
@@ -220,7 +224,8 @@ TEST_F( Voice, TheLogTellsOfCallsButNotOfPasswords )
 	Socket().m_pNotify->NotifyLocalCandidate( &Socket(), candidate );
 	Frame();
 	EXPECT_THAT( ReadWholeFile( "logs/voice_log.txt" ),
-		AllOf( HasSubstr( "][U:1:2] : [100] state now = eCallStateRinging\n" ), HasSubstr( "local %s%n\n" ), Not( HasSubstr( "secret" ) ) ) );
+		AllOf( HasSubstr( "][U:1:2] : [100] state now = eCallStateRinging\n" ), HasSubstr( "local %s%n\n" ),
+			Not( HasSubstr( "secret" ) ) ) );
 	EXPECT_THAT( spew.Take(), HasSubstr( "\n[100] call answered\n" ) );
 }
 
@@ -270,8 +275,9 @@ TEST_F( Signalling, SurvivesDamagedPayloads )
 {
 	CSpewCapture spew;
 	const std::string strCall = CallFrom( k_idBob );
-	for ( const std::string &strPayload : { std::string(), strCall.substr( 0, 9 ), '\1' + strCall.substr( 1, 32 ), strCall.substr( 0, 48 ),
-			  strCall + 'x', strCall.substr( 0, strCall.size() - 1 ), '\0' + strCall.substr( 1 ), '\3' + strCall.substr( 1 ) } )
+	for ( const std::string &strPayload :
+		{ std::string(), strCall.substr( 0, 9 ), '\1' + strCall.substr( 1, 32 ), strCall.substr( 0, 48 ), strCall + 'x',
+			strCall.substr( 0, strCall.size() - 1 ), '\0' + strCall.substr( 1 ), '\3' + strCall.substr( 1 ) } )
 		Introduce( strPayload );
 	for ( uint32 cubClaimed : { 1451u, 0x7FFFFFFFu, 0xFFFFFFFFu } )
 		Introduce( strCall.substr( 0, 47 ) + U16( cubClaimed - 49 ), cubClaimed );
@@ -287,9 +293,10 @@ TEST_F( Signalling, SurvivesDamagedPayloads )
 TEST_F( Signalling, FiltersCandidatesByKind )
 {
 	m_pSystem->VoiceCall( k_idMe, k_idBob, {} );
-	const Candidate rgCandidates[] = { MakeCandidate( "local", "udp" ), MakeCandidate( "local", "tcp" ), MakeCandidate( "stun", "udp" ),
-		MakeCandidate( "relay", "udp" ), MakeCandidate( "relay", "ssltcp" ) };
-	for ( auto [unMask, pchExpected] : { std::pair( 0, "11111" ), { 1, "01111" }, { 2, "11011" }, { 4, "11100" }, { 8, "10110" } } )
+	const Candidate rgCandidates[] = { MakeCandidate( "local", "udp" ), MakeCandidate( "local", "tcp" ),
+		MakeCandidate( "stun", "udp" ), MakeCandidate( "relay", "udp" ), MakeCandidate( "relay", "ssltcp" ) };
+	for ( auto [unMask, pchExpected] :
+		{ std::pair( 0, "11111" ), { 1, "01111" }, { 2, "11011" }, { 4, "11100" }, { 8, "10110" } } )
 	{
 		m_pSystem->SetPortTypes( unMask );
 		std::string strSent;
@@ -306,7 +313,8 @@ TEST_F( Signalling, FiltersCandidatesByKind )
 	RestartSystem();
 	for ( const Candidate &candidate : { MakeCandidate( "relay" ), MakeCandidate( "local", "" ), MakeCandidate( "stun" ) } )
 		Introduce( CallFrom( k_idBob, {}, candidate ) );
-	EXPECT_THAT( Socket().m_remoteCandidates, ElementsAre( Field( &Candidate::m_usPort, 5000 ), Field( &Candidate::m_usPort, 27014 ) ) );
+	EXPECT_THAT(
+		Socket().m_remoteCandidates, ElementsAre( Field( &Candidate::m_usPort, 5000 ), Field( &Candidate::m_usPort, 27014 ) ) );
 }
 
 TEST_F( Call, IsHeardFromItsFirstRecordButOnlyOnceAnswered )
@@ -345,8 +353,8 @@ TEST_F( Call, DropsDuplicateLateAndLostRecords )
 		Receive( VoiceRecord( nSequence, RawPayload( k_loud ) ) );
 		return Heard().size() > cBefore;
 	};
-	for ( auto [nSequence, bHeard] : { std::pair( 0, true ), { 0, false }, { 5, true }, { 0, false }, { 1, true }, { 65535, true },
-			  { 1, true }, { 65535, true }, { 2, false } } )
+	for ( auto [nSequence, bHeard] : { std::pair( 0, true ), { 0, false }, { 5, true }, { 0, false }, { 1, true },
+			  { 65535, true }, { 1, true }, { 65535, true }, { 2, false } } )
 		EXPECT_EQ( BIsHeard( nSequence ), bHeard ) << nSequence;
 
 	m_pSystem->TestVoicePacketLoss( 1 );

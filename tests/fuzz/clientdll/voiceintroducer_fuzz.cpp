@@ -13,10 +13,12 @@ static std::vector< std::string > Samples()
 // The payload of an introducer message. It counts as valid if the system reacts.
 static bool BReadIntroducer( const uint8 *pubData, uint32 cubData )
 {
-	CVoiceRig rig;
-	rig.m_pSystem->VoiceCall( rig.k_idMe, rig.k_idBob, {} );
-	rig.Introduce( AsString( pubData, cubData ) );
-	return !rig.TakeEvents().empty() || !rig.m_vecIntroducerSent.empty();
+	static CVoiceRig s_rig;
+	s_rig.RestartSystem();
+	s_rig.m_pSystem->VoiceCall( s_rig.k_idMe, s_rig.k_idBob, {} );
+	s_rig.TakeEvents();
+	s_rig.Introduce( AsString( pubData, cubData ) );
+	return !s_rig.TakeEvents().empty() || !s_rig.m_vecIntroducerSent.empty();
 }
 
 static CFuzzEntry s_entry( "voiceintroducer", Samples, BReadIntroducer );

@@ -8,7 +8,8 @@ using namespace std::literals;
 static std::vector< std::string > Samples()
 {
 	uint8 rgubChunks[1000];
-	const int cubChunks = CreateInitializedVoiceCodec( 16000 )->Compress( Tone( 960 ).data(), 960, rgubChunks, sizeof( rgubChunks ), true );
+	const int cubChunks =
+		CreateInitializedVoiceCodec( 16000 )->Compress( Tone( 960 ).data(), 960, rgubChunks, sizeof( rgubChunks ), true );
 	return { RateRecord() + DataRecord( 4, AsString( rgubChunks, cubChunks ) ) + "\0\x40\1"s,
 		RateRecord( 8000 ) + DataRecord( 3, BytesOf( Tone( 20 ) ) ) + "\12xy", DataRecord( 4, "\0\0\0\0"s ) };
 }

@@ -91,8 +91,8 @@ class CDevice final : public IAudioDevice
 public:
 	bool Init( bool bVoice, int nSampleRate, int cBitsPerSample, int cChannels ) override
 	{
-		Note( "init " + std::to_string( bVoice ) + ' ' + std::to_string( nSampleRate ) + ' ' + std::to_string( cBitsPerSample ) + ' ' +
-			std::to_string( cChannels ) );
+		Note( "init " + std::to_string( bVoice ) + ' ' + std::to_string( nSampleRate ) + ' ' + std::to_string( cBitsPerSample ) +
+			' ' + std::to_string( cChannels ) );
 		return access( "audio_broken", F_OK ) != 0;
 	}
 
