@@ -118,6 +118,9 @@ private:
 	guint m_iStream = 0;
 	std::atomic< bool > m_bConnected = false;
 
+	// Pairs through our relay that libnice already sends on, but whose SetBestPair still waits among the tasks.
+	std::atomic< int > m_cUnseenRelayPairs = 0;
+
 	ChannelState_t m_bestPair;
 	bool m_bAgentConnected = false;
 	GSource *m_pRelayLockTimer = NULL;
@@ -228,7 +231,9 @@ int CNiceChannel::SendPacket( std::span< const uint8 > packet )
 {
 	if ( BLooksLikeCheck( packet ) )
 		return -EILSEQ;
-	if ( !m_bConnected || packet.empty() )
+
+	// In this order: the count falls only after SetBestPair has cleared m_bConnected.
+	if ( m_cUnseenRelayPairs > 0 || !m_bConnected || packet.empty() )
 		return -EWOULDBLOCK;
 
 	const int cubSent = m_nice.nice_agent_send(
@@ -322,7 +327,7 @@ void CNiceChannel::Gather()
 	m_nice.nice_agent_gather_candidates( m_pAgent, m_iStream );
 }
 
-// Every field is the peer's word. A host name is skipped, because looking it up would stop all channels.
+// The fields come unchecked from the peer. A host name is skipped, because looking it up would stop all channels.
 void CNiceChannel::FeedCandidate( const Candidate &candidate )
 {
 	in_addr ip;
@@ -380,20 +385,22 @@ void CNiceChannel::ReportCandidate( Candidate candidate, uint32 unBaseIP )
 
 void CNiceChannel::OnNewPair( NiceAgent *, guint, guint, NiceCandidate *pLocal, NiceCandidate *pRemote, CNiceChannel *pThis )
 {
-	ChannelState_t pair;
 	// If the peer sees our relay under another address, the local candidate is a reflexive one whose base is the relay.
 	const bool bOwnRelay =
 		pLocal->type == NICE_CANDIDATE_TYPE_RELAYED || !pThis->FindInterface( AddressFromNice( pLocal->base_addr ).ip );
+	ChannelState_t pair;
 	pair.m_bRelayed = bOwnRelay || pRemote->type == NICE_CANDIDATE_TYPE_RELAYED;
 	pair.m_adrRemote = AddressFromNice( pRemote->addr );
 	pair.m_strDescription.Format( "%s %s -> %s %s", GetTypeName( *pLocal ),
 		AddressToText( AddressFromNice( pLocal->addr ), false ).Get(), GetTypeName( *pRemote ),
 		AddressToText( pair.m_adrRemote, false ).Get() );
 
-	// From this moment libnice sends on the new pair.
-	if ( bOwnRelay )
-		pThis->m_bConnected = false;
-	pThis->m_transport.Post( [=] { pThis->SetBestPair( pair, bOwnRelay ); } );
+	// Clearing m_bConnected would not stop the senders: an earlier task may set it again before this one runs.
+	pThis->m_cUnseenRelayPairs += bOwnRelay;
+	pThis->m_transport.Post( [=] {
+		pThis->SetBestPair( pair, bOwnRelay );
+		pThis->m_cUnseenRelayPairs -= bOwnRelay;
+	} );
 }
 
 void CNiceChannel::SetBestPair( const ChannelState_t &pair, bool bOwnRelay )
@@ -453,7 +460,7 @@ void CNiceChannel::OnComponentState( NiceAgent *, guint, guint, guint eState, CN
 void CNiceChannel::ReportState()
 {
 	ChannelState_t state = m_bestPair;
-	state.m_bConnected = m_bAgentConnected && state.m_adrRemote.port && !m_pRelayLockTimer;
+	state.m_bConnected = m_bAgentConnected && state.m_adrRemote.port && !m_pRelayLockTimer && m_cUnseenRelayPairs == 0;
 	m_bConnected = state.m_bConnected;
 	if ( m_pListener )
 		m_pListener->OnChannelStateChanged( state );
