@@ -1,5 +1,6 @@
 #include "clientdll/p2p/candidate.h"
 
+#include "core1/netadr.h"
 #include "core1/utlbuffer.h"
 
 #include <endian.h>
@@ -16,6 +17,13 @@ CUtlString GetField( CUtlBuffer &buf )
 	return rgchField;
 }
 }  // namespace
+
+CUtlString AddressToText( const netadr_t &adr, bool bOnlyIP )
+{
+	char szAddress[k_cchNetAdrMax];
+	adr.ToString( szAddress, sizeof( szAddress ), bOnlyIP );
+	return szAddress;
+}
 
 void Candidate::Validate( CValidator &validator, const char *pchName )
 {

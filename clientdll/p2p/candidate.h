@@ -9,6 +9,7 @@
 #include <span>
 
 class CUtlBuffer;
+struct netadr_t;
 
 // The values of Candidate::m_pchType.
 inline constexpr char k_szCandidateTypeLocal[] = "local";
@@ -33,6 +34,9 @@ struct Candidate
 	uint32 m_unGeneration = 0;
 	int32 m_eNATType = 0;  // of the sender, 0 to 9; only voice calls set it
 };
+
+// "10.0.0.1:27015" for logs, or only the IP as a candidate holds it.
+CUtlString AddressToText( const netadr_t &adr, bool bOnlyIP = false );
 
 // Appends the wire form to a binary buffer: strings with their NUL, numbers big-endian, the NAT type as one byte.
 void CandidateToBuffer( const Candidate &candidate, CUtlBuffer &buf );

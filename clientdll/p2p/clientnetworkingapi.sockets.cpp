@@ -1,4 +1,4 @@
-// Sockets by their handles: making, finding and destroying them, and the road of a UDP datagram to its socket.
+// Sockets by their handles: making, finding and destroying them, and the path of a UDP datagram to its socket.
 
 #include "clientdll/p2p/clientnetworkingapi.h"
 
@@ -43,13 +43,6 @@ CUtlString DescribeCaller( const char *pchSeparator )
 	if ( const HTavokPipe hPipe = g_pTavokEngine->GetCurrentServerPipe() )
 		strCaller.Format( "%scalled by app %d", pchSeparator, g_pTavokEngine->GetAppIDForPipe( hPipe ) );
 	return strCaller;
-}
-
-CUtlString AddressToText( const netadr_t &adr )
-{
-	char szAddress[k_cchNetAdrMax];
-	adr.ToString( szAddress, sizeof( szAddress ) );
-	return szAddress;
 }
 }  // namespace
 
@@ -223,7 +216,7 @@ void CClientNetworkingAPI::OnDatagram(
 	}
 }
 
-// The client's id is only its own word. A connect that is sent again makes a second socket, which is lost after 10 s.
+// Nothing proves the id that the client claims. A connect that is sent again makes a second socket, which is lost after 10 s.
 void CClientNetworkingAPI::OnConnect(
 	CSNetListenSocket &listenSocket, const netadr_t &adrFrom, const SNetMsgHeader_t &header, CUtlBuffer &body )
 {

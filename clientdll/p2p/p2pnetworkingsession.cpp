@@ -102,7 +102,7 @@ auto CP2PNetworkingSession::GetOrCreateP2PConnection( CTavokID tavokIDRemote ) -
 	P2PConnection_t &connection = *m_mapP2PConnections.Element( iConnection );
 	connection.m_tavokIDRemote = tavokIDRemote;
 
-	// A user who has asked is waiting for us, and will answer.
+	// The limit does not apply to a user who has sent a request: that user is online and waiting.
 	if ( CountOutstandingConnectionAttempts() < k_cMaxOutstandingAttempts ||
 		m_mapP2PConnectionRequests.HasElement( tavokIDRemote ) )
 	{
@@ -165,7 +165,7 @@ int CP2PNetworkingSession::CountOutstandingConnectionAttempts() const
 	return cAttempts;
 }
 
-// Without room it is not scheduled again here, but by whatever ends an attempt.
+// While four attempts are running, the timer stays off. Whatever ends one of them schedules it again.
 void CP2PNetworkingSession::ResumeQueuedConnectionAttempts()
 {
 	ZPROF_SCOPE( "CP2PNetworkingSession::ResumeQueuedConnectionAttempts", ClientDLL );

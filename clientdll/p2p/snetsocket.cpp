@@ -254,10 +254,8 @@ void CSNetSocket::OnSocketConnectionStateUpdated()
 
 	if ( BIsDirect() )
 	{
-		char szAddress[k_cchNetAdrMax];
-		m_adrRemote.ToString( szAddress, sizeof( szAddress ) );
 		LogNetAPI( "OnSocketConnectionStateUpdated( #%d, %d ) %s, %d -> %s, %s\n", m_hSocket, m_eState,
-			user.GetTavokID().FormatText(), m_hSocket, szAddress, m_TavokIDRemote.FormatText() );
+			user.GetTavokID().FormatText(), m_hSocket, AddressToText( m_adrRemote ).Get(), m_TavokIDRemote.FormatText() );
 	}
 	else
 	{

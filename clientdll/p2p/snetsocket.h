@@ -186,7 +186,7 @@ public:
 	netadr_t GetRemoteAddress() const { return m_pP2PSocket ? m_pP2PSocket->GetRemoteAddress() : m_adrRemote; }
 	ESNetSocketConnectionType GetConnectionType() const;
 
-	// The game's data. The last two read the transport first, which may destroy the socket.
+	// BIsDataAvailable and BRetrieveData read the transport first. A disconnect found there destroys the socket.
 	bool BSendData( const void *pvData, uint32 cubData, bool bReliable );
 	bool BIsDataAvailable( uint32 *pcubMsgSize );
 	bool BRetrieveData( void *pvDest, uint32 cubDest, uint32 *pcubMsgSize );
@@ -236,12 +236,12 @@ private:
 	ESNetSocketState m_eState = k_ESNetSocketStateNone;
 	CTavokID m_TavokIDRemote;
 
-	// A direct socket's.
+	// Only for direct sockets.
 	CSocket *m_pSocket = NULL;
 	netadr_t m_adrRemote;
 	SNetSocket_t m_unRemoteSocketID = 0;
 
-	// A P2P socket's.
+	// Only for P2P sockets.
 	IP2PSocket *m_pP2PSocket = NULL;
 	uint64 m_ulLocalKey = 0;
 	uint64 m_ulRemoteKey = 0;

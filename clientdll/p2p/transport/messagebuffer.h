@@ -31,7 +31,7 @@ private:
 	CUtlQueue< CUtlVector< uint8 > > m_queueMessages;
 	uint64 m_cubHeld = 0;
 
-	// The message that the stream is in. Its bytes go straight into the block that the reader will get.
+	// The stream's message that has arrived only in part. Its bytes go straight into the block that the reader will get.
 	uint32 m_cubPrefixRead = 0;
 	uint32 m_cubMessage = 0;
 	CUtlVector< uint8 > m_vecPartial;

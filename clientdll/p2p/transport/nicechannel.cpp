@@ -175,13 +175,6 @@ void CNiceTransport::RunTasks()
 		fnTask();
 }
 
-CUtlString AddressToText( const netadr_t &adr, bool bOnlyIP )
-{
-	char szAddress[k_cchNetAdrMax];
-	adr.ToString( szAddress, sizeof( szAddress ), bOnlyIP );
-	return szAddress;
-}
-
 netadr_t AddressFromNice( const NiceAddress &address )
 {
 	netadr_t adr;
@@ -392,8 +385,8 @@ void CNiceChannel::OnNewPair( NiceAgent *, guint, guint, NiceCandidate *pLocal, 
 	pair.m_bRelayed = bOwnRelay || pRemote->type == NICE_CANDIDATE_TYPE_RELAYED;
 	pair.m_adrRemote = AddressFromNice( pRemote->addr );
 	pair.m_strDescription.Format( "%s %s -> %s %s", GetTypeName( *pLocal ),
-		AddressToText( AddressFromNice( pLocal->addr ), false ).Get(), GetTypeName( *pRemote ),
-		AddressToText( pair.m_adrRemote, false ).Get() );
+		AddressToText( AddressFromNice( pLocal->addr ) ).Get(), GetTypeName( *pRemote ),
+		AddressToText( pair.m_adrRemote ).Get() );
 
 	// Clearing m_bConnected would not stop the senders: an earlier task may set it again before this one runs.
 	pThis->m_cUnseenRelayPairs += bOwnRelay;

@@ -122,7 +122,7 @@ int SocketClient::SendWithHeader(
 		return cubMessage;
 	}
 
-	// A datagram that the channel cannot carry takes the stream. It ends in the same queue of the peer's.
+	// A datagram that the channel cannot carry goes over the stream. The peer reads both kinds from one queue.
 	const int nResult = SendPacket( P2PSOCKET_UDP, header, data );
 	if ( nResult == -EILSEQ && m_eSocketType == P2PSOCKET_MIXED )
 		return SendWithHeader( header, data, P2PSOCKET_TCP, false );
