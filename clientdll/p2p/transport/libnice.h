@@ -23,8 +23,8 @@
 	X( g_object_unref )                                                                                                          \
 	X( g_signal_connect_data )                                                                                                   \
 	X( g_signal_handlers_disconnect_matched )                                                                                    \
-	X( g_socket_get_type ) \
-	X( g_type_class_ref ) \
+	X( g_socket_get_type )                                                                                                       \
+	X( g_type_class_ref )                                                                                                        \
 	X( g_strdup )                                                                                                                \
 	X( nice_address_set_ipv4 )                                                                                                   \
 	X( nice_address_set_port )                                                                                                   \

@@ -4,8 +4,11 @@
 
 #include "clientdll/p2p/p2psocket.h"
 #include "tests/clientdll/p2p/baresocket.h"
+#include "tests/support/files.h"
+#include "tests/support/spewcapture.h"
 
 #include <cmath>
+#include <signal.h>
 
 namespace
 {
@@ -157,4 +160,64 @@ TEST_F( NiceChannel, DeliversADatagramThatHasTheShapeOfAConnectivityCheck )
 	const uint8 rgubDatagram[19] = { 1 };
 	first.m_pSocket->Send( rgubDatagram, sizeof( rgubDatagram ), P2PSOCKET_UDP, false );
 	CEnd::ThinkUntil( [&] { return second.m_pSocket->GetNextMessageSize() == sizeof( rgubDatagram ); } );
+}
+
+// Each round starts and stops the transport's thread, and ends both sockets one step later than the round before.
+TEST_F( NiceChannel, ASocketMayBeDestroyedAtEveryStageEvenIfItsRelayIsSilent )
+{
+	const CBareSocket silentRelay;
+	const std::string strLarge( 1024 * 1024, 'x' );
+	for ( const netadr_t &adrRelay : { m_adrRelay, silentRelay.m_adr } )
+	{
+		for ( int cSteps = 0; cSteps <= 3; cSteps++ )
+		{
+			CEnd first( adrRelay, P2PSOCKET_MIXED ), second( adrRelay, P2PSOCKET_MIXED );
+			if ( cSteps >= 1 )
+			{
+				first.Feed( second.WaitForCandidate( "local" ) );
+				second.Feed( first.WaitForCandidate( "local" ) );
+			}
+			if ( cSteps >= 2 )
+				first.ExpectToReach( second );
+			if ( cSteps >= 3 )
+			{
+				for ( CEnd *pEnd : { &first, &second, &first, &second } )
+					pEnd->m_pSocket->Send( strLarge.data(), strLarge.size(), P2PSOCKET_TCP, false );
+				CEnd::ThinkUntil( [&] { return first.m_pSocket->BIsDataAvailable(); } );
+			}
+		}
+	}
+}
+
+TEST_F( NiceChannel, LeavesTheHostsSignalHandlerAlone )
+{
+	const sighandler_t pfnHandler = []( int ) {};
+	const sighandler_t pfnBefore = signal( SIGPIPE, pfnHandler );
+	CEnd( m_adrRelay ).WaitForCandidate( "local" );
+	EXPECT_EQ( signal( SIGPIPE, pfnBefore ), pfnHandler );
+}
+
+TEST( WithoutLibNice, TheLibraryWarnsOnceAndSessionsTimeOut )
+{
+	// The loader finds this empty file first, and gives up. It reads the variable only when a process starts.
+	const CTempDir libraries;
+	WriteWholeFile( libraries.Path( "libnice.so.10" ), "" );
+	const char *pchPath = getenv( "LD_LIBRARY_PATH" );
+	setenv( "LD_LIBRARY_PATH", ( libraries.Path() + ":" + ( pchPath ? pchPath : "" ) ).c_str(), 1 );
+
+	RunHostProcess( [] {
+		CWorld world;
+		const CTavokID idBob = MakeAccount( world, "bob" );
+		MakeAccount( world, "alice" );
+		CPlayer alice( "alice" );
+
+		CSpewCapture spew;
+		EXPECT_TRUE( alice.Send( idBob, "hello" ) );
+		EXPECT_THAT( spew.Take(), testing::HasSubstr( "Peer-to-peer connections are not available" ) );
+		EXPECT_NE( alice.Net().CreateP2PConnectionSocket( idBob, 7, 5, true ), 0u );
+		EXPECT_EQ( spew.Take(), "" );
+
+		Advance( 16 );
+		EXPECT_EQ( alice.m_game.WaitFor< P2PSessionConnectionFailed_t >().m_eSessionError, k_EP2PSessionErrorTimeout );
+	} );
 }

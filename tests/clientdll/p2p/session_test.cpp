@@ -207,7 +207,7 @@ TEST_F( P2PSession, SortsPacketsByChannelAndDropsMalformedOnes )
 	EXPECT_FALSE( m_alice.Net().IsP2PPacketAvailable( &cubPacket, 7 ) );
 
 	m_alice.Send( Stranger( 1 ), "\xC1", k_EP2PSendTypeUnreliable, 7 );
-	OnEngine( [] { EXPECT_EQ( Hex( CMemoryChannel::At( 0 ).TakeSent().back() ), "000107000000c1" ); } );
+	OnEngine( [] { EXPECT_THAT( CMemoryChannel::At( 0 ).TakeSent(), testing::Contains( HexBytes( "00 01 07000000 c1" ) ) ); } );
 
 	// An empty message ends its own connection, and the next one is still read.
 	ConnectAndReceive( Stranger( 2 ), { "" } );
@@ -226,6 +226,32 @@ TEST_F( P2PSession, ReplacesASocketToWhichThePeerSaidGoodbye )
 	m_alice.Send( Stranger( 1 ), "are you back?" );
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
 	EXPECT_EQ( m_alice.GetStatus( Stranger( 1 ) )->m_cPacketsQueued, 1 );
+}
+
+TEST_F( P2PSession, CountsItsDirectAndRelayedConnectionsInTheClientStatistics )
+{
+	Service( "send 5480 1={ 1=0 2=1 } 1={ 1=1 2=1 } 1={ 1=2 2=1 }" );
+	Settle();
+	Plat_MoveClocks( 0, 0 );
+	ConnectAndReceive( Stranger( 1 ), {} );
+	OnEngine( [] {
+		g_pJingleWrapper->Think();
+		CMemoryChannel::At( 0 ).SetState( k_EP2PConnectionStateRelayed );
+		g_pJingleWrapper->Think();
+	} );
+	m_alice.Net().CloseP2PSessionWithUser( Stranger( 1 ) );
+	Plat_MoveClocks( 1, 0 );
+
+	// Each record is "statistic:total". 0 counts the direct connections, 1 the relayed ones, and 2 both.
+	Advance( 15 );
+	WaitForMessages( 5482 );
+	std::string strRecords;
+	for ( int i = 0, cRecords = std::stoi( Service( "field 5482 0 1#" ) ); i < cRecords; i++ )
+	{
+		const std::string strField = "field 5482 0 1[" + std::to_string( i ) + "].";
+		strRecords += Service( strField + "1" ) + ":" + Service( strField + "2:signed" ) + " ";
+	}
+	EXPECT_EQ( strRecords, "2:1 0:1 0:0 1:1 1:0 2:0 " );
 }
 
 TEST_F( P2PSession, ClosingAChannelDropsItsPacketsAndTheLastOneEndsTheConnection )

@@ -45,6 +45,14 @@ TEST_F( Start, SaysSoWhenTheLibraryIsMissing )
 	EXPECT_EQ( Tavokcmd( "-command list", HomePath( "tavokcmd" ) ), ( Run_t{ 1, "", "Unable to get Tavok3 factory.\n" } ) );
 }
 
+TEST_F( Start, RunsOnAMachineWithoutLibNice )
+{
+	// The loader finds this empty file first, so a program or library that needs libnice would not load.
+	WriteWholeFile( HomePath( "libraries/libnice.so.10" ), "" );
+	const std::string strEnvironment = "LD_LIBRARY_PATH=" + HomePath( "libraries" ) + ":$LD_LIBRARY_PATH ";
+	EXPECT_EQ( Tavokcmd( "-command list", strEnvironment + BuiltPath( "tavokcmd" ) ), Anonymous( 0, "" ) );
+}
+
 TEST_F( Start, TellsWhyALogonFailed )
 {
 	Service( "account alice guard-code=K7" );
