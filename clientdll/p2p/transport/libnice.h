@@ -25,6 +25,7 @@
 	X( g_signal_handlers_disconnect_matched )                                                                                    \
 	X( g_socket_get_type )                                                                                                       \
 	X( g_type_class_ref )                                                                                                        \
+	X( g_slist_free )                                                                                                            \
 	X( g_strdup )                                                                                                                \
 	X( nice_address_set_ipv4 )                                                                                                   \
 	X( nice_address_set_port )                                                                                                   \
@@ -37,6 +38,9 @@
 	X( nice_agent_attach_recv )                                                                                                  \
 	X( nice_agent_gather_candidates )                                                                                            \
 	X( nice_agent_set_remote_candidates )                                                                                        \
+	X( nice_agent_get_remote_candidates )                                                                                        \
+	X( nice_agent_get_selected_pair )                                                                                            \
+	X( nice_agent_restart_stream )                                                                                               \
 	X( nice_agent_send )                                                                                                         \
 	X( nice_agent_close_async )                                                                                                  \
 	X( pseudo_tcp_socket_get_type )                                                                                              \

@@ -84,12 +84,20 @@ private:
 		CUtlString m_strName;
 	};
 
+	struct Remote_t
+	{
+		netadr_t m_adr;
+		Candidate m_candidate;
+	};
+
 	CUtlVector< Interface_t > ListInterfaces() const;
 	const Interface_t *FindInterface( uint32 unIP ) const;
 	void CreateAgent();
 	void ConnectSignals();
 	void Gather();
 	void FeedCandidate( const Candidate &candidate );
+	bool BAgentKnowsRemote( const netadr_t &adr ) const;
+	void AddToAgent( const Remote_t &remote );
 	void ReportCandidate( Candidate candidate, uint32 unBaseIP );
 	void SetBestPair( const ChannelState_t &pair, bool bOwnRelay );
 	void SendLockPacket();
@@ -126,6 +134,7 @@ private:
 	GSource *m_pRelayLockTimer = NULL;
 	int m_cLockPacketsSent = 0;
 	uint32 m_cRemoteCandidates = 0;
+	CUtlVector< Remote_t > m_vecRemotes;  // the peer's usable candidates, one for each address
 };
 
 CNiceTransport::~CNiceTransport()
@@ -328,12 +337,48 @@ void CNiceChannel::FeedCandidate( const Candidate &candidate )
 		inet_pton( AF_INET, candidate.m_pchAddress, &ip ) != 1 || candidate.m_pchUsername.IsEmpty() )
 		return;
 
+	const netadr_t adr( ntohl( ip.s_addr ), candidate.m_usPort );
+	if ( std::ranges::find( m_vecRemotes, adr, &Remote_t::m_adr ) != m_vecRemotes.end() )
+		return;
+
+	m_vecRemotes.AddToTail( { adr, candidate } );
+	if ( !BAgentKnowsRemote( adr ) )
+		return AddToAgent( m_vecRemotes.Tail() );
+
+	// The peer's check has overtaken its candidate, and the agent has noted the address. It never checks such an address,
+	// and if it is given one that it knows while other checks are open, it aborts the process. A restart makes it forget.
+	NiceCandidate *pLocal, *pRemote;
+	if ( m_nice.nice_agent_get_selected_pair( m_pAgent, m_iStream, k_iComponent, &pLocal, &pRemote ) )
+		return;
+
+	m_nice.nice_agent_restart_stream( m_pAgent, m_iStream );
+	for ( const Remote_t &remote : m_vecRemotes )
+		AddToAgent( remote );
+}
+
+bool CNiceChannel::BAgentKnowsRemote( const netadr_t &adr ) const
+{
+	bool bKnown = false;
+	GSList *pList = m_nice.nice_agent_get_remote_candidates( m_pAgent, m_iStream, k_iComponent );
+	for ( const GSList *pEntry = pList; pEntry; pEntry = pEntry->next )
+	{
+		auto *pRemote = static_cast< NiceCandidate * >( pEntry->data );
+		bKnown = bKnown || AddressFromNice( pRemote->addr ) == adr;
+		m_nice.nice_candidate_free( pRemote );
+	}
+	m_nice.g_slist_free( pList );
+	return bKnown;
+}
+
+void CNiceChannel::AddToAgent( const Remote_t &remote )
+{
+	const Candidate &candidate = remote.m_candidate;
 	NiceCandidate *pRemote = m_nice.nice_candidate_new( GetNiceType( candidate ) );
 	pRemote->transport = NICE_CANDIDATE_TRANSPORT_UDP;
 	pRemote->stream_id = m_iStream;
 	pRemote->component_id = k_iComponent;
-	m_nice.nice_address_set_ipv4( &pRemote->addr, ntohl( ip.s_addr ) );
-	m_nice.nice_address_set_port( &pRemote->addr, candidate.m_usPort );
+	m_nice.nice_address_set_ipv4( &pRemote->addr, remote.m_adr.ip );
+	m_nice.nice_address_set_port( &pRemote->addr, remote.m_adr.port );
 
 	// libnice refuses the priority 0. The test is written so that a NaN fails it.
 	const float flPriority = std::min( candidate.m_flPreference, 1.0f ) * k_flPriorityPerPreference;

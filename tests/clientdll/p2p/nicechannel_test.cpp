@@ -149,6 +149,26 @@ TEST_F( NiceChannel, ConnectsAfterCandidatesWithEveryKindOfNonsense )
 	EXPECT_FALSE( first.m_pSocket->BIsRelayed() );
 }
 
+TEST_F( NiceChannel, ConnectsAfterARepeatedCandidateAndOneThatItsOwnCheckHasOvertaken )
+{
+	CEnd first( m_adrRelay ), second( m_adrRelay );
+	const Candidate ofFirst = first.WaitForCandidate( "local" ), ofSecond = second.WaitForCandidate( "local" );
+
+	// A check to this socket stays open.
+	CBareSocket silent;
+	Candidate ofNobody = MakeCandidate( "127.0.0.1" );
+	ofNobody.m_usPort = silent.m_adr.port;
+	first.Feed( ofNobody );
+	CEnd::ThinkUntil( [&] { return !silent.Poll().empty(); } );
+	first.Feed( ofNobody );
+
+	second.Feed( ofFirst );
+	CEnd::ThinkUntil( [&] { return second.m_pSocket->BIsWritable(); } );
+	first.Feed( ofSecond );
+	first.ExpectToReach( second );
+	second.ExpectToReach( first );
+}
+
 TEST_F( NiceChannel, DeliversADatagramThatHasTheShapeOfAConnectivityCheck )
 {
 	CEnd first( m_adrRelay, P2PSOCKET_MIXED ), second( m_adrRelay, P2PSOCKET_MIXED );
