@@ -13,6 +13,7 @@
 #include "clientdll/ipc/remoting.h"
 #include "clientdll/stats/userstats.h"
 #include "clientdll/p2p/clientnetworkingapi.h"
+#include "clientdll/screenshots/userscreenshots.h"
 #include "clientdll/user/user.h"
 #include "clientdll/voice/clientaudio.h"
 #include "clientdll/web/clienthttp.h"
@@ -88,6 +89,8 @@ void DispatchToUser( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlB
 		return DispatchIClientGameStats( &user.GetGameStats(), bufIn, bufOut );
 	case IClientRemoteStorage::k_nInterfaceID:
 		return DispatchIClientRemoteStorage( &user.GetCUser()->GetRemoteStorage(), bufIn, bufOut );
+	case IClientScreenshots::k_nInterfaceID:
+		return DispatchIClientScreenshots( &user.GetCUser()->GetScreenshots(), bufIn, bufOut );
 	case IClientDepotBuilder::k_nInterfaceID:
 		return DispatchIClientDepotBuilder( &user.GetCUser()->GetDepotBuilder(), bufIn, bufOut );
 	case IClientConfigStore::k_nInterfaceID:

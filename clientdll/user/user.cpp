@@ -7,6 +7,7 @@
 #include "clientdll/stats/userstats.h"
 #include "clientdll/friends/userfriends.h"
 #include "clientdll/matchmaking/usermatchmaking.h"
+#include "clientdll/screenshots/userscreenshots.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/voice/clientaudio.h"
 #include "core1/validateptr.h"
@@ -30,6 +31,7 @@ CUser::CUser( HTavokUser hTavokUser )
 	m_pClientAudio = std::make_unique< CClientAudio >( *this );
 	m_pRemoteStorage = std::make_unique< CUserRemoteStorage >( *this );
 	m_pCloudSchedule = std::make_unique< CClientCloudSchedule >( *this );
+	m_pScreenshots = std::make_unique< CUserScreenshots >( *this );
 
 	CTavokID tavokID = GetProvisionalTavokID();
 	GetCMInterface().SetTavokID( tavokID );
@@ -85,6 +87,7 @@ void CUser::Validate( CValidator &validator, const char *pchName )
 	ValidatePtr( m_pUserFriends );
 	ValidatePtr( m_pClientAudio );
 	ValidatePtr( m_pRemoteStorage );
+	ValidatePtr( m_pScreenshots );
 	validator.ClaimMemory( m_pCloudSchedule.get() );
 }
 

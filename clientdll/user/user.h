@@ -42,6 +42,7 @@ class CDepotDownloadMgr;
 class CUserAppInfo;
 class CUserAppManager;
 class CUserRemoteStorage;
+class CUserScreenshots;
 class CUserFriends;
 class CUserMatchmaking;
 
@@ -70,6 +71,7 @@ public:
 	CUserFriends &UserFriends() const { return *m_pUserFriends; }
 	CUserRemoteStorage &GetRemoteStorage() const { return *m_pRemoteStorage; }
 	CClientAudio &GetClientAudio() const { return *m_pClientAudio; }
+	CUserScreenshots &GetScreenshots() const { return *m_pScreenshots; }
 	CFavorites &GetFavorites() { return m_favorites; }
 	CMasterServerQueries &GetMasterServerQueries() { return m_masterServerQueries; }
 	IClientUnifiedServiceTransport *GetUnifiedServiceTransport() { return &m_serviceTransport; }
@@ -542,4 +544,5 @@ private:
 	std::unique_ptr< CClientAudio > m_pClientAudio;
 	std::unique_ptr< CUserRemoteStorage > m_pRemoteStorage;
 	std::unique_ptr< CClientCloudSchedule > m_pCloudSchedule;
+	std::unique_ptr< CUserScreenshots > m_pScreenshots;
 };

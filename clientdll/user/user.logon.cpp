@@ -1,6 +1,7 @@
 #include "clientdll/cloud/clientcloudschedule.h"
 #include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/content/download/csinterface.h"
+#include "clientdll/screenshots/userscreenshots.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/friends/userfriends.h"
 #include "clientdll/workshop/subscribedfilemanager.h"
@@ -36,6 +37,7 @@ void CUser::ClaimCloudStorage()
 	if ( !m_pRemoteStorage->BClaimForCurrentAccount() )
 		return;
 
+	m_pScreenshots->OnAccountChanged();
 	m_pCloudSchedule->ResetThrottles();
 	m_pRemoteStorage->LoadLocalFileInfoCache( g_AppIDClient.GetInt() );
 }
