@@ -120,7 +120,8 @@ bool CAPIJobUploadScreenshots::BYieldingUploadScreenshot( uint64 *phUploaded )
 
 	// No other machine downloads screenshots.
 	for ( const RemoteFileCacheKey_t *pKey : { &m_keyImage, &m_keyThumbnail } )
-		m_library.Storage().SetSyncPlatforms( pKey->m_nAppID, pKey->m_eFileRoot, pKey->m_sFileName.Get(), k_ERemoteStoragePlatformNone );
+		m_library.Storage().SetSyncPlatforms(
+			pKey->m_nAppID, pKey->m_eFileRoot, pKey->m_sFileName.Get(), k_ERemoteStoragePlatformNone );
 
 	const bool bImageInCloud = !bSendImage || BYieldingUploadScreenshotFile( m_keyImage, &Current() );
 	const bool bBothInCloud = bImageInCloud && ( !bSendThumbnail || BYieldingUploadScreenshotFile( m_keyThumbnail, NULL ) );
@@ -204,7 +205,8 @@ bool CAPIJobUploadScreenshots::BYieldingAddScreenshot( uint64 *phUploaded )
 	else
 		eResult = m_pUser->BLoggedOn() ? k_EResultTimeout : k_EResultNoConnection;
 
-	CloudLog( "[GameID %llu] Setting screenshot metadata finished with result %s", gameID.ToUint64(), PchNameFromEResult( eResult ) );
+	CloudLog(
+		"[GameID %llu] Setting screenshot metadata finished with result %s", gameID.ToUint64(), PchNameFromEResult( eResult ) );
 	*phUploaded = msgReply->Body().screenshotid();
 	return eResult == k_EResultOK;
 }
@@ -286,8 +288,8 @@ EResult CAPIJobDeleteScreenshots::EYieldingDeleteFromServer( const ScreenshotUpl
 	CJobLocal< CProtoBufMsg< CMsgClientUCMDeleteScreenshot > > msgRequest( k_EMsgClientUCMDeleteScreenshot );
 	CJobLocal< CProtoBufMsg< CMsgClientUCMDeleteScreenshotResponse > > msgReply;
 	msgRequest->Body().set_screenshotid( screenshot.m_hUploadedScreenshot );
-	if ( !BYieldingSendProtoBufMsgAndWaitForResponse(
-			 *msgRequest, k_EConnectionPriorityMedium, k_cSecRequestTimeout, &*msgReply, k_EMsgClientUCMDeleteScreenshotResponse ) )
+	if ( !BYieldingSendProtoBufMsgAndWaitForResponse( *msgRequest, k_EConnectionPriorityMedium, k_cSecRequestTimeout, &*msgReply,
+			 k_EMsgClientUCMDeleteScreenshotResponse ) )
 		return k_EResultFail;
 
 	// "No match" means that the screenshot has been deleted elsewhere.
@@ -324,7 +326,8 @@ namespace
 class CClientJobScreenshotsChangedOnServer final : public CClientJob
 {
 public:
-	explicit CClientJobScreenshotsChangedOnServer( CBaseUser *pOwner ) : CClientJob( pOwner, "CClientJobScreenshotsChangedOnServer" )
+	explicit CClientJobScreenshotsChangedOnServer( CBaseUser *pOwner )
+		: CClientJob( pOwner, "CClientJobScreenshotsChangedOnServer" )
 	{}
 
 private:

@@ -40,7 +40,10 @@ class CAPIJobUploadScreenshots final : public CAPIJobScreenshotAction, private C
 public:
 	explicit CAPIJobUploadScreenshots( CUserScreenshots &library );
 
-	uint64 GetPauseTimeoutMicroSec( EJobPauseReason eReason ) override { return m_syncHelpers.GetPauseTimeoutMicroSec( eReason ); }
+	uint64 GetPauseTimeoutMicroSec( EJobPauseReason eReason ) override
+	{
+		return m_syncHelpers.GetPauseTimeoutMicroSec( eReason );
+	}
 	void Validate( CValidator &validator, const char *pchName ) override;
 
 private:

@@ -52,7 +52,8 @@ private:
 
 	bool BYieldingRunClientJob() override
 	{
-		const bool bWritten = BFinish( BYieldingAcquireLock( &m_library.m_lockFiles ) && BYieldingQueueAndWaitForWorkItem( m_pItem ) );
+		const bool bWritten =
+			BFinish( BYieldingAcquireLock( &m_library.m_lockFiles ) && BYieldingQueueAndWaitForWorkItem( m_pItem ) );
 		if ( bWritten )
 			m_pUser->PostCallbackToUI( m_added );
 		PostSaved( m_added, bWritten ? k_EResultOK : k_EResultIOFailure );
@@ -167,7 +168,8 @@ bool CUserScreenshots::BAllocateScreenshotFilenames( ScreenshotUploadData_t *pSc
 		const CFormatBuffer< 64 > file( "%s_%05d.jpg", strDate.Get(), ++nNumber );
 		pScreenshot->m_strFilename = ScreenshotCloudName( gameID, file, false ).Get();
 		pScreenshot->m_strThumbname = ScreenshotCloudName( gameID, file, true ).Get();
-		if ( !m_index.Find( gameID, file ) && !BIsTaken( pScreenshot->m_strFilename ) && !BIsTaken( pScreenshot->m_strThumbname ) )
+		if ( !m_index.Find( gameID, file ) && !BIsTaken( pScreenshot->m_strFilename ) &&
+			!BIsTaken( pScreenshot->m_strThumbname ) )
 			return true;
 	}
 }

@@ -56,10 +56,9 @@ TEST( ScreenshotIndex, KeepsAnyText )
 	for ( int n = 1; n < 256; n++ )
 		strEveryByte += char( n );
 
-	for ( const std::string &strText :
-		std::initializer_list< std::string >{ "5\" gun", "\"a\" }", "C:\\new\\table\\", "two\nlines\r\n", "Grüße ✓", "007",
-			" 12 ", "99999999999", "1.50", "0x10", "{", "}", "[$X360]", "#include", "// no", strEveryByte,
-			std::string( 1000, '"' ) } )
+	for ( const std::string &strText : std::initializer_list< std::string >{ "5\" gun", "\"a\" }", "C:\\new\\table\\",
+			  "two\nlines\r\n", "Grüße ✓", "007", " 12 ", "99999999999", "1.50", "0x10", "{", "}", "[$X360]", "#include", "// no",
+			  strEveryByte, std::string( 1000, '"' ) } )
 	{
 		SCOPED_TRACE( strText.substr( 0, 20 ) );
 		ScreenshotUploadData_t screenshot;

@@ -227,7 +227,8 @@ TEST_F( Screenshots, BadArgumentsAreRefusedWithoutUsingAName )
 {
 	CPhotographer alice;
 	const char rgchPixels[12] = {};
-	for ( auto [cub, nWidth, nHeight] : { std::tuple( 11, 2, 2 ), { 0, 2, 2 }, { 12, 0, 2 }, { 12, -2, -2 }, { 12, 65536, 65536 } } )
+	for ( auto [cub, nWidth, nHeight] :
+		{ std::tuple( 11, 2, 2 ), { 0, 2, 2 }, { 12, 0, 2 }, { 12, -2, -2 }, { 12, 65536, 65536 } } )
 		EXPECT_EQ( alice.Game().WriteScreenshot( k_gameID, rgchPixels, cub, nWidth, nHeight ), 0u );
 	for ( const char *pchImage : { (const char *)NULL, "", "/no/such/file" } )
 		EXPECT_EQ( alice.Game().AddScreenshotToLibrary( k_gameID, pchImage, NULL, 1, 1 ), 0u );
@@ -273,7 +274,8 @@ TEST_F( Screenshots, EverythingSurvivesAQuitRightAfterTheLastCall )
 			for ( int i = 0; i < 2; i++ )
 			{
 				CUserScreenshots &library = user.GetScreenshots();
-				library.SetLocation( k_gameID, library.WriteScreenshot( k_gameID, scene.m_strPixels.data(), 64 * 48 * 3, 64, 48 ), k_szText );
+				library.SetLocation(
+					k_gameID, library.WriteScreenshot( k_gameID, scene.m_strPixels.data(), 64 * 48 * 3, 64, 48 ), k_szText );
 			}
 			user.KillDependentJobs();
 		} );
