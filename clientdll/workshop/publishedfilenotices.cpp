@@ -1,4 +1,4 @@
-// What the service says unasked about published files. The change may have been made on another machine, or on the web.
+// The service's notifications about published files. The change may have been made on another machine, or on the web.
 
 #include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/user/base/messagejob.h"

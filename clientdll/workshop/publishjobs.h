@@ -39,7 +39,7 @@ struct PublishFileRequest_t : PublishedFileProperties_t
 	CUtlString m_sVideoIdentifier;
 };
 
-// Every member travels; the service applies those whose flag is set. The change description needs no flag.
+// Every member is sent; the service applies those whose flag is set. The change description needs no flag.
 struct CRemoteStorageUpdatePublishedFileRequestInternal : PublishedFileProperties_t
 {
 	void Validate( CValidator &validator, const char *pchName );

@@ -44,7 +44,7 @@ private:
 
 bool CJobEnumerateSubscribedFilesForInstalledApps::BYieldingRunClientJob()
 {
-	// The manager is not told, so no enumeration follows this one.
+	// OnEnumerationFinished is not called in this case, so no further enumeration is scheduled.
 	if ( g_bEnableSubscribedFileCache.GetInt() == 0 )
 		return true;
 

@@ -19,6 +19,9 @@ public:
 	// The job stops when it can, and does not tell the user interface of its end.
 	void Cancel();
 
+	// False once the job is cancelled.
+	bool BIsFetching( UGCHandle_t hContent ) const { return !m_bCancelled && m_info.m_hContent == hContent; }
+
 	AppId_t GetAppID() const { return m_info.m_unAppID; }
 	uint32 GetBytesDownloaded() const;
 	uint32 GetBytesExpected() const;

@@ -25,7 +25,7 @@ void CSubscribedFileManager::Reset()
 			CJob::DeleteJob( pJob );
 	};
 
-	// The downloads are deleted, not asked to stop: the next account may want the same files, and their places.
+	// The downloads are deleted, not asked to stop: the next account may want the same files, and needs the slots.
 	DeleteJob( std::exchange( m_jobidEnumerate, k_GIDNil ) );
 	for ( const auto &[nFileID, jobID] : m_mapRunningDownloads )
 		DeleteJob( jobID );
@@ -72,9 +72,11 @@ void CSubscribedFileManager::OnEnumerationFinished( bool bFailed )
 	m_scheduleEnumerate.Schedule( int64( flHours * k_flMicroSecPerHour ) );
 
 	// While the feature is off, nothing leaves the queue.
-	while ( g_bEnableSubscribedFileCache.GetInt() != 0 && !m_treeQueuedDownloads.IsEmpty() &&
-		m_mapRunningDownloads.Count() < s_nMaxSimultaneous.GetInt() )
-		StartQueuedDownload();
+	while ( g_bEnableSubscribedFileCache.GetInt() != 0 && m_mapRunningDownloads.Count() < s_nMaxSimultaneous.GetInt() )
+	{
+		if ( !BStartQueuedDownload() )
+			break;
+	}
 }
 
 void CSubscribedFileManager::QueueDownload( PublishedFileId_t nFileID, SubscribedFileDownloadInfo_t info )
@@ -87,7 +89,14 @@ void CSubscribedFileManager::QueueDownload( PublishedFileId_t nFileID, Subscribe
 	m_treeQueuedDownloads.Remove( nFileID );
 
 	const int cMaxRunning = s_nMaxSimultaneous.GetInt();
-	if ( !m_bEnumeratedOnce || ( cMaxRunning > 0 && m_mapRunningDownloads.Count() >= cMaxRunning ) )
+	const bool bAtLimit = cMaxRunning > 0 && m_mapRunningDownloads.Count() >= cMaxRunning;
+
+	// If the file's job was cancelled, or fetches an older version, the file waits for that job to end. Dropping it here
+	// would lose it, because later enumerations list only newer changes.
+	const CJobDownloadSubscribedFile *pRunning = FindDownloadJob( nFileID );
+	const bool bNeedsAnotherJob = pRunning && !pRunning->BIsFetching( info.m_hContent );
+
+	if ( !m_bEnumeratedOnce || bAtLimit || bNeedsAnotherJob )
 	{
 		m_treeQueuedDownloads.Insert( nFileID );
 		m_user.PostCallbackToUI( SubscribedFileDownloadQueued_t{ nFileID, info.m_unAppID, info.m_cubFile } );
@@ -101,17 +110,24 @@ void CSubscribedFileManager::QueueDownload( PublishedFileId_t nFileID, Subscribe
 	}
 }
 
-void CSubscribedFileManager::StartQueuedDownload()
+// Takes the lowest queued id that has no job. Returns false if there is none.
+bool CSubscribedFileManager::BStartQueuedDownload()
 {
-	const PublishedFileId_t nLowest = m_treeQueuedDownloads[m_treeQueuedDownloads.FirstInorder()];
-	QueueDownload( nLowest, GetInfo( nLowest ) );
+	for ( PublishedFileId_t nFileID : m_treeQueuedDownloads )
+	{
+		if ( !m_mapRunningDownloads.HasElement( nFileID ) )
+		{
+			QueueDownload( nFileID, GetInfo( nFileID ) );
+			return true;
+		}
+	}
+	return false;
 }
 
 void CSubscribedFileManager::OnDownloadFinished( PublishedFileId_t nFileID )
 {
 	m_mapRunningDownloads.Remove( nFileID );
-	if ( !m_treeQueuedDownloads.IsEmpty() )
-		StartQueuedDownload();
+	BStartQueuedDownload();
 }
 
 void CSubscribedFileManager::CancelDownload( PublishedFileId_t nFileID )
@@ -135,7 +151,10 @@ void CSubscribedFileManager::PauseDownloads( std::optional< AppId_t > nAppID )
 	for ( const auto &[nFileID, jobID] : m_mapRunningDownloads )
 		vecFileIDs.AddToTail( nFileID );
 	for ( PublishedFileId_t nFileID : m_treeQueuedDownloads )
-		vecFileIDs.AddToTail( nFileID );
+	{
+		if ( !m_mapRunningDownloads.HasElement( nFileID ) )
+			vecFileIDs.AddToTail( nFileID );
+	}
 
 	for ( PublishedFileId_t nFileID : vecFileIDs )
 	{

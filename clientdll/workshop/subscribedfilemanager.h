@@ -7,8 +7,8 @@
 //	QueueDownload ─> queued ─> running ─> ended
 //	                   └─────────┴─> paused ─> QueueDownload again
 //
-//  - Queued files start by ascending id, as places come free, but none before the first enumeration has ended.
-//  - A cancelled download keeps its place until its job has ended. Until then the same file cannot start again.
+//  - Queued files start by ascending id, as download slots come free, but none before the first enumeration has ended.
+//  - A cancelled download keeps its slot until its job has ended. If the file is resumed meanwhile, it waits in the queue.
 //  - A download that fails is not tried again, unless the service lists the file anew.
 //  - The user interface is told of each step (public/callbacks/workshop.h). Nothing of this state is stored.
 //
@@ -74,7 +74,7 @@ public:
 
 private:
 	void StartEnumerateJob();
-	void StartQueuedDownload();
+	bool BStartQueuedDownload();
 	void PauseDownload( PublishedFileId_t nFileID );
 	const SubscribedFileDownloadInfo_t &GetInfo( PublishedFileId_t nFileID ) const;
 	CJobDownloadSubscribedFile *FindDownloadJob( PublishedFileId_t nFileID ) const;

@@ -79,7 +79,8 @@ EResult CUGCDownloadHelper::EYieldingDownloadFromServer()
 	if ( m_cubTotal <= k_cubRange )
 		eResult = EYieldingDownloadWhole( *sURL );
 
-	// An empty buffer means "on the disk", so an empty file goes there too, as a download of no ranges.
+	// A large file comes in ranges. An empty file takes that path too, without any request: a record with an empty buffer
+	// stands for a file on the disk, so that file has to be created.
 	if ( eResult == k_EResultOK && !m_pDownloadedUGC->BIsInMemory() )
 		eResult = EYieldingDownloadRanges( *sURL );
 	if ( eResult == k_EResultOK )

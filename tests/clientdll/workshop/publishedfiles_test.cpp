@@ -86,6 +86,23 @@ TEST_F( PublishedFile, SharingUploadsOnlyWhatTheCloudLacks )
 	EXPECT_EQ( Service( "count 5202" ), "3" );
 }
 
+TEST_F( PublishedFile, AFileThatIsWrittenWhileItIsBeingSharedStillNeedsAnUpload )
+{
+	CPlayer alice;
+	alice.Write( "a", "one" );
+	Service( "once 5202 hold; usual" );
+	const TavokAPICall_t hCall = alice->FileShare( 0, k_eRoot, "a" );
+	WaitForMessages( 5202 );
+	EXPECT_EQ( alice.Write( "a", "second" ), k_EResultOK );
+	Service( "release 5202" );
+	EXPECT_EQ( alice.m_game.WaitForResult< ShareFileResult_t >( hCall ).m_eResult, k_EResultOK );
+	EXPECT_EQ( InCloud( "a" ), "one" );
+
+	EXPECT_EQ( alice.FileState( "a" ), k_ERemoteFileSyncStateNeedsUpload );
+	EXPECT_EQ( alice.Upload(), k_EResultOK );
+	EXPECT_EQ( InCloud( "a" ), "second" );
+}
+
 TEST_F( PublishedFile, NothingIsPublishedWithoutItsFilesOrTheRightToPublish )
 {
 	CPlayer alice;

@@ -197,6 +197,66 @@ TEST_F( Subscriptions, AFileThatIsResumedBeforeItsJobHasStoppedIsCompleted )
 	EXPECT_TRUE( ReadWholeFile( UGCPath( "referenced", hUGC ) + "map.bin" ) == strFile );
 }
 
+TEST_F( Subscriptions, FilesThatAreResumedEarlyAreCompletedWhileSlotsAreFree )
+{
+	const std::string strFile = RandomFile( 3 * k_cubMiB );
+	const UGCHandle_t rghUGC[] = { Share( strFile ), Share( strFile ) };
+	Service( "http /ugc/* hold=1" );
+	CPlayer alice;
+	Enumerate( alice );
+	for ( UGCHandle_t hUGC : rghUGC )
+		Service( "workshop-subscribe alice " + Publish( hUGC ) );
+	WaitForService( "http-count /ugc/*", "2" );
+
+	for ( int i = 0; i < 2; i++ )
+	{
+		alice->PauseAllSubscribedFileDownloads();
+		alice->ResumeAllSubscribedFileDownloads();
+	}
+	EXPECT_EQ( alice->GetSubscribedFileDownloadCount(), 2 );
+	EXPECT_EQ( TakeIDs< SubscribedFileDownloadPaused_t >( alice.m_ui ).size(), 4u );
+	Service( "http-clear" );
+	WaitForDownloads( alice, 2 );
+	for ( UGCHandle_t hUGC : rghUGC )
+		EXPECT_TRUE( ReadWholeFile( UGCPath( "referenced", hUGC ) + "map.bin" ) == strFile );
+}
+
+TEST_F( Subscriptions, ANewVersionFollowsTheRunningDownloadButTheSameVersionDoesNot )
+{
+	const UGCHandle_t hOld = Share( "old" ), hNew = Share( "new" );
+	Service( "http /ugc/* hold=1" );
+	CPlayer alice;
+	Enumerate( alice );
+	auto Announce = [&]( UGCHandle_t hUGC ) {
+		Service( "send 7347 1=u64:5 2=10 3=u64:" + to_string( hUGC ) + " 4=3" );
+		alice.m_ui.WaitFor< PublishedFileSubscribedNotice_t >();
+		return TakeIDs< SubscribedFileDownloadQueued_t >( alice.m_ui );
+	};
+	Announce( hOld );
+	WaitForService( "http-count /ugc/*", "1" );
+	EXPECT_THAT( Announce( hOld ), IsEmpty() );
+	EXPECT_THAT( Announce( hNew ), ElementsAre( 5 ) );
+
+	Service( "http-clear" );
+	WaitForDownloads( alice, 2 );
+	EXPECT_EQ( ReadWholeFile( UGCPath( "referenced", hNew ) + "map.bin" ), "new" );
+}
+
+TEST_F( Subscriptions, AFailedEnumerationIsRepeatedWithinTwoHours )
+{
+	Service( "workshop-fill bob 10 1 subscriber=alice" );
+	Service( "once 7378 reply 7322 1=1" );  // a reply of another kind
+	CPlayer alice;
+	Enumerate( alice );
+	EXPECT_THAT( TakeIDs< SubscribedFileDownloadQueued_t >( alice.m_ui ), IsEmpty() );
+
+	Advance( 0.9 * 3600 );
+	Settle();
+	EXPECT_EQ( Service( "count 7378" ), "1" );
+	Advance( 1.1 * 3600 );
+	WaitForDownloads( alice );
+}
+
 TEST_F( Subscriptions, AGameSharesTheDownloadAndALeftOverNeverReplacesTheCachedFile )
 {
 	const UGCHandle_t hUGC = Share( "whole" );
