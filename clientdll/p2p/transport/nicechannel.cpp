@@ -345,8 +345,8 @@ void CNiceChannel::FeedCandidate( const Candidate &candidate )
 	if ( !BAgentKnowsRemote( adr ) )
 		return AddToAgent( m_vecRemotes.Tail() );
 
-	// The peer's check has overtaken its candidate, and the agent has noted the address. It never checks such an address,
-	// and if it is given one that it knows while other checks are open, it aborts the process. A restart makes it forget.
+	// The peer's check has overtaken its candidate, and the agent has noted the address. If it is given a known address while
+	// checks are open, it aborts the process. A restart makes it forget; once a pair is chosen, the candidate is not needed.
 	NiceCandidate *pLocal, *pRemote;
 	if ( m_nice.nice_agent_get_selected_pair( m_pAgent, m_iStream, k_iComponent, &pLocal, &pRemote ) )
 		return;
