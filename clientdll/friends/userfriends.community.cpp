@@ -1,6 +1,7 @@
 // Profiles, trading and following. Each is one exchange with the service, whose answer is handed on.
 
 #include "clientdll/friends/friendsrequest.h"
+#include "clientdll/user/base/noreply.h"
 #include "tavokmessages_clientserver.pb.h"
 
 namespace
@@ -78,7 +79,7 @@ CRequestJob< TRequest, TReply > *NewFollowJob( CUser *pUser, const RequestType_t
 			fnFill( result, pReply->Body() );
 		}
 		else
-			result.m_eResult = pUser->BLoggedOn() ? k_EResultTimeout : k_EResultNotLoggedOn;
+			result.m_eResult = ResultWithoutReply( *pUser, k_EResultNotLoggedOn );
 		job.PostAPIResult( result );
 	} );
 }

@@ -3,6 +3,7 @@
 #include "clientdll/gameserver/gameserver.internal.h"
 #include "clientdll/stats/userstats.h"
 #include "clientdll/user/base/messagejob.h"
+#include "clientdll/user/base/noreply.h"
 #include "clientdll/user/base/requestjob.h"
 #include "common/log/enum_names.h"
 #include "public/rtime.h"
@@ -202,11 +203,6 @@ private:
 constexpr RequestType_t GSRequest( const char *pchJobName, EMsg eRequest, EMsg eReply )
 {
 	return { pchJobName, eRequest, eReply, k_EConnectionPriorityMedium, 10 };
-}
-
-EResult ResultWithoutReply( const CBaseUser &user )
-{
-	return user.BLoggedOn() ? k_EResultTimeout : k_EResultNoConnection;
 }
 }  // namespace
 

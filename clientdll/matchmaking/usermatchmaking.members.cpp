@@ -2,6 +2,7 @@
 
 #include "clientdll/matchmaking/usermatchmaking.internal.h"
 #include "clientdll/user/base/messagejob.h"
+#include "clientdll/user/base/noreply.h"
 
 #include <algorithm>
 
@@ -25,7 +26,7 @@ TavokAPICall_t CUserMatchmaking::CreateLobby( int32 eLobbyType, int32 cMaxMember
 		[&user = m_user, eLobbyType, cMaxMembers]( CBaseAPIJob &job, auto *pReply ) {
 			if ( !pReply )
 				return PostLobbyResult(
-					user, job, LobbyCreated_t{ user.BLoggedOn() ? k_EResultTimeout : k_EResultNoConnection } );
+					user, job, LobbyCreated_t{ ResultWithoutReply( user ) } );
 			if ( pReply->Body().eresult() != k_EResultOK )
 				return PostLobbyResult( user, job, LobbyCreated_t{ EResult( pReply->Body().eresult() ) } );
 

@@ -1,6 +1,7 @@
 // Numbers about all players of a game: how many play now, how common each achievement is, and the totals of its stats.
 
 #include "clientdll/stats/userstats.internal.h"
+#include "clientdll/user/base/noreply.h"
 #include "clientdll/user/base/requestjob.h"
 #include "common/log/enum_names.h"
 #include "common/net/http/http.h"

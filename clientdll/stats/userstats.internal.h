@@ -17,9 +17,3 @@ inline const char *NameOrEmpty( const char *pchName )
 {
 	return pchName ? pchName : "";
 }
-
-// The result of a request that got no reply.
-inline EResult ResultWithoutReply( const CBaseUser &owner )
-{
-	return owner.BLoggedOn() ? k_EResultTimeout : k_EResultNoConnection;
-}

@@ -2,6 +2,7 @@
 
 #include "clientdll/stats/userstats.internal.h"
 #include "clientdll/user/base/clientjob.h"
+#include "clientdll/user/base/noreply.h"
 #include "common/messages/msgprotobuf.h"
 #include "core1/utlbuffer.h"
 #include "tavokmessages_clientserver.pb.h"

@@ -4,6 +4,7 @@
 #include "clientdll/stats/userstats.internal.h"
 #include "clientdll/user/base/clientjob.h"
 #include "clientdll/user/base/messagejob.h"
+#include "clientdll/user/base/noreply.h"
 #include "common/jobs/jobmgr.h"
 #include "tavokmessages_clientserver.pb.h"
 

@@ -3,6 +3,7 @@
 #include "clientdll/cloud/cloudlog.h"
 #include "clientdll/cloud/remotestoragesynchelpers.h"
 #include "clientdll/cloud/userremotestorage.h"
+#include "clientdll/user/base/noreply.h"
 #include "clientdll/user/base/requestjob.h"
 #include "clientdll/user/user.h"
 #include "clientdll/workshop/workshopjob.h"
@@ -62,7 +63,7 @@ protected:
 			return EResult( msgReply.Body().eresult() );
 
 		msgReply.Body().Clear();  // it may hold the beginning of a damaged reply
-		return EResultWithoutReply( *m_pUser );
+		return ResultWithoutReply( *m_pUser, k_EResultNotLoggedOn );
 	}
 
 	AppId_t m_nFileAppID;

@@ -4,6 +4,7 @@
 #include "clientdll/cloud/userremotestorage.h"
 
 #include "clientdll/engine/tavokengine.h"
+#include "clientdll/user/base/noreply.h"
 #include "clientdll/user/base/requestjob.h"
 #include "clientdll/user/user.h"
 #include "clientdll/workshop/workshopjob.h"
@@ -26,7 +27,7 @@ TavokAPICall_t StartQuery( CUser &user, const Query_t &query, const TRequest &re
 	std::type_identity_t< std::function< void( const TReply &reply, TResult &result ) > > fnFill = {} )
 {
 	auto Finish = [&user, result, fnFill]( CBaseAPIJob &job, CProtoBufMsg< TReply > *pReply ) mutable {
-		result.m_eResult = pReply ? EResult( pReply->Body().eresult() ) : EResultWithoutReply( user );
+		result.m_eResult = pReply ? EResult( pReply->Body().eresult() ) : ResultWithoutReply( user, k_EResultNotLoggedOn );
 		if ( pReply && result.m_eResult == k_EResultOK && fnFill )
 			fnFill( pReply->Body(), result );
 		job.PostAPIResult( result );

@@ -4,11 +4,6 @@
 #include "clientdll/user/base/baseuser.h"
 #include "clientdll/user/base/clientmsg.h"
 
-EResult EResultWithoutReply( const CBaseUser &user )
-{
-	return user.GetCMInterface().BLoggedOn() ? k_EResultTimeout : k_EResultNotLoggedOn;
-}
-
 bool BYieldingAskIfLoggedOn( CBaseUser &user, IProtoBufMsg &msgRequest, IProtoBufMsg &msgReply, EMsg eReply )
 {
 	CJob &job = GJobCur();
