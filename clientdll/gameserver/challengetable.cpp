@@ -35,7 +35,7 @@ bool CChallengeTable::BCheckChallenge( uint32 unIP, uint32 unChallenge )
 	if ( unIP == k_unLoopbackIP )
 		return true;
 
-	// The sender's own entry is judged below: if the sender does not know the number, it can still be renewed.
+	// Drops expired entries, but not the sender's own: after a wrong number, GetChallenge renews that entry with its old number.
 	for ( int iOldest : m_listChallenges.Indices() )
 	{
 		if ( m_listChallenges[iOldest].m_unIP == unIP || !m_listChallenges[iOldest].BHasExpired() )

@@ -95,7 +95,7 @@ TavokAPICall_t CGameStats::GetNewSession( int8 nAccountType, uint64 ulAccountID,
 		if ( job.GetJobID() != m_jobIDGetNewSession )
 			return;
 
-		// The session counts whatever the result is. If its id is known, its attributes and rows stay.
+		// The session is recorded even if the result is a failure. If its id is already known, its attributes and rows stay.
 		const MsgClientOGSBeginSessionResponse_t &body = pReply->Body();
 		m_mapSessions.FindOrInsert( uint64( body.m_ulSessionID ) ).m_bCollecting = body.m_bCollecting;
 		PostResultAndCallback( *m_pUser, job,

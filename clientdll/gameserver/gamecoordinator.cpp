@@ -9,7 +9,7 @@
 
 namespace
 {
-// Hosts know the setting by this flag, to which the library gives no meaning.
+// Hosts can read a setting's flags. The library itself gives this bit no meaning.
 constexpr int64 k_nFlagsGCNameOverride = int64( 1 ) << 47;
 ConVar s_GCNameOverride(
 	"@GCNameOverride", "", k_nFlagsGCNameOverride, "The game coordinator to talk to, in place of the app's usual one" );
@@ -72,7 +72,7 @@ uint32 CClientGameCoordinator::SendMessage( AppId_t unAppID, uint32 unMsgType, c
 
 void CClientGameCoordinator::OnMessageReceived( AppId_t unAppID, uint32 unMsgType, const void *pvData, uint32 cubData )
 {
-	// An app that runs twice has lost its queue when the first of the two ended.
+	// A running app may have no queue: if two copies of it run, the end of either copy unregisters the app.
 	CUser *pClientUser = m_pUser->GetCUser();
 	if ( !m_mapMessageQueues.HasElement( unAppID ) &&
 		!( pClientUser && pClientUser->BIsGameRunning( CGameID::FromAppID( unAppID ) ) ) )

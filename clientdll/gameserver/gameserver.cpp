@@ -278,7 +278,8 @@ void CGameServer::LogOnAnonymous()
 	StartLogOn();
 }
 
-// The request belongs to no pipe: the session would drop it with that pipe, and give its handle to somebody else.
+// The priority is requested for no pipe. The session drops a pipe's requests when the pipe closes and reuses their handles, so
+// m_hConnectionPriority could then name somebody else's request.
 void CGameServer::HoldConnectionPriority( bool bHold )
 {
 	CCMInterface &session = GetCMInterface();

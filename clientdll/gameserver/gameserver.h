@@ -104,8 +104,8 @@ public:
 	void SetCellID( CellID_t unCellID ) override { CBaseUser::SetCellID( unCellID ); }
 	void TrackTavokUsageEvent( int32 eEvent, const void *pvKeyValues, int32 cubKeyValues ) override;
 
-	// IClientGameServer: what the server publishes. A string that is too long is cut. A change brings the next heartbeat
-	// forward, except one of the mod folder or the rules.
+	// IClientGameServer: what the server publishes. A string that is too long is cut. A changed value brings the next
+	// heartbeat forward; a change of the mod folder or of a rule does not.
 
 	void SetServerName( const char *pchName ) override;  // until it has a name, the server is not published
 	void SetGameDescription( const char *pchDescription ) override;

@@ -31,7 +31,8 @@ static void DescribePlayer( auto &player, const CUserGameRecord &record )
 // The last step of every connect. Returns false if the player is refused. For a guest, the id is replaced by the guest's own.
 bool CGameServer::InternalSendUserConnect( CTavokID *pTavokID, uint32 unIPPublic, Bytes_t token, double flConnectTime )
 {
-	// The id is the player's own claim. With this type, a disconnect would look among the bots and never remove the record.
+	// The id is only the player's claim. If it had a bot's account type, a disconnect would search the list of bots, and this
+	// record would never be removed.
 	if ( BIsBotOrGuest( *pTavokID ) )
 		return false;
 

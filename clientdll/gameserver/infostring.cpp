@@ -21,7 +21,7 @@ struct Pair_t
 	bool m_bHasValue;  // false if the string ends inside the key
 };
 
-// Moves the next pair from the front of rest.
+// Returns the first pair of rest, and advances rest past it.
 std::optional< Pair_t > TakePair( std::string_view &rest )
 {
 	const size_t iKey = rest.starts_with( '\\' );
@@ -83,7 +83,7 @@ const char *CopyResult( char ( &rgchResult )[k_cubResult], std::string_view text
 	return rgchResult;
 }
 
-// Returns what is stored for a key, or for that key's value.
+// Applies the character filter of pchKey to the text, which is that key or its value.
 std::string Filtered( std::string_view text, const char *pchKey )
 {
 	const bool bName = Q_stricmp( pchKey, "name" ) == 0;

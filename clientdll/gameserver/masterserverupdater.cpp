@@ -9,7 +9,7 @@
 // A change waits this long, so that the changes of a new map share one heartbeat.
 static constexpr int32 k_cSecMinUpdateDelay = 10;
 
-// Server time moves once a frame, so this is the next frame.
+// The scheduler's clock advances once a frame, so the shortest delay runs a function in the next frame.
 static constexpr int64 k_cMicroSecNextFrame = 1;
 
 static uint64 AssertedServerID( CTavokID tavokID )

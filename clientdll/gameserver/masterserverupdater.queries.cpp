@@ -82,7 +82,8 @@ void CGameServer::SetReadingQuerySocket( bool bRead )
 	}
 }
 
-// It never reports work left: what stays in the socket ends the next wait, and the pipes are served in between.
+// Always returns false ("no work left"), so that the main loop serves the pipes between two batches. Datagrams that are still
+// in the socket end the loop's next wait at once.
 bool CGameServer::BFrameFuncReadQueries( const CCycleTimer & )
 {
 	CUDPSocket::BReceivePackets( m_hQuerySocket, this, k_cMaxQueriesPerPass );
