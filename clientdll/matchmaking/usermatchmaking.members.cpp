@@ -25,8 +25,7 @@ TavokAPICall_t CUserMatchmaking::CreateLobby( int32 eLobbyType, int32 cMaxMember
 			k_EConnectionPriorityMedium, k_cSecMembershipTimeout },
 		[&user = m_user, eLobbyType, cMaxMembers]( CBaseAPIJob &job, auto *pReply ) {
 			if ( !pReply )
-				return PostLobbyResult(
-					user, job, LobbyCreated_t{ ResultWithoutReply( user ) } );
+				return PostLobbyResult( user, job, LobbyCreated_t{ ResultWithoutReply( user ) } );
 			if ( pReply->Body().eresult() != k_EResultOK )
 				return PostLobbyResult( user, job, LobbyCreated_t{ EResult( pReply->Body().eresult() ) } );
 

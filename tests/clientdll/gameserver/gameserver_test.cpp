@@ -2,6 +2,10 @@
 
 #include "tests/clientdll/gameserver/serverworld.h"
 
+#include "clientdll/cm/cminterface.h"
+#include "clientdll/gameserver/contentserver.h"
+#include "common/settings/deployment.h"
+#include "core1/convar.h"
 #include "public/client_capi.h"
 #include "core1/KeyValues.h"
 #include "core1/checksum_crc.h"
@@ -19,6 +23,31 @@ struct GameServer : CServerWorld
 		WaitForFrame();
 		Settle();
 		return std::stoi( Service( "count 4331" ) );
+	}
+
+	// The calls that the interfaces of a game server and a content server have in common. The server must be logged on.
+	static void ExpectSessionCallsWork( CClient &host, auto &server, CellID_t unCellID )
+	{
+		auto Level = [&] {
+			ENetQOSLevel eLevel = eNetQOSLevelLow;
+			OnEngine( [&] { eLevel = GTavokEngine().FindUser( host.GetUser() )->GetCMInterface().GetConnectionQoSLevel(); } );
+			return eLevel;
+		};
+		const ENetQOSLevel eLevelBefore = Level();
+		const uint32 hPriority = server.RaiseConnectionPriority( k_EConnectionPriorityHigh );
+		EXPECT_NE( hPriority, 0u );
+		EXPECT_EQ( Level(), eNetQOSLevelHigh );
+		server.ResetConnectionPriority( hPriority );
+		EXPECT_EQ( Level(), eLevelBefore );
+
+		server.SetCellID( unCellID );
+		EXPECT_EQ( host.Utils().GetCellID(), unCellID );
+		EXPECT_EQ( server.GetHTavokUser(), host.GetUser() );
+
+		EXPECT_EQ( server.GetLogonState(), k_ELogonStateLoggedOn );
+		server.LogOff();
+		host.WaitFor< TavokServersDisconnected_t >();
+		EXPECT_EQ( server.GetLogonState(), k_ELogonStateNotLoggedOn );
 	}
 };
 }  // namespace
@@ -71,6 +100,22 @@ TEST_F( GameServer, ASecondLogonLeavesTheSessionAsItIs )
 	EXPECT_EQ( m_server.GetTavokID(), tavokID );
 	Settle();
 	EXPECT_EQ( Service( "count 5559" ), "1" );
+}
+
+TEST_F( GameServer, BothKindsOfServerControlTheirSessionThroughAPipe )
+{
+	LogOn();
+	m_server.TrackTavokUsageEvent( 5, "tree", 4 );
+	WaitForMessages( 842 );
+	EXPECT_EQ( Fields( 842, { "u32@0" } ), "5" );
+	ExpectSessionCallsWork( m_host, m_server, 41 );
+
+	CClient host = CClient::Local( k_EAccountTypeContentServer );
+	IClientContentServer &server = host.Get( &IClientEngine::GetIClientContentServer );
+	server.LogOn( 12345 );
+	host.WaitFor< TavokServersConnected_t >();
+	EXPECT_EQ( server.GetTavokID(), CTavokID( 12345, 0, k_EUniverseBeta, k_EAccountTypeContentServer ) );
+	ExpectSessionCallsWork( host, server, 42 );
 }
 
 TEST_F( GameServer, HeartbeatsComeAtTheIntervalAndTenSecondsAfterAChange )
@@ -182,6 +227,17 @@ TEST_F( GameServer, AnOldGameThatNamesNoAppFindsItInAFileOrItsPipe )
 	EXPECT_FALSE( m_server.InitGameServer( 0, 1, 0, 0, 0, "9" ) );
 	LogOn();
 	EXPECT_EQ( Fields( 908, { "1", "4", "6" } ), "480 27015 1.2" );
+}
+
+TEST_F( GameServer, FallingBackOnAReservedAppAssertsAndGoesOn )
+{
+	OnEngine( [] { g_AppIDsNeverServed.SetValue( "500" ); } );
+	CClient host = CClient::Local( k_EAccountTypeAnonGameServer );
+	host.Utils().SetAppIDForCurrentPipe( 500, false );
+	CSpewCapture spew;
+	EXPECT_TRUE(
+		host.Get( &IClientEngine::GetIClientGameServer )._GSSetServerType( 0, 0, 0, k_usGamePort, 0, 0, "", "1", false ) );
+	EXPECT_THAT( spew.Take(), HasSubstr( "reserved app 500" ) );
 }
 
 TEST_F( GameServer, TheFlatFunctionsRunAServerFromLogonToLogoff )

@@ -3,6 +3,7 @@
 #include "tests/clientdll/gameserver/serverworld.h"
 
 #include "core1/filedescriptor.h"
+#include "public/client_capi.h"
 #include "tests/support/trialsize.h"
 
 #include <netinet/in.h>
@@ -294,6 +295,19 @@ TEST_F( Queries, AQueryPortThatIsTakenLeavesTheServerWithTheGamesSocket )
 	EXPECT_EQ( Ask( k_strInfoRequest )[4], 'I' );
 	LogOn();
 	EXPECT_EQ( Fields( 908, { "7" } ), "27015" );
+}
+
+TEST_F( Queries, TheQuerySocketFollowsTheLocalIPBinding )
+{
+	// The port is taken on one address, so only a socket that is bound to one other address can have it.
+	CBrowser other( 0x7F000006 );
+	auto BOpensAt = [&]( uint32 unIP ) {
+		Tavok_SetLocalIPBinding( unIP, 0 );
+		return m_server.InitGameServer( 0, k_usGamePort, other.GetPort(), 0, k_nApp, "1.2" );
+	};
+	EXPECT_FALSE( BOpensAt( 0 ) );
+	EXPECT_FALSE( BOpensAt( k_unLocalhost ) ) << "127.0.0.1 stands for every address";
+	EXPECT_TRUE( BOpensAt( 0x7F000005 ) );
 }
 
 TEST_F( Queries, AFloodDoesNotKeepTheGameWaiting )
