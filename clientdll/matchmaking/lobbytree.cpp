@@ -4,6 +4,17 @@
 #include "core1/utlstring.h"
 #include "core1/validateptr.h"
 
+#include <algorithm>
+
+// KeyValues can create paths that its binary reader refuses: those with an empty name, and very deep ones. One such key
+// would make the whole tree unreadable for every member.
+static bool BIsReadableKey( std::string_view key )
+{
+	constexpr int k_cMaxNamesInPath = 100;
+	return !key.empty() && !key.starts_with( '/' ) && key.find( "//" ) == key.npos &&
+		std::ranges::count( key, '/' ) < k_cMaxNamesInPath;
+}
+
 CLobbyTree::CLobbyTree( std::string_view binary )
 {
 	if ( binary.empty() )
@@ -35,8 +46,7 @@ const char *CLobbyTree::Get( const char *pchKey ) const
 // Works on a copy, because creating a nested key can replace values on its path.
 CLobbyTree::ESetResult CLobbyTree::Set( const char *pchKey, const char *pchValue )
 {
-	// In the binary form, an empty name in a nested section would make the whole tree unreadable for the other members.
-	if ( !pchKey || !*pchKey || *pchKey == '/' || strstr( pchKey, "//" ) )
+	if ( !pchKey || !BIsReadableKey( pchKey ) )
 		return k_ESetBadKey;
 
 	CLobbyTree changed;

@@ -1,5 +1,7 @@
 #include "tests/clientdll/matchmaking/matchmakingworld.h"
 
+#include "corestd/keyvaluessystem.h"
+#include "interfaces/iclientapps.h"
 #include "interfaces/iclientfriends.h"
 #include "public/callbacks/matchmaking.h"
 
@@ -343,6 +345,85 @@ TEST_F( Lobbies, BadKeysAndTooMuchDataChangeNothing )
 	EXPECT_STREQ( alice->GetLobbyData( idLobby, "teams/red/name" ), "1" );
 	EXPECT_STREQ( alice->GetLobbyData( idLobby, "teams/red/size" ), "" );
 	EXPECT_STREQ( alice->GetLobbyData( idLobby, "teams/blue" ), "" );
+}
+
+TEST_F( Lobbies, AKeyTooDeepToBeReadBackIsRefused )
+{
+	const CTavokID idLobby = Host();
+	std::string strDeepest = "k";
+	for ( int cNames = 1; cNames < 100; cNames++ )
+		strDeepest += "/k";
+	EXPECT_TRUE( alice->SetLobbyData( idLobby, strDeepest.c_str(), "deep" ) );
+	EXPECT_FALSE( alice->SetLobbyData( idLobby, ( "x/" + strDeepest ).c_str(), "too deep" ) );
+
+	// The service sends the tree back, and that copy replaces the cached one.
+	Flush();
+	EXPECT_TRUE( alice.m_game.WaitFor< LobbyDataUpdate_t >().m_bSuccess );
+	EXPECT_STREQ( alice->GetLobbyData( idLobby, strDeepest.c_str() ), "deep" );
+	EXPECT_EQ( alice->GetLobbyDataCount( idLobby ), 1 );
+}
+
+TEST_F( Lobbies, StrangersWhoUseUpTheQuotaOfKeyNamesLeaveTheEngineServing )
+{
+	const CTavokID idOfBob = LobbyOfBob( "data={ map=docks }" );
+	alice.Join( idOfBob );
+	auto ReceiveKeys = [&]( const std::string &strKeys ) {
+		Service( "lobby-set " + Decimal( idOfBob ) + " data={ map=docks " + strKeys + " }" );
+		Settle();
+		return alice->GetLobbyDataCount( idOfBob );
+	};
+
+	// The service may forward trees of any size. Ten of these have exactly as many new names as the quota allows, and
+	// "map" may have taken one.
+	constexpr int k_cKeysPerTree = k_cOutsideKeyNames / 10;
+	for ( int nTree = 0; nTree <= 10; nTree++ )
+	{
+		std::string strKeys;
+		for ( int nKey = 0; nKey < k_cKeysPerTree; nKey++ )
+			strKeys += " junk" + std::to_string( nTree * k_cKeysPerTree + nKey ) + "=x";
+		const int cKeysRead = ReceiveKeys( strKeys );
+		if ( nTree != 9 )
+		{
+			ASSERT_EQ( cKeysRead, nTree < 9 ? k_cKeysPerTree + 1 : 0 ) << nTree;
+		}
+	}
+
+	// From now on a stranger's tree is read only if all its names are known.
+	EXPECT_EQ( ReceiveKeys( "neverseen=1" ), 0 );
+	EXPECT_EQ( ReceiveKeys( "junk7=1" ), 2 );
+
+	// The game's own keys and the service's app info still get new names.
+	Service( "app 5000 common={ newinappinfo=yes }" );
+	Service( "package 5000 apps={ 5000 }" );
+	Service( "licence alice 5000" );
+	IClientApps &apps = alice.m_game.Get( &IClientEngine::GetIClientApps );
+	char szValue[8];
+	WaitUntil( [&] { return apps.GetAppData( 5000, "newinappinfo", szValue, sizeof( szValue ) ) > 0; } );
+
+	const CTavokID idOwn = Host();
+	EXPECT_TRUE( alice->SetLobbyData( idOwn, "newingame", "1" ) );
+	Flush();
+	EXPECT_EQ( Service( "lobby-get " + Decimal( idOwn ) + " data" ), "newingame=1" );
+	EXPECT_STREQ( alice->GetLobbyData( idOwn, "newingame" ), "1" );
+}
+
+TEST_F( Lobbies, MisuseIsExplainedOnlyWhileAPIDebuggingIsOn )
+{
+	const CTavokID idLobby = Host();
+	auto Misuse = [&] {
+		CSpewCapture spew;
+		alice->SetLobbyType( k_idUnknownLobby, 2 );
+		alice->SetLobbyData( idLobby, "big", std::string( 8192, 'v' ).c_str() );
+		alice->SetLobbyVoiceEnabled( idLobby, true );
+		return spew.Take();
+	};
+	EXPECT_EQ( Misuse(), "" );
+
+	alice.m_game.Utils().SetAPIDebuggingActive( true, false );
+	const std::string strWarnings = Misuse();
+	EXPECT_THAT( strWarnings, HasSubstr( "Unknown lobby "s + k_idUnknownLobby.FormatText() + " passed to SetLobbyType()" ) );
+	EXPECT_THAT( strWarnings, HasSubstr( "max of 8192 bytes exceeded. Key 'big' not set." ) );
+	EXPECT_THAT( strWarnings, HasSubstr( "StartChatRoomVoiceSpeaking() passed unknown chat room" ) );
 }
 
 TEST_F( Lobbies, AMembersDataAreReportedWhenAKeyOrValueChangesAndDamageReadsAsEmpty )

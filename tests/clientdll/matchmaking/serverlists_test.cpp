@@ -4,6 +4,7 @@
 #include "core1/convar.h"
 #include "interfaces/iclientfriends.h"
 #include "tests/support/files.h"
+#include "tests/support/hostprocess.h"
 #include "tests/support/trialsize.h"
 
 #include <filesystem>
@@ -483,4 +484,43 @@ TEST_F( ServerLists, OtherThreadsMayReleaseTheirPipesWhileFramesRun )
 		CClient::Engine().RunFrame();
 		m_browser.ReleaseServerQuery( hList );
 	}
+}
+
+// A game normally has no engine of its own: it attaches to the desktop client's, and its browser calls that over the pipe.
+TEST( ServerListsOfAnAttachedGame, ComeFromTheSessionAndFromTheMasters )
+{
+	CWorld world;
+	const std::string strMasterFile = HomePath( "MasterServer2.vdf" );
+	world.Service( "account alice" );
+	world.Service( "queried 1 name=OverUDP" );
+	world.Service( "master qv2 servers=0" );
+	world.Service( "master-file " + strMasterFile );
+	world.Service( "queried 1 name=OverCM app=480" );
+	world.Service( "on 6403 reply 6404 1={ 1=0x7F000001 2=" + world.Service( "queried-ports 1" ) + " }" );
+	CClient ui = CClient::Global();
+	ui.LogOn( "alice" );
+	world.Settle();
+
+	RunHostProcess(
+		[]( std::string strMasterFile ) {
+			CClient game = CClient::Attach( k_nAppOverCM );
+			IClientMatchmakingServers &browser = BrowserOf( game );
+
+			// The file names only one type of master, so the frames ask the finder for the others.
+			g_MasterServerList.Load( strMasterFile.c_str(), {} );
+			for ( auto [nAppID, pchName] : { std::pair( k_nAppOverCM, "OverCM" ), { k_nAppOverUDP, "OverUDP" } } )
+			{
+				ListReports_t reports;
+				MatchMakingKeyValuePair_t *pFilters = NULL;
+				HServerListQuery hList = browser.BeginInternetServerQuery( nAppID, &pFilters, 0, &reports );
+				WaitUntil( [&] {
+					CClient::Engine().RunFrame();
+					return !reports.m_vecResults.empty();
+				} );
+				EXPECT_STREQ( browser.GetServerQueryItem( hList, 0 )->m_szServerName, pchName );
+				browser.ReleaseServerQuery( hList );
+			}
+			EXPECT_THAT( CMasterServerList::GetInstalledFileName().Get(), testing::Not( testing::StartsWith( "/config" ) ) );
+		},
+		strMasterFile );
 }
