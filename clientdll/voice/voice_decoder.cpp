@@ -108,7 +108,7 @@ EVoiceResult CVoiceDecoder::ReadRecord( CUtlBuffer &buf, const Payload_t &payloa
 	case VOICECHUNK_SAMPLE_RATE:
 		if ( !BIsValidSampleRate( nValue ) )
 			break;
-		m_nInputSampleRate = nValue;
+		SetInputSampleRate( nValue );
 		return k_EVoiceResultOK;
 
 	default:
@@ -118,6 +118,14 @@ EVoiceResult CVoiceDecoder::ReadRecord( CUtlBuffer &buf, const Payload_t &payloa
 
 	VoiceLog( payload.m_tavokIDSender, "bad voice payload" );
 	return k_EVoiceResultDataCorrupted;
+}
+
+// A codec keeps the rate for which it was created. If its samples were taken for another rate, they would play at the
+// wrong speed, and a hostile payload could have each of them stretched fifty times.
+void CVoiceDecoder::SetInputSampleRate( int nSampleRate )
+{
+	if ( std::exchange( m_nInputSampleRate, nSampleRate ) != nSampleRate )
+		m_pDecoderSILK.reset();
 }
 
 void CVoiceDecoder::AddSilence( int cSamples, const Payload_t &payload )

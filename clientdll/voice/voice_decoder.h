@@ -69,6 +69,7 @@ private:
 	};
 
 	EVoiceResult ReadRecord( CUtlBuffer &buf, const Payload_t &payload );
+	void SetInputSampleRate( int nSampleRate );
 	void AddSilence( int cSamples, const Payload_t &payload );
 	EVoiceResult AddAudio( EVoiceChunk eType, const uint8 *pubData, int cubData, const Payload_t &payload );
 	bool BWantsAudio( bool bEmpty, const Payload_t &payload );
@@ -76,7 +77,7 @@ private:
 	void AddSamples( std::span< int16 > samples );
 	void WriteToRing( const int16 *psSamples, int cSamples );
 
-	CReleasePtr< IVoiceCodec > m_pDecoderSILK;  // created for the first encoded record
+	CReleasePtr< IVoiceCodec > m_pDecoderSILK;  // created for the first encoded record at the current input rate
 	CAutoGain m_AutoGain;
 	std::unique_ptr< CCircularBuffer, decltype( &FreeCircularBuffer ) > m_pDecodedAudio;
 	double m_flResamplePos = 0;
