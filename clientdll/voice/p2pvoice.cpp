@@ -2,6 +2,7 @@
 
 #include "clientdll/voice/p2pvoice.h"
 
+#include "clientdll/engine/tavokengine.h"
 #include "clientdll/p2p/p2psocket.h"
 #include "clientdll/voice/p2pvoicesystem.h"
 #include "clientdll/voice/voicelog.h"
@@ -25,15 +26,26 @@ static void *GetVoiceEngineInterface()
 }
 static CInterfaceRegistration s_registerVoiceEngine( GetVoiceEngineInterface, IP2PVoiceSingleton::k_pchInterfaceVersion );
 
+// A host sets a variable on a thread of its own, while the main loop may be using the devices.
+static void ApplySetting( const std::function< void() > &fnApply )
+{
+	if ( g_pTavokEngine )
+		g_pTavokEngine->RunOnMainLoop( fnApply );
+	else
+		fnApply();
+}
+
 static void OnOutputDeviceChanged( ConVar *, const char * )
 {
-	if ( s_voiceEngine.BAudioReady() )
-		s_voiceEngine.ReinitAudio();
+	ApplySetting( [] {
+		if ( s_voiceEngine.BAudioReady() )
+			s_voiceEngine.ReinitAudio();
+	} );
 }
 
 static void OnMicAutoGainChanged( ConVar *, const char * )
 {
-	s_voiceEngine.OnGainLevelChanged();
+	ApplySetting( [] { s_voiceEngine.OnGainLevelChanged(); } );
 }
 
 static ConVar s_voiceOutputDevice( "voice_outputdevice", "0", FCVAR_NONE, "0=>Miles 1=>XAudio2", OnOutputDeviceChanged );
@@ -56,7 +68,7 @@ void CP2PVoiceSingleton::Shutdown()
 	ShutdownAudio( false );
 	CloseVoiceLog();
 
-	// The process may start voice again.
+	// A later Init must find the microphone off and idle.
 	m_vecMicrophoneActive.Purge();
 	m_flMicrophoneStopTime.reset();
 	m_eTalkState = k_ETalkStateIdle;
@@ -152,7 +164,7 @@ bool CP2PVoiceSingleton::ConfigurePreprocess()
 		Set( SPEEX_PREPROCESS_SET_NOISE_SUPPRESS, -30 );  // dB
 	}
 
-	// The volume adds up to the base level again, in steps of 1,000.
+	// The level runs from the base level at volume 0 to twice as much at volume 1, in steps of 1,000.
 	const float flBaseLevel = float( s_micAutoGain.GetInt() );
 	Set( SPEEX_PREPROCESS_SET_AGC_LEVEL, flBaseLevel + 1000 * truncf( GetMicrophoneVolume() * flBaseLevel / 1000 ) );
 	return true;
