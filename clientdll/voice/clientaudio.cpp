@@ -110,7 +110,7 @@ void CClientAudio::CheckMicrophone()
 		m_flRecordingStopTime.reset();
 }
 
-// Drops the oldest.
+// Drops the oldest chunks of the queue.
 void CClientAudio::DropVoiceChunks( int cChunks )
 {
 	for ( ; cChunks > 0; cChunks-- )

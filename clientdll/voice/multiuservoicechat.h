@@ -12,12 +12,12 @@
 
 class CP2PVoiceSystem;
 
-// Hosts see these numbers. ip2pvoice.h has the first three.
+// Hosts see these numbers. The values 0 to 2 are defined in ip2pvoice.h.
 enum EMemberVoiceStatus : int32
 {
 	k_EMemberVoiceStatusNotMember = k_nVoiceStatusUnknownMember,
 	k_EMemberVoiceStatusNotSpeaking = 3,
-	k_EMemberVoiceStatusSilent = 4,  // the local user: in this frame; another member: so far
+	k_EMemberVoiceStatusSilent = 4,  // the local user is silent in this frame, or no voice has come from the member yet
 	k_EMemberVoiceStatusHeard = 5,
 	k_EMemberVoiceStatusLocalUserNotSpeaking = 6,
 	k_EMemberVoiceStatusConnecting = 7,

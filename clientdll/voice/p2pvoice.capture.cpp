@@ -16,8 +16,8 @@ static ConVar s_micInputFile(
 static ConVar s_micOutputFile(
 	"mic_outputfile", "", FCVAR_NONE, "causes microphone data to be written out to the specified file" );
 
-// A frame holds voice if its average level reaches the first (in percent of full scale), or its peak the second (as a
-// fraction of full scale).
+// A frame holds voice if its average level reaches "voice_minavg" (in percent of full scale), or if its peak reaches
+// "voice_minabs" (as a fraction of full scale).
 static ConVar s_voiceMinAverage( "voice_minavg", "1.0" );
 static ConVar s_voiceMinPeak( "voice_minabs", "0.15" );
 

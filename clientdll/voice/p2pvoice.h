@@ -94,7 +94,7 @@ public:
 	bool BVoiceThisFrame() const { return m_bVoiceThisFrame; }
 	float GetMicrophonePeak() const { return m_flPeakLevel; }
 
-	// From 0 to 1. It sets the level to which the preprocessor amplifies speech.
+	// The volume runs from 0 to 1. It sets the level to which the preprocessor amplifies speech.
 	void SetMicrophoneVolume( float flVolume );
 	float GetMicrophoneVolume() const;
 	void OnGainLevelChanged();
@@ -105,7 +105,7 @@ public:
 	const char *GetMicDeviceName() override { return m_pMixerControls ? m_pMixerControls->GetMixerName() : ""; }
 
 private:
-	static constexpr int k_cSamplesPreprocessed = 320;  // at a time: 20 ms
+	static constexpr int k_cSamplesPreprocessed = 320;  // the preprocessor takes 20 ms at a time
 
 	// A talk spurt is a stretch of speech with its short pauses. Between spurts nothing is sent.
 	enum ETalkState
@@ -153,7 +153,7 @@ private:
 	std::unique_ptr< SpeexPreprocessState_, PreprocessDeleter_t > m_pSpeexPreprocessState;
 	CReleasePtr< IVoiceCodec > m_pEncodeCodecHighestQuality;
 	EVoiceChunk m_eVoiceQuality = VOICECHUNK_SILENT;  // raw or encoded, once there is an encoder
-	float m_flMicrophoneVolume = 1;                   // for a mixer that cannot keep it
+	float m_flMicrophoneVolume = 1;                   // used if the mixer has no volume control
 	uint32 m_nCaptureCursor = 0;
 
 	CUtlVector< const void * > m_vecMicrophoneActive;  // the requesters

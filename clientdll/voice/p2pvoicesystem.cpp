@@ -19,7 +19,7 @@ static void *CreateVoiceSystemInterface()
 }
 static CInterfaceRegistration s_registerVoiceSystem( CreateVoiceSystemInterface, IP2PVoiceSystem::k_pchInterfaceVersion );
 
-// Call a method of a call or a room that may be NULL.
+// Command and QueryOr invoke a method of a call or a room, unless the pointer is NULL.
 static void Command( auto *pObject, auto pfnMethod, auto... args )
 {
 	if ( pObject )

@@ -1,6 +1,6 @@
 #pragma once
 
-// The calls and the voice chat rooms of one user. The friends component drives it; ip2pvoice.h is what that one sees.
+// The calls and the voice chat rooms of one user. The friends component drives it through the interfaces of ip2pvoice.h.
 //
 // Placing a call creates a socket, and each address of that socket goes to the other user as an introducer message
 // (clientdll/p2p/tracker.h). The first such message makes the other user's system create a ringing call, or refuse with

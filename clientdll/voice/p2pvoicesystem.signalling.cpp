@@ -7,7 +7,7 @@
 
 static constexpr size_t k_cubMinTrackerPayload = 10;
 
-// Only the id of a chat room makes it a call in a room.
+// The call belongs to a room only if the header's key is the id of a chat account.
 static VoiceCallParties_t GetParties( const TrackerHeader_t &header )
 {
 	const CTavokID tavokIDChat( header.m_ulRemoteKey );

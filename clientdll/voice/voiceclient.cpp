@@ -84,7 +84,7 @@ void CVoiceClient::DestroySocket()
 	if ( m_pSocket )
 		g_pJingleWrapper->DestroySocket( std::exchange( m_pSocket, nullptr ), true );
 
-	// Candidates that were sent now would make the peer's phone ring again.
+	// The peer would take a candidate that is sent after the hang-up for a new call.
 	m_LocalCandidates.Purge();
 	m_ReflectedPackets.Purge();
 }

@@ -105,7 +105,7 @@ public:
 
 	void Validate( CValidator &validator, const char *pchName );
 
-	// The socket's calls.
+	// The socket calls these two.
 	void NotifyLocalCandidate( IP2PSocket *pSocket, const Candidate &candidate ) override;
 	void OnP2PStateChanged( IP2PSocket *pSocket, EP2PConnectionState eNewState, EP2PConnectionState eOldState ) override;
 
@@ -155,7 +155,7 @@ private:
 	double m_flNow;
 
 	ECallState m_eCallState = eCallStateWaiting;
-	std::optional< ENotificationSound > m_eTone;  // that this call has started
+	std::optional< ENotificationSound > m_eTone;  // the dial or ring tone that this call is playing
 	std::optional< double > m_flAutoAnswerTime;
 
 	IP2PSocket *m_pSocket = NULL;

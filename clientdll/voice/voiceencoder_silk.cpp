@@ -75,8 +75,7 @@ int VoiceEncoder_SILK::Compress( const int16 *psSamples, int cSamples, uint8 *pu
 	for ( int i = 0; i < cSamplesEncoded; i += GetSamplesPerPacket() )
 		cubWritten += EncodeChunk( psWaiting + i, pubOut + cubWritten, cubOut - cubWritten );
 
-	m_bufOverflowBytes.Clear();
-	m_bufOverflowBytes.Put( psWaiting + cSamplesEncoded, cSamplesLeftOver * sizeof( int16 ) );
+	m_bufOverflowBytes.CopyBuffer( psWaiting + cSamplesEncoded, cSamplesLeftOver * sizeof( int16 ) );
 	if ( !bFinal )
 		return cubWritten;
 
