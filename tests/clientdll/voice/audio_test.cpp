@@ -2,9 +2,16 @@
 
 #include "tests/support/matchers.h"
 
+#include "clientdll/engine/tavokengine.h"
+#include "clientdll/friends/userfriends.h"
+#include "clientdll/user/user.h"
 #include "core1/convar.h"
+#include "core1/interface.h"
 #include "interfaces/iclientaudio.h"
+#include "interfaces/iclientfriends.h"
 #include "public/callbacks/music.h"
+#include "published/itavokclient.h"
+#include "published/itavokuser.h"
 #include "tests/fixture/world.h"
 #include "tests/support/hexbytes.h"
 #include "tests/support/pictures.h"
@@ -235,6 +242,57 @@ TEST_F( GameVoice, DecodesOnlySoundPackets )
 		EXPECT_EQ( cubWritten, row.m_cubWritten );
 	}
 	EXPECT_EQ( strOut, BytesOf( Tone( 640 ) ) );
+}
+
+TEST_F( GameVoice, PublishedUserVersionsRecordAndDecode )
+{
+	auto &client = *static_cast< ITavokClient012 * >( CreateInterface( ITavokClient012::k_pchInterfaceVersion, NULL ) );
+	auto &oldUser =
+		*static_cast< ITavokUser011 * >( client.GetITavokUser( m_game->GetUser(), m_game->GetPipe(), "TavokUser011" ) );
+	auto &newUser = *static_cast< ITavokUser * >( client.GetITavokUser( m_game->GetUser(), m_game->GetPipe(), "TavokUser016" ) );
+	oldUser.StartVoiceRecording();
+	Say( Tone( 1600 ) );
+
+	char rgubPacket[9000];
+	Samples_t heard( 3200 );  // the spurt begins with 1,600 samples of silence
+	uint32 cubPacket, cubHeard;
+	ASSERT_EQ( oldUser.GetCompressedVoice( rgubPacket, sizeof( rgubPacket ), &cubPacket ), 0u );
+	EXPECT_EQ(
+		newUser.DecompressVoice( rgubPacket, cubPacket, heard.data(), 6400, &cubHeard, newUser.GetVoiceOptimalSampleRate() ),
+		0u );
+	EXPECT_EQ( Samples_t( heard.begin() + 1600, heard.end() ), Tone( 1600 ) );
+
+	// The old version cannot name a rate, and gets 11,025 Hz.
+	EXPECT_EQ( oldUser.DecompressVoice( rgubPacket, cubPacket, heard.data(), 6400, &cubHeard ), 0u );
+	EXPECT_NEAR( cubHeard / 2, 2205, 1 );
+}
+
+TEST_F( GameVoice, ARestrictedUserNeitherRecordsNorHears )
+{
+	OnEngine( [] { GTavokEngine().FindFirstClientUser()->UserFriends().SetUserRestrictions( k_EUserRestrictionNoChat ); } );
+	Audio( *m_game ).StartVoiceRecording();
+	EXPECT_FALSE( CTestMicrophone::s_bOn );
+	EXPECT_THAT( Available(), FieldsAre( 6, 0, 0 ) );
+	EXPECT_EQ( Take( 9000, 9000 ), 6u );
+
+	const std::string strPacket = Packet( m_ui->User().GetTavokID(), RawPayload( Tone( 320 ) ) );
+	int16 rgsHeard[320];
+	uint32 cubHeard;
+	EXPECT_EQ( Audio( *m_game ).DecompressVoice( strPacket.data(), strPacket.size(), rgsHeard, 640, &cubHeard, 16000 ), 6u );
+}
+
+TEST_F( GameVoice, ASettingRestartsTheDevicesOnTheMainLoop )
+{
+	InstallAudioLibrary();
+	m_ui->Get( &IClientEngine::GetIClientFriends ).ReinitAudio();
+
+	static std::optional< bool > s_bOnMainLoop;
+	CreateVoiceRecord = []() -> IVoiceRecord * {
+		s_bOnMainLoop = ThreadInMainThread();
+		return new CTestMicrophone;
+	};
+	static_cast< ConVar * >( FindConCommandBase( "voice_outputdevice" ) )->SetValue( 1 );
+	EXPECT_THAT( s_bOnMainLoop, Optional( true ) );
 }
 
 TEST_F( Music, ReadsTagsAndTheFrontCover )

@@ -157,6 +157,15 @@ TEST_F( Decoder, ResamplesFromTheDefaultRateUntilOneIsNamed )
 	EXPECT_THAT( Take(), ElementsAre( 0, 300, 600, -100 ) );  // at 0, 0.75 and 1.5; then at 0.25
 }
 
+TEST_F( Decoder, AChunkLastsTwentyMillisecondsAfterTheRateHasChanged )
+{
+	for ( int nRate : { 48000, 4000, 16000 } )
+	{
+		EXPECT_EQ( Decode( RateRecord( nRate ) + DataRecord( 4, U16( 0 ) ) ), k_EVoiceResultOK );
+		EXPECT_NEAR( Take().size(), 320, 5 ) << nRate;
+	}
+}
+
 TEST_F( Decoder, KeepsThePeakForASecondAndAddsNothingWhileMuted )
 {
 	EXPECT_EQ( Decode( RawPayload( { 5, -16384 } ), true ), k_EVoiceResultOK );

@@ -253,6 +253,27 @@ TEST_F( Signalling, SendsCandidatesAndTakesARefusal )
 	EXPECT_EQ( m_pSystem->TimeSinceLastVoiceDataSend( hCall ), -1 );
 }
 
+TEST_F( Signalling, ExchangesNATTypesForTheStatistics )
+{
+	m_engine.SetNATType( 3 );
+	const HVoiceCall hCall = m_pSystem->VoiceCall( k_idMe, k_idBob, {} );
+	Socket().m_bConnected = false;
+	Socket().m_pNotify->NotifyLocalCandidate( &Socket(), MakeCandidate() );
+	Frame();
+	ASSERT_EQ( m_vecIntroducerSent.size(), 1u );
+	const std::string strBlob = m_vecIntroducerSent[0].substr( 49 );
+	const CUtlVector< Candidate > vecSent = CandidatesFromBlob( { Bytes( strBlob ), strBlob.size() } );
+	ASSERT_EQ( vecSent.Count(), 1 );
+	EXPECT_EQ( vecSent[0].m_eNATType, 3 );
+
+	std::string strReply = CallFrom( k_idBob );
+	strReply[34] = 0;  // Bob is not dialing
+	Introduce( strReply );
+	m_pSystem->VoiceHangUp( hCall );
+	EXPECT_EQ( TakeEvents(), "reply 100; ended 100 with 0; " );
+	EXPECT_THAT( m_lastStats, FieldsAre( k_EVoiceCallOutcomeNoConnection, 3, 4, 0 ) );
+}
+
 TEST_F( Signalling, RefusesWithANack )
 {
 	const auto ExpectNack = [&]( const std::string &strCall ) {
