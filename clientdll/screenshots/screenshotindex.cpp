@@ -2,6 +2,7 @@
 
 #include "core0/pathtools.h"
 #include "core1/KeyValues.h"
+#include "core1/KeyValues.parser.h"
 #include "core1/utlbuffer.h"
 
 #include <algorithm>
@@ -28,6 +29,51 @@ private:
 	KeyValues *const m_pkvSection;
 	KeyValues *m_pkvLast = NULL;
 	uint64 m_ulNext = 0;
+};
+
+// The KeyValues reader stores a value such as "+5" or "-0" as an int, which would change a caption. This walks a tree along the
+// text that it was read from, and turns such values back into strings.
+class CSpellingRestorer
+{
+public:
+	explicit CSpellingRestorer( std::string_view text )
+		: m_buf( text.data(), text.size(), CUtlBuffer::TEXT_BUFFER | CUtlBuffer::READ_ONLY )
+	{}
+
+	void Restore( KeyValues &node )
+	{
+		NextToken();                         // the name
+		const char *pchValue = NextToken();  // for a section, "{"
+		if ( node.BIsSection() )
+		{
+			for ( KeyValues *pkvChild = node.GetFirstSubKey(); pkvChild; pkvChild = pkvChild->GetNextKey() )
+				Restore( *pkvChild );
+			NextToken();  // "}"
+		}
+		else if ( node.GetDataType() == KeyValues::TYPE_INT && BIsOtherSpelling( pchValue, node.GetInt() ) )
+		{
+			node.SetString( pchValue );
+		}
+	}
+
+private:
+	// The number is compared as well, because a condition in a hand-edited file puts the text and the tree out of step.
+	static bool BIsOtherSpelling( const char *pchText, int nValue )
+	{
+		EConversionStatus eStatus;
+		return GetIntFromString( pchText, 0, &eStatus ) == nValue && eStatus == k_EConversionOK &&
+			strcmp( pchText, CFormatBuffer< 12 >( "%d", nValue ) ) != 0;
+	}
+
+	const char *NextToken()
+	{
+		bool bQuoted, bCondition;
+		const char *pchToken = ReadToken( m_buf, bQuoted, true, m_parser, bCondition );
+		return pchToken ? pchToken : "";
+	}
+
+	CUtlBuffer m_buf;
+	CKeyValuesTextParser m_parser{ false };
 };
 
 void WriteScreenshotRecord( const ScreenshotUploadData_t &screenshot, KeyValues &kv )
@@ -160,10 +206,13 @@ void CScreenshotIndex::SetDisplayName( CGameID gameID, const char *pchName )
 
 bool CScreenshotIndex::BReadText( CUtlBuffer &bufText )
 {
+	const std::string_view text = bufText.PeekRemaining();
 	KeyValues kvRoot( k_szRoot );
 	kvRoot.SetUsesEscapeSequences( true );
 	if ( !kvRoot.LoadFromBuffer( k_szRoot, bufText ) )
 		return false;
+	if ( !text.empty() )
+		CSpellingRestorer( text ).Restore( kvRoot );
 
 	for ( KeyValues *pkvSection = kvRoot.GetFirstSectionKey(); pkvSection; pkvSection = pkvSection->GetNextSectionKey() )
 	{

@@ -57,8 +57,8 @@ TEST( ScreenshotIndex, KeepsAnyText )
 		strEveryByte += char( n );
 
 	for ( const std::string &strText : std::initializer_list< std::string >{ "5\" gun", "\"a\" }", "C:\\new\\table\\",
-			  "two\nlines\r\n", "Grüße ✓", "007", " 12 ", "99999999999", "1.50", "0x10", "{", "}", "[$X360]", "#include", "// no",
-			  strEveryByte, std::string( 1000, '"' ) } )
+			  "two\nlines\r\n", "Grüße ✓", "007", " 12 ", "12", "+5", " 5", "-0", "-07", "-", "+", " ", "99999999999", "1.50",
+			  "0x10", "{", "}", "[$X360]", "#include", "// no", strEveryByte, std::string( 1000, '"' ) } )
 	{
 		SCOPED_TRACE( strText.substr( 0, 20 ) );
 		ScreenshotUploadData_t screenshot;
@@ -76,6 +76,15 @@ TEST( ScreenshotIndex, KeepsAnyText )
 				  after.GetDisplayName( k_gameID ) } )
 			EXPECT_TRUE( pchRead == strText ) << std::string( pchRead ).substr( 0, 20 );
 	}
+}
+
+TEST( ScreenshotIndex, AConditionDoesNotGiveACaptionAnotherText )
+{
+	CScreenshotIndex index;
+	ASSERT_TRUE(
+		BRead( index, "screenshots { 10 { 0 { filename 10/screenshots/a.jpg gameid 10 caption +7 [$X360] caption 5 } } }" ) );
+	ASSERT_TRUE( index.Find( k_gameID, "a.jpg" ) );
+	EXPECT_STREQ( index.Find( k_gameID, "a.jpg" )->m_strCaption, "5" );
 }
 
 TEST( ScreenshotIndex, AnEnormousCaptionCostsNoOtherValue )
@@ -98,4 +107,13 @@ TEST( ScreenshotIndex, TakesNothingFromATextThatIsCutOff )
 	CScreenshotIndex index;
 	EXPECT_FALSE( BRead( index, "screenshots { 10 { 0 { filename a gameid 10 } 1 { filen" ) );
 	EXPECT_EQ( index.GetGameCount(), 0 );
+}
+
+TEST( ScreenshotIndex, AnEmptyFileRaisesNoAssertion )
+{
+	CSpewCapture spew;
+	CScreenshotIndex index;
+	CUtlBuffer bufEmpty( 0, 0, CUtlBuffer::TEXT_BUFFER );
+	EXPECT_TRUE( index.BReadText( bufEmpty ) );
+	EXPECT_EQ( spew.Take(), "" );
 }
