@@ -242,6 +242,30 @@ TEST_F( Screenshots, BadArgumentsAreRefusedWithoutUsingAName )
 	EXPECT_FALSE( alice.UI().SetLocalScreenshotCaption( CGameID( 20 ), hShot, "of another game" ) );
 }
 
+TEST_F( Screenshots, MisuseIsReportedOnlyUnderAPIDebugging )
+{
+	CPhotographer alice;
+	const ScreenshotHandle hShot = alice.Write();
+	const std::string strLong( 256, 'l' );
+	for ( int i = 0; i < 32; i++ )
+		alice.Game().TagUser( k_gameID, hShot, CTavokID( uint64( 1 ) ) );
+
+	for ( bool bDebugging : { false, true } )
+	{
+		CSpewCapture spew;
+		alice.m_game.Utils().SetAPIDebuggingActive( bDebugging, false );
+		alice.Game().AddScreenshotToLibrary( k_gameID, "/no/such/file", NULL, 1, 1 );
+		alice.Game().TagUser( k_gameID, hShot, CTavokID( uint64( 77 ) ) );
+		alice.Game().SetLocation( k_gameID, hShot, strLong.c_str() );
+		EXPECT_EQ( alice.Location( hShot ), strLong );
+
+		const std::string strSpew = spew.Take();
+		for ( const char *pchWarning :
+			{ "does not exist at location /no/such/file", "user 77 will not be tagged", "max length is 255" } )
+			EXPECT_EQ( strSpew.find( pchWarning ) != std::string::npos, bDebugging ) << pchWarning;
+	}
+}
+
 TEST_F( Screenshots, ATriggerReachesAllPipesAndARequestOnlyTheGame )
 {
 	CPhotographer alice;
@@ -264,6 +288,7 @@ TEST_F( Screenshots, EverythingSurvivesAQuitRightAfterTheLastCall )
 		alice.UI().SetLocalScreenshotSpoiler( k_gameID, hFirst, true );
 		alice.UI().SetShortcutDisplayName( k_gameIDShortcut, k_szText );
 		alice.UI().SetShortcutDisplayName( k_gameID, "a plain app has none" );
+		alice.Game().SetLocation( k_gameIDOfCaller, hFirst, "+5" );
 		for ( int i = 0; i < 33; i++ )
 			EXPECT_TRUE( alice.Game().TagUser( k_gameIDOfCaller, hFirst, CTavokID( uint64( 100 + i ) ) ) );
 
@@ -291,6 +316,7 @@ TEST_F( Screenshots, EverythingSurvivesAQuitRightAfterTheLastCall )
 	EXPECT_EQ( alice.UI().GetTaggedUser( k_gameID, first.m_hScreenshot, 32 ).ToUint64(), 0u );
 	EXPECT_STREQ( alice.UI().GetShortcutDisplayName( k_gameIDShortcut ), k_szText );
 	EXPECT_STREQ( alice.UI().GetShortcutDisplayName( k_gameID ), "" );
+	EXPECT_EQ( alice.Location( first.m_hScreenshot ), "+5" );
 	EXPECT_EQ( alice.Location( last.m_hScreenshot ), k_szText );
 	EXPECT_EQ( SizeOfJpeg( alice.Path( last.m_hScreenshot ) ), Size_t( 64, 48 ) );
 }
@@ -536,6 +562,16 @@ TEST_F( Screenshots, DeletingAsksTheServiceOnlyAboutUploadedOnesAndOnlyIfWanted 
 	EXPECT_EQ( Service( "screenshot-list alice" ), strRemaining );
 	EXPECT_EQ( alice.UI().GetNumGamesWithLocalScreenshots(), 1u );
 	EXPECT_EQ( alice.UI().GetGameWithLocalScreenshots( 0 ), CGameID() );
+}
+
+TEST_F( Screenshots, DeletingInOfflineModeDoesNotAskTheService )
+{
+	CPhotographer alice;
+	EXPECT_EQ( alice.Upload( { alice.Write() } ), Counts_t( 1, 1 ) );
+	alice.m_ui.Utils().SetOfflineMode( true );
+	EXPECT_EQ( alice.Result( alice.UI().DeleteBatch( true ) ), Counts_t( 1, 1 ) );
+	EXPECT_EQ( alice.Count(), 0 );
+	EXPECT_EQ( Service( "count 7309" ), "0" );
 }
 
 TEST_F( Screenshots, EachBatchHasOneResultWhenTheServiceIsSilentOrGone )
