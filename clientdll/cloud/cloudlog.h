@@ -1,10 +1,9 @@
 #pragma once
 
-#include "clientdll/engine/apidebug.h"
+#include "clientdll/engine/warngame.h"
 
 // Writes one line, cut to 255 characters, to "logs/cloud_log.txt". Main-loop thread only.
 void CloudLog( const char *pchFormat, ... ) PRINTF_FORMAT( 1, 2 );
 void CloudLogAndFlush( const char *pchLine );
 
-// APIWarning, if API debugging is on.
-#define CloudAPIWarning( ... ) ( g_bAPIDebuggingActive ? (void)APIWarning( __VA_ARGS__ ) : (void)0 )
+#define CloudAPIWarning WarnGame

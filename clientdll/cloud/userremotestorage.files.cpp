@@ -10,7 +10,7 @@
 
 static void WarnFailed( const char *pchMethod, const char *pchFile, const char *pchReason )
 {
-	CloudAPIWarning( "CUserRemoteStorage::%s( %s ) failed, %s\n", pchMethod, pchFile ? pchFile : "", pchReason );
+	WarnGame( "CUserRemoteStorage::%s( %s ) failed, %s\n", pchMethod, pchFile ? pchFile : "", pchReason );
 }
 
 bool CUserRemoteStorage::BCheckName( const CRemoteStorageFilename &name, const char *pchFile, const char *pchMethod )
@@ -36,8 +36,8 @@ bool CUserRemoteStorage::BCheckQuota(
 	if ( cubFile <= cubAllowed )
 		return true;
 
-	CloudAPIWarning( "CUserRemoteStorage::%s( %s ) - Quota exceeded, only %d bytes available for file, tried to write %d\n",
-		pchMethod, pchFile, int32( cubAllowed ), cubToReport );
+	WarnGame( "CUserRemoteStorage::%s( %s ) - Quota exceeded, only %d bytes available for file, tried to write %d\n", pchMethod,
+		pchFile, int32( cubAllowed ), cubToReport );
 	return false;
 }
 
@@ -50,7 +50,7 @@ bool CUserRemoteStorage::BCheckFileCount( const RemoteFileCacheKey_t &key, const
 	if ( cFiles <= cMaxFiles )
 		return true;
 
-	CloudAPIWarning( "CUserRemoteStorage::%s( %s ) - Max files exceeded. Can only store %d files, tried to store %d\n", pchMethod,
+	WarnGame( "CUserRemoteStorage::%s( %s ) - Max files exceeded. Can only store %d files, tried to store %d\n", pchMethod,
 		pchFile, int32( cMaxFiles ), cFiles );
 	return false;
 }
@@ -73,7 +73,7 @@ RemoteFileCacheData_t *CUserRemoteStorage::FindCallersFile(
 
 	RemoteFileCacheData_t *pFile = GetRemoteFileCacheData( { nAppID, eRoot, pchFile } );
 	if ( !pFile && pchMethod )
-		CloudAPIWarning( "CUserRemoteStorage::%s( %s ) file not found\n", pchMethod, pchFile ? pchFile : "" );
+		WarnGame( "CUserRemoteStorage::%s( %s ) file not found\n", pchMethod, pchFile ? pchFile : "" );
 	return pFile;
 }
 
@@ -181,7 +181,7 @@ EResult CUserRemoteStorage::FileWriteInternal(
 		bufData.SetExternalBuffer( const_cast< void * >( pvData ), cubData, cubData );
 		if ( !BReplaceCloudFile( bufData, sPath ) )
 		{
-			CloudAPIWarning( "CUserRemoteStorage::FileWrite( %s ) failed to write file to disk\n", pchFile );
+			WarnGame( "CUserRemoteStorage::FileWrite( %s ) failed to write file to disk\n", pchFile );
 			return k_EResultIOFailure;
 		}
 	}
@@ -237,8 +237,8 @@ int32 CUserRemoteStorage::FileRead(
 	}
 	if ( buf.TellPut() > cubData )
 	{
-		CloudAPIWarning( "CUserRemoteStorage::FileRead( %s ) failed, %d byte buffer passed in is too small for %d byte file",
-			pchFile, cubData, buf.TellPut() );
+		WarnGame( "CUserRemoteStorage::FileRead( %s ) failed, %d byte buffer passed in is too small for %d byte file", pchFile,
+			cubData, buf.TellPut() );
 		return 0;
 	}
 
@@ -388,6 +388,6 @@ const char *CUserRemoteStorage::GetFileNameAndSize(
 			return file.m_sFileName.Get();
 		}
 	}
-	CloudAPIWarning( "CUserRemoteStorage::GetFileNameAndSize( %d ) failed, invalid index\n", iFile );
+	WarnGame( "CUserRemoteStorage::GetFileNameAndSize( %d ) failed, invalid index\n", iFile );
 	return "";
 }

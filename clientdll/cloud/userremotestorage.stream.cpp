@@ -46,7 +46,7 @@ CUserRemoteStorage::CFileWriteStreamRequest *CUserRemoteStorage::FindStream(
 {
 	CFileWriteStreamRequest *pStream = m_mapFileWriteStreamRequests.FindOrDefault( hStream );
 	if ( !pStream )
-		CloudAPIWarning( "CUserRemoteStorage::%s( %llu ) - No file write stream found\n", pchMethod, hStream );
+		WarnGame( "CUserRemoteStorage::%s( %llu ) - No file write stream found\n", pchMethod, hStream );
 	return pStream;
 }
 
@@ -87,7 +87,7 @@ EResult CUserRemoteStorage::FileWriteStreamWriteChunk( FileWriteStreamHandle_t h
 	if ( pStream->BAppend( pvData, cubData ) )
 		return k_EResultOK;
 
-	CloudAPIWarning( "CUserRemoteStorage::FileWriteStreamWriteChunk( %s ) - Failed to write file to disk\n", pchFile );
+	WarnGame( "CUserRemoteStorage::FileWriteStreamWriteChunk( %s ) - Failed to write file to disk\n", pchFile );
 	return k_EResultFail;
 }
 

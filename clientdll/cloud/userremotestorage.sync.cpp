@@ -160,7 +160,7 @@ bool CUserRemoteStorage::ResolveSyncConflict( AppId_t nAppID, bool bKeepLocal )
 	}
 	if ( m_mapQueuedAppCommands.HasElement( nAppID ) )
 	{
-		CloudAPIWarning( "ResolveSyncConflict failed because AppID %u is currently being sync'd", nAppID );
+		WarnGame( "ResolveSyncConflict failed because AppID %u is currently being sync'd", nAppID );
 		return false;
 	}
 	return BQueueAppCommand(

@@ -4,13 +4,11 @@
 
 #include "clientdll/cm/cminterface.h"
 #include "clientdll/engine/tavokengine.h"
+#include "clientdll/engine/warngame.h"
 #include "clientdll/gameserver/gameserver.h"
 #include "public/callbacks/gameserver.h"
 
 #include <algorithm>
-
-// Tells the game's developer about a misuse, if API debugging is on.
-#define WarnGame( ... ) ( g_bAPIDebuggingActive ? (void)APIWarning( __VA_ARGS__ ) : (void)0 )
 
 // Returns the user's record in one of the server's lists, or NULL.
 inline auto *FindRecord( auto &vecRecords, CTavokID tavokID )

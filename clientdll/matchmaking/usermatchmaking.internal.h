@@ -4,14 +4,13 @@
 
 #include "clientdll/cm/cminterface.h"
 #include "clientdll/engine/tavokengine.h"
+#include "clientdll/engine/warngame.h"
 #include "clientdll/friends/userfriends.h"
 #include "clientdll/matchmaking/usermatchmaking.h"
 #include "clientdll/user/base/requestjob.h"
 #include "clientdll/user/user.h"
 #include "public/callbacks/matchmaking.h"
 #include "tavokmessages_clientserver.pb.h"
-
-#define WarnGame( ... ) ( g_bAPIDebuggingActive ? (void)APIWarning( __VA_ARGS__ ) : (void)0 )
 
 // The service routes a lobby message by the app id in its header.
 template < class TMsg >

@@ -42,8 +42,8 @@ bool BAllowedOnPlatform( int32 nPlatformAccess, EOSType eOSType )
 void WarnOfUnknownName( const char *pchAPIName, const char *pchKind, const char *pchName )
 {
 	if ( pchAPIName )
-		WARN_OF_MISUSE( "%s() failed, %s %s does not exist - needs to be first configured in the game's stats schema\n",
-			pchAPIName, pchKind, NameOrEmpty( pchName ) );
+		WarnGame( "%s() failed, %s %s does not exist - needs to be first configured in the game's stats schema\n", pchAPIName,
+			pchKind, NameOrEmpty( pchName ) );
 }
 }  // namespace
 
@@ -98,7 +98,7 @@ ClUserGameStats *CUserStats::FindUserGameStats( CGameID gameID, CTavokID tavokID
 		return pStats;
 
 	if ( pchAPIName )
-		WARN_OF_MISUSE( "%s() failed, stats are not loaded for TavokID %s\n", pchAPIName, tavokID.FormatText() );
+		WarnGame( "%s() failed, stats are not loaded for TavokID %s\n", pchAPIName, tavokID.FormatText() );
 	return NULL;
 }
 
@@ -138,7 +138,7 @@ bool CUserStats::BUserAllowedToSetField( CTavokID tavokID, const KeyValues *pkvF
 
 	auto Refuse = [=]( const char *pchReason ) {
 		if ( pchName )
-			WARN_OF_MISUSE( "Operation failed, stat %s %s", pchName, pchReason );
+			WarnGame( "Operation failed, stat %s %s", pchName, pchReason );
 		return false;
 	};
 
@@ -164,7 +164,7 @@ bool CUserStats::BUserAllowedToSetField( CTavokID tavokID, const KeyValues *pkvF
 	if ( pServer->BGetUserGameRecord( tavokID, &player ) && player.m_eAuthState != k_EUserAuthStateDenied )
 		return true;
 	if ( pchName )
-		WARN_OF_MISUSE( "Game servers can only modify stats on users authorized to play on their server" );
+		WarnGame( "Game servers can only modify stats on users authorized to play on their server" );
 	return false;
 }
 

@@ -25,8 +25,7 @@ constexpr ETavokUserStatType k_eGlobalStatType =
 
 void WarnOfMissingSchema( const char *pchAPIName, CGameID gameID )
 {
-	WARN_OF_MISUSE(
-		"%s() failed: Stats not loaded for GameID %llu. Call RequestCurrentStats() first.", pchAPIName, gameID.ToUint64() );
+	WarnGame( "%s() failed: Stats not loaded for GameID %llu. Call RequestCurrentStats() first.", pchAPIName, gameID.ToUint64() );
 }
 }  // namespace
 
@@ -170,7 +169,7 @@ private:
 		if ( m_cHistoryDays > CGlobalStats::k_cMaxHistoryDays )
 		{
 			m_cHistoryDays = CGlobalStats::k_cMaxHistoryDays;
-			WARN_OF_MISUSE( "RequestGlobalStats(): Too many history days requested. Max is %d.", m_cHistoryDays );
+			WarnGame( "RequestGlobalStats(): Too many history days requested. Max is %d.", m_cHistoryDays );
 		}
 
 		Request().Body().set_gameid( m_gameID.ToUint64() );
@@ -209,8 +208,8 @@ std::span< const AchievementLookupAndPctInfo_t > CUserStats::GetPercentages( CGa
 	gameID = OrCallersGame( gameID );
 	if ( ClUserGameStatsSchema *pSchema = FindSchema( gameID ) )
 		return pSchema->GetPercentages().GetList();
-	WARN_OF_MISUSE( "%s() failed, stats are not loaded for game %llu. Call RequestCurrentStats() and "
-					"RequestGlobalAchievementPercentages() first.\n",
+	WarnGame( "%s() failed, stats are not loaded for game %llu. Call RequestCurrentStats() and "
+			  "RequestGlobalAchievementPercentages() first.\n",
 		pchAPIName, gameID.ToUint64() );
 	return {};
 }
@@ -269,14 +268,14 @@ const ClGlobalStat *CUserStats::FindGlobalStat(
 	ClUserGameStatsSchema *pSchema = FindSchema( gameID );
 	if ( !pSchema )
 	{
-		WARN_OF_MISUSE( "%s() failed, stats are not loaded for game %llu\n", pchAPIName, gameID.ToUint64() );
+		WarnGame( "%s() failed, stats are not loaded for game %llu\n", pchAPIName, gameID.ToUint64() );
 		return NULL;
 	}
 
 	uint16 nStatID;
 	if ( !pSchema->BGetStatIDByName( pchName, &nStatID ) )
 	{
-		WARN_OF_MISUSE( "%s() failed, stat %s not found\n", pchAPIName, NameOrEmpty( pchName ) );
+		WarnGame( "%s() failed, stat %s not found\n", pchAPIName, NameOrEmpty( pchName ) );
 		return NULL;
 	}
 
@@ -284,7 +283,7 @@ const ClGlobalStat *CUserStats::FindGlobalStat(
 	AssertAsOrReturn( pDefinition, "pkvStat", NULL );
 	if ( pDefinition->m_eType != eType )
 	{
-		WARN_OF_MISUSE( "%s() failed, stats %s is not type %s\n", pchAPIName, pchName, PchNameFromETavokUserStatType( eType ) );
+		WarnGame( "%s() failed, stats %s is not type %s\n", pchAPIName, pchName, PchNameFromETavokUserStatType( eType ) );
 		return NULL;
 	}
 	return pSchema->GetGlobalStats().Find( nStatID );

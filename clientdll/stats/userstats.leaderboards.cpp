@@ -121,7 +121,7 @@ private:
 	{
 		LeaderboardScoreUploaded_t result{ .m_hLeaderboard = m_hLeaderboard, .m_nScore = Body().score() };
 		if ( !m_stats.m_mapLeaderboards.HasElement( m_hLeaderboard ) )
-			WARN_OF_MISUSE( "Invalid TavokLeaderboard_t handle passed to UploadLeaderboardScore()\n" );
+			WarnGame( "Invalid TavokLeaderboard_t handle passed to UploadLeaderboardScore()\n" );
 		else if ( const Reply_t *pReply = YieldingAsk() )
 			TakeReply( pReply->Body(), result );
 		PostAPIResult( result );
@@ -141,12 +141,10 @@ private:
 			result.m_nRankPrevious = reply.global_rank_previous();
 			break;
 		case k_EResultLimitExceeded:
-			WARN_OF_MISUSE(
-				"Leaderboard update entry rate limit has been exceeded for leaderboard %s\n", leaderboard.m_sName.Get() );
+			WarnGame( "Leaderboard update entry rate limit has been exceeded for leaderboard %s\n", leaderboard.m_sName.Get() );
 			break;
 		case k_EResultLockingFailed:
-			WARN_OF_MISUSE(
-				"Already updating leaderboard score for %s. Wait for LeaderboardScoreUploaded_t before calling again\n",
+			WarnGame( "Already updating leaderboard score for %s. Wait for LeaderboardScoreUploaded_t before calling again\n",
 				leaderboard.m_sName.Get() );
 			break;
 		}
@@ -178,7 +176,7 @@ private:
 		}
 		else
 		{
-			WARN_OF_MISUSE( "Invalid TavokLeaderboard_t handle passed to SetLeaderboardUGC()\n" );
+			WarnGame( "Invalid TavokLeaderboard_t handle passed to SetLeaderboardUGC()\n" );
 		}
 		PostAPIResult( LeaderboardUGCAttached_t{ eResult, m_hLeaderboard } );
 		return true;
@@ -229,7 +227,7 @@ const CUserStats::Leaderboard_t *CUserStats::FindKnownLeaderboard( TavokLeaderbo
 {
 	const Leaderboard_t *pLeaderboard = m_mapLeaderboards.FindElement( hLeaderboard );
 	if ( !pLeaderboard )
-		WARN_OF_MISUSE( "Unknown leaderboard handle %lld passed to %s()\n", hLeaderboard, pchAPIName );
+		WarnGame( "Unknown leaderboard handle %lld passed to %s()\n", hLeaderboard, pchAPIName );
 	return pLeaderboard;
 }
 
@@ -274,7 +272,7 @@ TavokAPICall_t CUserStats::DownloadLeaderboardEntriesForUsers(
 {
 	if ( cUsers > k_cMaxUsersInDownload )
 	{
-		WARN_OF_MISUSE( "DownloadLeaderboardEntriesForUsers() called with more than 100 users, aborting call\n" );
+		WarnGame( "DownloadLeaderboardEntriesForUsers() called with more than 100 users, aborting call\n" );
 		return 0;
 	}
 
@@ -283,7 +281,7 @@ TavokAPICall_t CUserStats::DownloadLeaderboardEntriesForUsers(
 	{
 		if ( tavokID.IsValid() && tavokID.BIndividualAccount() )
 			continue;
-		WARN_OF_MISUSE(
+		WarnGame(
 			"DownloadLeaderboardEntriesForUsers() called with an invalid tavokID %s, aborting call\n", tavokID.FormatText() );
 		return 0;
 	}
@@ -299,15 +297,15 @@ bool CUserStats::GetDownloadedLeaderboardEntry(
 {
 	if ( hEntries == 0 || hEntries >= uint64( m_listDownloadedLeaderboardData.Count() ) )
 	{
-		WARN_OF_MISUSE( "Invalid TavokLeaderboardEntries_t handle %lld passed to GetDownloadedLeaderboardEntry()\n", hEntries );
+		WarnGame( "Invalid TavokLeaderboardEntries_t handle %lld passed to GetDownloadedLeaderboardEntry()\n", hEntries );
 		return false;
 	}
 
 	const CUtlVector< DownloadedLBEntry_t > &vecEntries = m_listDownloadedLeaderboardData[hEntries].m_vecEntries;
 	if ( !vecEntries.IsValidIndex( iEntry ) )
 	{
-		WARN_OF_MISUSE( "Out-of-range index %d passed to GetDownloadedLeaderboardEntry() - valid range for this "
-						"hTavokLeaderboardEntries is 0 to %d\n",
+		WarnGame( "Out-of-range index %d passed to GetDownloadedLeaderboardEntry() - valid range for this "
+				  "hTavokLeaderboardEntries is 0 to %d\n",
 			iEntry, vecEntries.Count() - 1 );
 		return false;
 	}

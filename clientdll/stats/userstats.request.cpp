@@ -111,7 +111,7 @@ bool CUserStats::CAPIJobRequestUserStats::BYieldingRunAPIJob()
 	}
 	if ( !m_bLocalUser && !m_tavokID.IsValid() )
 	{
-		WARN_OF_MISUSE( "Bad TavokID passed to RequestUserStats(). You can only request stats for individuals" );
+		WarnGame( "Bad TavokID passed to RequestUserStats(). You can only request stats for individuals" );
 		PostResult( k_EResultInvalidParameter );
 		return true;
 	}

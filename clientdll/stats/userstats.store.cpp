@@ -158,8 +158,7 @@ std::optional< EResult > CUserStats::CAPIJobStoreUserStats::Decide()
 		return k_EResultNoMatch;
 	if ( !m_pBaseUser->GetCUser() && !m_stats.BMayStoreForPlayer( m_tavokID ) )
 	{
-		WARN_OF_MISUSE(
-			"Could not set stats for user %s. User was not verified as playing on the server", m_tavokID.FormatText() );
+		WarnGame( "Could not set stats for user %s. User was not verified as playing on the server", m_tavokID.FormatText() );
 		return k_EResultAccessDenied;
 	}
 	if ( !pStats->BHasLocalChanges() )

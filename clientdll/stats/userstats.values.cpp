@@ -26,7 +26,7 @@ bool BHoldsType( const ClUserStat &stat, const char *pchName, const char *pchAPI
 	constexpr bool bFloat = std::is_same_v< T, float >;
 	if ( bFloat ? BIsFloatStatType( stat.GetType() ) : stat.GetType() == k_ETavokUserStatTypeINT )
 		return true;
-	WARN_OF_MISUSE( "%s() failed, stat %s is not of type %s\n", pchAPIName, pchName, bFloat ? "FLOAT or AVGRATE" : "INT" );
+	WarnGame( "%s() failed, stat %s is not of type %s\n", pchAPIName, pchName, bFloat ? "FLOAT or AVGRATE" : "INT" );
 	return false;
 }
 
@@ -149,11 +149,11 @@ bool CUserStats::BSetStatValue( CTavokID tavokID, CGameID gameID, const char *pc
 		!BWithinLimits( *pStat->GetKV(), valueOld, value ) )
 	{
 		if constexpr ( std::is_same_v< T, float > )
-			WARN_OF_MISUSE( "%s() failed, stat %s violated constraints (trying to go from %f to %f)\n", pchAPIName, pchName,
-				valueOld, value );
+			WarnGame( "%s() failed, stat %s violated constraints (trying to go from %f to %f)\n", pchAPIName, pchName, valueOld,
+				value );
 		else
-			WARN_OF_MISUSE( "%s() failed, stat %s violated constraints (trying to go from %d to %d)\n", pchAPIName, pchName,
-				valueOld, value );
+			WarnGame( "%s() failed, stat %s violated constraints (trying to go from %d to %d)\n", pchAPIName, pchName, valueOld,
+				value );
 		return false;
 	}
 
@@ -191,7 +191,7 @@ bool CUserStats::UpdateUserAvgRateStat(
 		return false;
 	if ( pStat->GetType() != k_ETavokUserStatTypeAVGRATE )
 	{
-		WARN_OF_MISUSE( "%s() failed, stat %s is not of type AVGRATE\n", pchAPIName, pchName );
+		WarnGame( "%s() failed, stat %s is not of type AVGRATE\n", pchAPIName, pchName );
 		return false;
 	}
 

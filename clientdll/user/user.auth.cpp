@@ -8,6 +8,7 @@
 // The service hands out connect tokens in advance. Four zero bytes stand in when the user has none.
 
 #include "clientdll/engine/modules/legacylibrary.h"
+#include "clientdll/engine/warngame.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/friends/userfriends.h"
 #include "core0/plattime.h"
@@ -40,7 +41,7 @@ static_assert( sizeof( OwnerSection_t ) == 12 );
 #pragma pack( pop )
 }  // namespace
 
-#define WarnGameUnless( exp, ... ) ( ( exp ) || !g_bAPIDebuggingActive ? (void)0 : (void)APIWarning( __VA_ARGS__ ) )
+#define WarnGameUnless( exp, ... ) ( ( exp ) ? (void)0 : WarnGame( __VA_ARGS__ ) )
 
 static CGameID GetCallingGame( const char *pchMethod )
 {

@@ -81,7 +81,7 @@ EResult CAPIBaseFileSynchronizingJob::EYieldingShareFile( const RemoteFileCacheK
 	const RemoteFileCacheData_t *pFile = storage.GetRemoteFileCacheData( key );
 	if ( !pFile )
 	{
-		CloudAPIWarning( "%s(): File %s could not be found to share", pchCaller, key.m_sFileName.Get() );
+		WarnGame( "%s(): File %s could not be found to share", pchCaller, key.m_sFileName.Get() );
 		return k_EResultFileNotFound;
 	}
 	storage.GetLocalStoragePlatform();  // asserts on a platform without cloud storage
@@ -130,7 +130,7 @@ EResult CAPIBaseFileSynchronizingJob::EYieldingSharePreview( const RemoteFileCac
 {
 	const EResult eResult = key.m_sFileName.IsValid() ? EYieldingShareFile( key, pchCaller ) : k_EResultOK;
 	if ( eResult != k_EResultOK )
-		CloudAPIWarning( "Preview file %s does not exist.", key.m_sFileName.Get() );
+		WarnGame( "Preview file %s does not exist.", key.m_sFileName.Get() );
 	return eResult;
 }
 
@@ -229,7 +229,7 @@ private:
 		EResult eResult = EYieldingShareFile( m_keyFile, "PublishFile" );
 		if ( eResult != k_EResultOK && m_msgRequest.Body().file_type() != PublishFileRequest_t::k_unFileTypeVideo )
 		{
-			CloudAPIWarning( "File %s could not be synced.", m_keyFile.m_sFileName.Get() );
+			WarnGame( "File %s could not be synced.", m_keyFile.m_sFileName.Get() );
 			return eResult;
 		}
 
@@ -271,7 +271,7 @@ private:
 		const CMsgClientUCMUpdatePublishedFile &update = m_msgRequest.Body();
 		if ( update.published_file_id() == k_PublishedFileIdInvalid )
 		{
-			CloudAPIWarning( "Invalid Published FileId provided." );
+			WarnGame( "Invalid Published FileId provided." );
 			return k_EResultFileNotFound;
 		}
 		if ( m_bCallerIsReserved )
@@ -280,7 +280,7 @@ private:
 		EResult eResult = EYieldingShareFile( m_keyFile, "UpdatePublishedFile" );
 		if ( eResult != k_EResultOK && update.update_file() )
 		{
-			CloudAPIWarning( "File %s does not exist.", m_keyFile.m_sFileName.Get() );
+			WarnGame( "File %s does not exist.", m_keyFile.m_sFileName.Get() );
 			return eResult;
 		}
 

@@ -107,7 +107,7 @@ bool CUserRemoteStorage::GetUGCDetails(
 	const auto *ppUGC = m_mapDownloadedUGC.FindElement( hUGC );
 	if ( !ppUGC )
 	{
-		CloudAPIWarning( "UGC %llu is not available. Call UGCDownload() to download it", hUGC );
+		WarnGame( "UGC %llu is not available. Call UGCDownload() to download it", hUGC );
 		return false;
 	}
 
@@ -124,7 +124,7 @@ int32 CUserRemoteStorage::UGCRead( UGCHandle_t hUGC, void *pvData, int32 cubData
 	const auto *ppUGC = m_mapDownloadedUGC.FindElement( hUGC );
 	if ( !ppUGC )
 	{
-		CloudAPIWarning(
+		WarnGame(
 			"UGC %llu is not available. You need to call UGCDownload() and get a positive response before calling UGCRead()",
 			hUGC );
 		return 0;
