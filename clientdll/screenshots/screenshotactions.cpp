@@ -5,6 +5,7 @@
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/screenshots/screenshotfiles.h"
 #include "clientdll/screenshots/userscreenshots.h"
+#include "clientdll/user/base/noreply.h"
 #include "clientdll/user/base/clientmsg.h"
 #include "clientdll/user/user.h"
 #include "common/jobs/joblocal.h"
@@ -203,7 +204,7 @@ bool CAPIJobUploadScreenshots::BYieldingAddScreenshot( uint64 *phUploaded )
 			 *msgRequest, k_EConnectionPriorityMedium, k_cSecRequestTimeout, &*msgReply, k_EMsgClientUCMAddScreenshotResponse ) )
 		eResult = EResult( msgReply->Body().eresult() );
 	else
-		eResult = m_pUser->BLoggedOn() ? k_EResultTimeout : k_EResultNoConnection;
+		eResult = ResultWithoutReply( *m_pUser );
 
 	CloudLog(
 		"[GameID %llu] Setting screenshot metadata finished with result %s", gameID.ToUint64(), PchNameFromEResult( eResult ) );
