@@ -98,7 +98,7 @@ CTavokID CUserFriends::GetClanByIndex( int32 iClan )
 
 const ClClan_t *CUserFriends::GetClanForGame( const char *pchMethod, CTavokID tavokIDClan )
 {
-	const ClClan_t *pClan = GetClClanByTavokID( tavokIDClan );
+	const ClClan_t *pClan = tavokIDClan.BClanAccount() ? GetClClanByTavokID( tavokIDClan ) : NULL;
 	if ( !tavokIDClan.BClanAccount() )
 		WarnCaller( "ITavokFriends::%s( %s ) called with an invalid clan (group) id\n", pchMethod, tavokIDClan.FormatText() );
 	else if ( !pClan )
