@@ -38,12 +38,12 @@ struct ClFriend_t
 	void SetRelationship( EFriendRelationship eRelationship );
 	void ClearRelationship() { SetRelationship( k_EFriendRelationshipNone ); }
 	void AddFriendSource( CTavokID tavokIDSource );
-	bool BRemoveFriendSource( CTavokID tavokIDSource );  // returns true if that was the last reason
+	bool BRemoveFriendSource( CTavokID tavokIDSource );  // returns true if the service no longer reports on the user
 	void SetFacebookInfo( const char *pchFacebookName, uint64 ulFacebookID );
 
 	void ClearGameServer() { m_game = { .m_gameID = m_game.m_gameID, .m_tavokIDLobby = {} }; }  // and the lobby
 
-	// A change in either direction counts as having played with the user.
+	// Both joining and leaving the local user's game server update the co-play list.
 	void SetOnGameServer( bool bOnServer );
 
 	bool BHasFlags( uint32 unFriendFlags ) const { return m_unFriendFlags & unFriendFlags; }  // any of these EFriendFlags
@@ -84,7 +84,7 @@ private:
 	CUserFriends *const m_pUserFriends;
 	uint32 m_unFriendFlags = 0;
 	int m_cClanSources = 0;
-	int m_cTrackingRefs = 0;  // the reasons
+	int m_cTrackingRefs = 0;  // one for a relationship other than None and Blocked, and one for each friend source
 };
 
 struct ClClan_t

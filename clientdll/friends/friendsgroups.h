@@ -26,7 +26,7 @@ public:
 		return pSet ? *pSet : m_setEmpty;
 	}
 
-	// The values in ascending order. Once there is none, there is none until First is called again.
+	// Enumerate the values of a key in ascending order. After the last value, Next returns nothing until First is called.
 	std::optional< TValue > First( TKey key ) { return MoveTo( key, Get( key ).FirstInorder() ); }
 	std::optional< TValue > Next( TKey key )
 	{

@@ -139,7 +139,7 @@ struct MsgClientChatMsg_t
 };
 static_assert( sizeof( MsgClientChatMsg_t ) == 20 );
 
-// What follows the next two bodies.
+// What follows the body of a MsgClientChatMemberInfo_t or a MsgClientChatRoomInfo_t.
 enum EChatInfoType : int32
 {
 	k_EChatInfoTypeStateChange = 1,

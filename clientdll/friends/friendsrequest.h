@@ -5,7 +5,7 @@
 #include "clientdll/friends/userfriends.internal.h"
 #include "clientdll/user/base/requestjob.h"
 
-// A struct message that has only a body, and no reply.
+// Sends a struct message that has only a body and gets no reply.
 template < class TBody >
 bool BSendToService( CUser &user, const TBody &body )
 {
@@ -14,13 +14,13 @@ bool BSendToService( CUser &user, const TBody &body )
 	return user.GetCMInterface().BSendClientMsg( msg );
 }
 
-// A change that fails if the user is not logged on. Its outcome is a callback.
+// A request that fails at once if the user is not logged on. It waits 20 seconds for the reply.
 constexpr RequestType_t ImmediateRequest( const char *pchJobName, EMsg eRequest, EMsg eReply )
 {
 	return { pchJobName, eRequest, eReply, k_EConnectionPriorityMedium, 0, 20 };
 }
 
-// A question that waits for the logon. Its outcome is the result of the call.
+// A request that waits up to cSecTimeout for the logon.
 constexpr RequestType_t PatientRequest( const char *pchJobName, EMsg eRequest, EMsg eReply, uint32 cSecTimeout = 10 )
 {
 	return { pchJobName, eRequest, eReply, k_EConnectionPriorityMedium, cSecTimeout };

@@ -98,7 +98,7 @@ void CUserFriends::UpdateFriendsWhoPlayGame( CGameID gameID, CUtlVector< CTavokI
 	m_pUser->PostCallbackToAll( FriendsWhoPlayGameUpdate_t{ gameID } );
 }
 
-// Also drops those who are no longer friends.
+// Also removes from the list the users who are no longer friends.
 uint32 CUserFriends::GetCountFriendsWhoPlayGame( CGameID gameID )
 {
 	FriendsWhoPlayGameData_t *pData = m_state.m_MapFriendsWhoPlayGames.FindElement( gameID );

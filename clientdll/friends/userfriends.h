@@ -37,7 +37,8 @@ public:
 
 	// Life and settings (userfriends.cpp).
 
-	// The user has a new id, or logs on again. If it is another account than before, the former one's state is dropped.
+	// Call it at each logon, once the account's id is known. If that is another account than before, the former account's
+	// state is dropped first.
 	void LoadUserSettings();
 	void SaveUserSettings();  // writes the co-play file if the list has changed
 	void OnLogOnStarted() { m_state.m_bFriendsListReceived = false; }
@@ -124,7 +125,7 @@ public:
 	void ClearFriendsList();
 	void OnFriendsListApplied();
 
-	// Relationships (userfriends.relationships.cpp). All need a logon. The first four are limited.
+	// Relationships (userfriends.relationships.cpp). All need a logon. Adding, inviting and ignoring are limited.
 
 	bool AddFriend( CTavokID tavokID ) override;
 	int32 AddFriendByName( const char *pchName ) override;
@@ -148,11 +149,15 @@ public:
 	bool SetClClanAvatar( ClClan_t *pClan, const AvatarHash_t &hash );
 	void StoreAvatarHash( CTavokID tavokID, const AvatarHash_t &hash );  // in the local settings
 
-	// Former names (userfriends.names.cpp). The first method reads the names that this client has seen, newest first. The
-	// last reads the service's list, and requests it if it is missing or old; it returns NULL for no name.
+	// Former names (userfriends.names.cpp).
 
+	// Reads the names that this client has seen, newest first.
 	const char *GetFriendPersonaNameHistory( CTavokID tavokID, int32 iName ) override;
+
+	// The requests of one frame share one message, and so one call handle.
 	TavokAPICall_t RequestPersonaNameHistory( CTavokID tavokID ) override;
+
+	// Reads the service's list, and requests it if it is missing or old. Returns NULL if there is no such name.
 	const char *GetFriendPersonaNameHistoryAndDate( CTavokID tavokID, int32 iName, RTime32 *prtimeSince ) override;
 
 	// Friends groups and nicknames (userfriends.groups.cpp). A confirmed change other than a new name ends all enumerations.
@@ -235,10 +240,11 @@ public:
 	int32 GetClanOfficerCount( CTavokID tavokIDClan ) override;
 	CTavokID GetClanOfficerByIndex( CTavokID tavokIDClan, int32 iOfficer ) override;
 
-	// After the first two, the caller announces the user's change. The third announces all of them itself.
+	// The caller announces these changes with PostPersonaStateCallback.
 	void AddFriendToSource( CTavokID tavokID, CTavokID tavokIDSource );
 	void RemoveFriendFromSource( CTavokID tavokID, CTavokID tavokIDSource );
-	void RemoveClFriendSource( CTavokID tavokIDSource );
+
+	void RemoveClFriendSource( CTavokID tavokIDSource );  // announces the change of each of its users
 	void SetFriendClanRank( CTavokID tavokID, CTavokID tavokIDClan, EClanRank eRank );
 
 	// Chat rooms (userfriends.chatrooms.cpp). Joining, inviting and sending are limited.
@@ -399,11 +405,12 @@ public:
 	bool HasHardwareMicBoost() override;
 	const char *GetMicDeviceName() override;
 
-	// Passed to the voice system. Without one, these three return 1 and the others 0 or false.
+	// Passed to the voice system. Without a voice system they return 1.
 	float GetVoiceMicrophoneVolume() override;
 	float GetVoiceSpeakerVolume() override;
 	float GetChatRoomPeakSample( CTavokID tavokIDChat, CTavokID tavokID, bool bIncoming ) override;
 
+	// Passed to the voice system. Without a voice system they do nothing, and return 0 or false.
 #define VOICE_FORWARD( Result, Name, parameters, arguments )                                                                     \
 	Result Name parameters override                                                                                              \
 	{                                                                                                                            \
@@ -572,8 +579,8 @@ private:
 	CUser *const m_pUser;
 	FriendsState_t m_state;
 
-	// Callers list friends index by index. So that this takes linear time, the list for the last mask is kept until a
-	// record goes or changes its flags.
+	// The result of the last ListFriends, and its mask. With it, a loop over GetFriendByIndex takes linear time. The mask is
+	// reset when a record is deleted or changes its flags.
 	CUtlVector< CTavokID > m_vecListedFriends;
 	std::optional< uint32 > m_unListedFlags;
 

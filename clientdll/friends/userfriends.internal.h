@@ -12,7 +12,7 @@
 
 constexpr int64 k_cMicroSecPerSecond = 1'000'000;
 
-// Between whom invitations into a game may pass.
+// A user needs one of these flags to send or get an invitation into a game.
 constexpr uint32 k_unFriendFlagsMayInviteToGame = k_EFriendFlagFriend | k_EFriendFlagClanMember;
 
 inline bool BIsValidUser( CTavokID tavokID )
@@ -64,7 +64,7 @@ inline CFormatBuffer< 1024 > FriendConfigKey( CTavokID tavokID, const char *pchN
 	return CFormatBuffer< 1024 >( "%llu\\%s", tavokID.ToUint64(), pchName );
 }
 
-// Other entries that the user sends, such as a notice of typing, are not worth keeping.
+// Whether an entry that the local user sends goes into the history. A notice of typing, for example, does not.
 inline bool BIsStoredBySender( EChatEntryType eType )
 {
 	return eType == k_EChatEntryTypeChatMsg || eType == k_EChatEntryTypeUnchecked;

@@ -74,7 +74,7 @@ private:
 			m_state.m_pPendingNameHistoryJob = NULL;
 	}
 
-	// Returns whether the look-up counts as a success. After a passing failure, an earlier answer does.
+	// Returns whether the look-up counts as a success. A temporary failure does, if an earlier answer is stored.
 	bool BStore( const CMsgClientAMGetPersonaNameHistoryResponse::NameTableInstance &table )
 	{
 		const CTavokID tavokID( table.tavokid() );
@@ -129,7 +129,7 @@ const char *CUserFriends::GetFriendPersonaNameHistory( CTavokID tavokID, int32 i
 	return GetFriendRegValue( tavokID, NameHistoryKey( iName ) );
 }
 
-// The name must not be the string of GetFriendRegValue.
+// pchName must not point into the buffer of GetFriendRegValue, which this function overwrites.
 void CUserFriends::AddPersonaNameHistory( CTavokID tavokID, const char *pchName )
 {
 	CUtlString rgstrNames[k_cMaxNamesInHistory] = { pchName };

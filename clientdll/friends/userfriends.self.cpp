@@ -12,7 +12,7 @@ namespace
 constexpr uint32 k_cSecIdleUntilAway = 300;
 constexpr uint32 k_cSecIdleUntilSnooze = 7200;
 
-// The result of a change of name. Unless that is known at the start, the job sends the name and waits for the answer.
+// Posts the result of a change of name. If it is not given a result, it sends the name and waits for the service's answer.
 class CAPIJobSetPersonaName : public CAPIJob
 {
 public:

@@ -111,7 +111,7 @@ TavokAPICall_t CUserFriends::RequestClanOfficerList( CTavokID tavokIDClan )
 	return m_pUser->StartAPIJob( pJob );
 }
 
-// The owner is one of them.
+// The clan's owner counts as an officer.
 CUtlVector< CFriendSource::Item_t > CUserFriends::GetClanOfficers( const char *pchMethod, CTavokID tavokIDClan )
 {
 	CUtlVector< CFriendSource::Item_t > vecOfficers;
