@@ -132,6 +132,40 @@ TEST_F( Chat, AnOwnerCreatesRunsAndClosesARoom )
 	EXPECT_EQ( Friends().GetChatRoomCount(), 0 );
 }
 
+TEST_F( Chat, AnOwnerInvitesAndBansAndSeesTheMembersDetails )
+{
+	const uint32 rgfPermissions = Join( m_idRoom ).m_rgfPermissions;
+	EXPECT_STREQ( Friends().GetChatRoomName( Friends().GetChatRoomByIndex( 0 ) ), "Lounge" );
+	EXPECT_TRUE( Friends().InviteUserToChatRoom( m_idRoom, m_idBob ) );
+	Play( "room-enter " + m_strRoom + " bob" );
+	EXPECT_EQ( Service( "field 800 0 1" ), Text( m_idBob ) );
+
+	// An update changes the permissions only if it is about the local user.
+	uint32 unDetails = 0, unDetails2 = 0, rgfNow = 0;
+	for ( auto [idMember, rgfExpected] : { std::pair( m_idBob, rgfPermissions ), { m_idAlice, 5u } } )
+	{
+		Play( "send 802 struct u64:" + m_strRoom + " u32:2 kv:{ MessageObject={ TavokID=u64:" + Text( idMember ) +
+			" Permissions=5 Details=16 } }" );
+		EXPECT_EQ( m_ui.WaitFor< ChatMemberInfoUpdate_t >().m_tavokIDMember, idMember );
+		EXPECT_TRUE( Friends().BGetChatRoomMemberDetails( m_idRoom, idMember, &unDetails, &unDetails2 ) );
+		EXPECT_TRUE( Friends().GetChatRoomPermissions( m_idRoom, &rgfNow ) );
+		EXPECT_EQ( std::pair( unDetails, rgfNow ), std::pair( 16u, rgfExpected ) );
+	}
+
+	EXPECT_TRUE( Friends().BanChatMember( m_idRoom, m_idBob ) );
+	EXPECT_EQ( m_ui.WaitFor< ChatActionResult_t >().m_eAction, k_EChatActionBan );
+	Settle();
+	EXPECT_EQ( Entry( m_idRoom, 1 ).first, k_EChatEntryTypeBanned );
+	EXPECT_TRUE( Friends().UnBanChatMember( m_idRoom, m_idBob ) );
+	EXPECT_EQ( m_ui.WaitFor< ChatActionResult_t >().m_eAction, k_EChatActionUnBan );
+
+	Play( "room-act " + m_strRoom + " bob 3 alice" );
+	EXPECT_EQ( m_ui.WaitFor< ChatRoomBanned_t >().m_tavokIDMakingChange, m_idBob );
+	bool bLocked = false;
+	EXPECT_FALSE( Friends().GetChatRoomLockState( m_idRoom, &bLocked ) );
+	EXPECT_TRUE( bLocked );
+}
+
 TEST_F( Chat, TheRoomOfALobbyReportsToGames )
 {
 	const CTavokID idLobby = ID( "room Lobby lobby=1" );

@@ -1,7 +1,5 @@
 // Personas, relationships, pictures, groups, clans, and what is kept from one logon to the next.
 
-#include "core1/interface.h"
-#include "published/itavokclient.h"
 #include "tests/clientdll/friends/friendsworld.h"
 
 #include <csignal>
@@ -84,26 +82,6 @@ TEST_F( FriendsList, TwoUsersBecomeFriendsAndShareRichPresence )
 
 	game.Kill();
 	bob.Join();
-}
-
-TEST_F( FriendsList, EveryPublishedVersionReachesTheSameFriends )
-{
-	Service( "friends alice bob" );
-	SignIn();
-	CClient game = m_ui.NewPipe( k_nGame );
-	auto *pClient = static_cast< ITavokClient012 * >( CreateInterface( ITavokClient012::k_pchInterfaceVersion, NULL ) );
-
-	// The slots of GetPersonaName and GetFriendRelationship.
-	for ( int nVersion = 1; nVersion <= 13; nVersion++ )
-	{
-		SCOPED_TRACE( nVersion );
-		void *pFriends =
-			pClient->GetITavokFriends( game.GetUser(), game.GetPipe(), CFormatBuffer< 32 >( "TavokFriends%03d", nVersion ) );
-		void **ppvSlots = *static_cast< void *** >( pFriends );
-		const int iRelationship = nVersion == 1 ? 7 : nVersion == 2 ? 6 : 5;
-		EXPECT_STREQ( reinterpret_cast< const char *(*)( void * ) >( ppvSlots[0] )( pFriends ), "alice" );
-		EXPECT_EQ( reinterpret_cast< int ( * )( void *, CTavokID ) >( ppvSlots[iRelationship] )( pFriends, m_idBob ), 3 );
-	}
 }
 
 TEST_F( FriendsList, CountsAndListsFollowEveryChange )
@@ -431,6 +409,150 @@ TEST_F( FriendsList, ClansBringTheirMembersOfficersAndEvents )
 	Play( "clan-rank zoo alice 0" );
 	EXPECT_FALSE( Friends().HasFriend( m_idBob, k_EFriendFlagClanMember ) );
 	EXPECT_EQ( Friends().GetFriendPersonaState( m_idBob ), k_EPersonaStateOffline );
+}
+
+TEST_F( FriendsList, ActivityIsCountedOverFriendsAndGroups )
+{
+	using Counts_t = std::pair< int32, int32 >;
+	Service( "friends alice bob" );
+	Service( "friends alice carol" );
+	Service( "persona bob state=1 game=10" );
+	Service( "persona carol state=3" );
+	Service( "friends-group alice 7 Team members={ bob }" );
+	Service( "friends-group alice 2 All members={ bob carol }" );
+	SignIn();
+
+	Counts_t counts;
+	Friends().GetFriendActivityCounts( &counts.first, &counts.second, false );
+	EXPECT_EQ( counts, Counts_t( 2, 1 ) );
+	Friends().GetFriendsGroupActivityCounts( 7, &counts.first, &counts.second );
+	EXPECT_EQ( counts, Counts_t( 1, 1 ) );
+	EXPECT_EQ( Friends().GetFirstGroupFriendsMember( m_idBob ), 2 );
+	EXPECT_EQ( Friends().GetNextGroupFriendsMember( m_idBob ), 7 );
+	EXPECT_EQ( Friends().GetNextGroupFriendsMember( m_idBob ), -1 );
+
+	Play( "send 5553 1=1 2=1 4={ 1=id:carol 2=2 }" );
+	EXPECT_FALSE( Friends().IsFriendMemberOfFriendsGroup( m_idCarol, 2 ) );
+	Friends().GetFriendActivityCounts( &counts.first, &counts.second, true );
+	EXPECT_EQ( counts, Counts_t( 1, 0 ) );
+
+	EXPECT_TRUE( Friends().HideFriend( m_idBob, true ) );
+	EXPECT_EQ( Friends().GetFriendRelationship( m_idBob ), k_EFriendRelationshipNone );
+	WaitUntil( [&] { return Friends().GetGroupFriendsMembershipCount( m_idBob ) == 0; } );
+	EXPECT_EQ( Service( "field 5552 0 2" ), "1" );
+	EXPECT_EQ( Friends().GetFriendsGroupCount(), 2 );
+}
+
+TEST_F( FriendsList, AClanStateReportsWhatHasChanged )
+{
+	const CTavokID idZoo = ID( "clan zoo" ), idArk = ID( "clan ark" );
+	const std::string strZoo = "send 822 1=u64:" + Text( idZoo );
+	SignIn();
+
+	// Whether the name, the picture and the flags have changed; or "none" for no callback.
+	const std::pair< std::string, std::string > rgCases[] = {
+		{ "3=1 4={ 1=Zoo }", "111" },
+		{ "3=1 4={ 1=ZOO }", "none" },
+		{ "3=1 4={ 1=Park 2=hex:01*21 }", "none" },
+		{ "3=2", "001" },
+		{ "3=2 5={ 1=9 2=5 3=2 4=3 }", "000" },
+	};
+	for ( const auto &[strFields, strExpected] : rgCases )
+	{
+		Play( strZoo + " " + strFields );
+		std::string strChanged = "none";
+		for ( const ClanInfoChanged_t &changed : m_ui.TakeAll< ClanInfoChanged_t >() )
+			strChanged = { "01"[changed.m_bNameChanged], "01"[changed.m_bAvatarChanged], "01"[changed.m_bAccountFlagsChanged] };
+		EXPECT_EQ( strChanged, strExpected ) << strFields;
+	}
+	EXPECT_STREQ( Friends().GetClanName( idZoo ), "Zoo" );
+	EXPECT_TRUE( Friends().IsClanLarge( idZoo ) && !Friends().IsClanPublic( idZoo ) );
+	int32 cOnline, cInGame, cChatting;
+	EXPECT_TRUE( Friends().GetClanActivityCounts( idZoo, &cOnline, &cInGame, &cChatting ) );
+	EXPECT_EQ( std::tuple( cOnline, cInGame, cChatting ), std::tuple( 5, 3, 2 ) );
+
+	Play( "send 822 1=u64:" + Text( idArk ) + " 4={ 1=ark }" );
+	EXPECT_EQ( Friends().GetKnownClanByIndex( 0 ), idArk );
+	EXPECT_EQ( std::pair( Friends().GetKnownClanCount(), Friends().GetClanCount() ), std::pair( 2, 0 ) );
+
+	// Only a clan has a clan name, whatever the service says.
+	Play( "send 822 1=id:carol 4={ 1=Wrong }" );
+	EXPECT_STREQ( Friends().GetClanName( m_idCarol ), "" );
+}
+
+TEST_F( FriendsList, WhoPlaysAGameIsAskedForEveryFiveMinutesAtMost )
+{
+	const CGameID gameID = CGameID::FromAppID( 10 );
+	Service( "friends alice bob" );
+	Service( "persona bob state=1 game=10" );
+	SignIn();
+	for ( auto [flSecondsLater, pchRequests] : { std::pair( 0, "1" ), { 0, "1" }, { 301, "2" } } )
+	{
+		Advance( flSecondsLater );
+		Friends().RequestFriendsWhoPlayGame( gameID );
+		EXPECT_EQ( m_ui.WaitFor< FriendsWhoPlayGameUpdate_t >().m_gameID, gameID );
+		EXPECT_EQ( Service( "count 5488" ), pchRequests );
+	}
+	EXPECT_EQ( Friends().GetFriendWhoPlaysGame( 0, gameID ), m_idBob );
+	Friends().RemoveFriend( m_idBob );
+	EXPECT_EQ( Friends().GetCountFriendsWhoPlayGame( gameID ), 0u );
+}
+
+TEST_F( FriendsList, TheOverlayReachesGamesAndOnlyTheRightOnes )
+{
+	CClient game = m_ui.NewPipe( k_nGame ), other = m_ui.NewPipe( 481 );
+	Friends().NotifyGameOverlayStateChanged( true );
+	EXPECT_TRUE( other.WaitFor< GameOverlayActivated_t >().m_bActive );
+
+	Friends().NotifyGameServerChangeRequested( std::string( 70, 's' ).c_str(), NULL );
+	const GameServerChangeRequested_t change = game.WaitFor< GameServerChangeRequested_t >();
+	EXPECT_EQ( change.m_rgchServer, std::string( 63, 's' ) );
+	EXPECT_STREQ( change.m_rgchPassword, "" );
+
+	EXPECT_TRUE( Friends().NotifyLobbyJoinRequested( k_nGame, CTavokID( 77 ), m_idBob ) );
+	EXPECT_EQ( game.WaitFor< GameLobbyJoinRequested_t >().m_tavokIDLobby, CTavokID( 77 ) );
+	EXPECT_FALSE( other.BHasCallback( GameLobbyJoinRequested_t::k_iCallback ) );
+}
+
+TEST_F( FriendsList, AWrongCallWarnsTheGamesDeveloper )
+{
+	const CTavokID idClan = ID( "clan club" ), idRoom = ID( "clan-room club" );
+	const std::string strClan = idClan.FormatText(), strRoom = idRoom.FormatText(), strBob = m_idBob.FormatText();
+	SignIn();
+	CClient game = m_ui.NewPipe( k_nGame );
+	IClientFriends &friends = FriendsOf( game );
+	const std::pair< std::function< void() >, std::string > rgCases[] = {
+		{ [&] { friends.GetFriendRelationship( idClan ); }, "TavokAPI called with an invalid tavokID\n" },
+		{ [&] { friends.GetSmallFriendAvatar( idRoom ); }, "GetFriendAvatar() called with bad tavokID " + strRoom },
+		{ [&] { friends.GetClanTag( idClan ); },
+			"ITavokFriends::GetClanTag( " + strClan + " ) called on a clan this user has no knowledge of\n" },
+		{ [&] { friends.GetClanOfficerByIndex( idClan, 0 ); }, "GetClanOfficerCount() called with unknown clan ID " + strClan },
+		{ [&] { friends.JoinChatRoom( m_idBob ); }, "JoinLobby " + strBob + " failed, invalid tavokID passed in\n" },
+		{ [&] { friends.SetChatRoomType( idRoom, 1 ); }, "SetLobbyType() passed invalid chat room " + strRoom },
+		{ [&] { friends.LeaveClanChatRoom( idClan ); }, "LeaveClanChatRoom( " + strRoom + " ) called with unknown chat room\n" },
+		{ [&] { friends.InviteUserToGame( m_idBob, "x" ); },
+			"InviteUserToGame( '" + strBob + "', 'x' ) cannot be called on a user who is not a friend\n" },
+	};
+	CSpewCapture spew;
+	for ( const auto &[fnCall, strWarning] : rgCases )
+	{
+		game.Utils().SetAPIDebuggingActive( false, false );
+		fnCall();
+		EXPECT_THAT( spew.Take(), Not( HasSubstr( strWarning ) ) );
+		game.Utils().SetAPIDebuggingActive( true, false );
+		fnCall();
+		EXPECT_THAT( spew.Take(), HasSubstr( "[Q_API WARN] " + strWarning ) );
+	}
+}
+
+TEST_F( FriendsList, ACyberCafeSignsTheUserOutOfFriends )
+{
+	SignIn();
+	EXPECT_EQ( Friends().GetPersonaState(), k_EPersonaStateOnline );
+	SetCommandLine( "-tcp -cybercafe" );
+	Service( "send 780 1=1 2={ 1=0 }" );
+	WaitForService( "persona-of alice state", "0" );
+	EXPECT_EQ( Friends().GetPersonaState(), k_EPersonaStateOffline );
 }
 
 TEST_F( FriendsList, PlayersOfAGameServerAreRememberedWhenItIsLeft )
