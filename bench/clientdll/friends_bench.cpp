@@ -177,6 +177,26 @@ void ReceiveFriends( benchmark::State &state )
 	}
 }
 
+// As at every logon but the first: the settings name a picture for each friend, and the new engine has none of them.
+void ReceiveFriendsWithPictures( benchmark::State &state )
+{
+	const Packets_t vecList = { FriendsList( k_cFriendsPerIteration ) };
+	for ( auto _ : state )
+	{
+		CFriendsBench bench;
+		auto StoreHashes = [&]( bool bPictures ) {
+			bench.Time( [&]( CUser &user ) {
+				for ( int i = 0; i < k_cFriendsPerIteration; i++ )
+					user.UserFriends().StoreAvatarHash(
+						UserNumber( i ), bPictures ? AvatarHash_t{ 1, uint8( i ), uint8( i >> 8 ) } : AvatarHash_t() );
+			} );
+		};
+		StoreHashes( true );
+		state.SetIterationTime( bench.Receive( vecList ) );
+		StoreHashes( false );  // the other benchmarks share these settings
+	}
+}
+
 void ParseOnly( benchmark::State &state )
 {
 	const Packets_t vecPackets = ListAndStates( k_cFriendsPerIteration, 0 );
@@ -247,5 +267,7 @@ BENCH_AGAINST(
 	"2,000 friends and their states, applied", ReceiveFriends< 2000 >, "only parsed", ParseOnly, k_flNoAim, k_EBenchClockManual );
 BENCH_AGAINST(
 	"2,000 friends and their states in one frame", ReceiveFriends< 2000 >, "50 ms", FiftyMilliseconds, 1.0, k_EBenchClockManual );
+static CComparison s_listWithPictures( { 5, 0.001 }, "a list of 2,000 friends with pictures to fetch", ReceiveFriendsWithPictures,
+	"50 ms", FiftyMilliseconds, 1.0, k_EBenchClockManual );
 BENCH_AGAINST( "entering and leaving a room of 5,000", EnterAndLeave< 5000 >, "ten rooms of 500", EnterAndLeave< 500 >, 2.0,
 	k_EBenchClockManual );

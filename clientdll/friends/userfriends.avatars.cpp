@@ -11,7 +11,16 @@ namespace
 {
 constexpr char k_szDefaultAvatarHash[] = "fef49e7fa7e1997310d705b2a6158ff8dc1cdfeb";
 
+// A list of 2,000 friends needs 4,000 pictures. Starting them all at once would stall the main loop.
+constexpr int k_cMaxDownloadsStartedPerFrame = 100;
+constexpr int64 k_cMicroSecUntilNextFrame = 1000;
+
 // A clan's large picture comes from the community site, and not from the paths of the other pictures.
+bool BIsLargeClanAvatar( CTavokID tavokID, EAvatarSize eSize )
+{
+	return tavokID.BClanAccount() && eSize == k_EAvatarSizeFull;
+}
+
 CUtlString BuildLargeClanAvatarURL( CTavokID tavokIDClan, const AvatarHash_t &hash )
 {
 	CUtlString strHash = k_szDefaultAvatarHash;
@@ -22,6 +31,15 @@ CUtlString BuildLargeClanAvatarURL( CTavokID tavokIDClan, const AvatarHash_t &ha
 	GetCommunityCDNBaseURL( tavokIDClan.GetEUniverse(), &strURL );
 	strURL.AppendFormat( "gid/%llu/clientavatar/.jpg?size=184&avatar=%s", tavokIDClan.ToUint64(), strHash.Get() );
 	return strURL;
+}
+
+// Returns the picture's handle, or 0 if nobody has requested it.
+int FindAvatar( CTavokID tavokID, const AvatarHash_t &hash, EAvatarSize eSize )
+{
+	CCDNCache &cache = GTavokEngine().GetCDNCache();
+	if ( BIsLargeClanAvatar( tavokID, eSize ) )
+		return cache.FindImage( k_ECDNRequestTypeAbsoluteURL, BuildLargeClanAvatarURL( tavokID, hash ) );
+	return cache.FindAvatarImage( hash.data(), eSize );
 }
 
 // The hash may have changed again while a small or medium picture was on its way.
@@ -53,16 +71,15 @@ int CUserFriends::GetFriendAvatar( CTavokID tavokID, EAvatarSize eSize )
 		return GTavokEngine().GetCDNCache().FindAvatarImage( AvatarHash_t().data(), eSize );
 
 	Avatar_t *pAvatar = NULL;
-	if ( tavokID.BIndividualAccount() )
-	{
-		if ( ClFriend_t *pFriend = GetClFriendByTavokID( tavokID ) )
-			pAvatar = &pFriend->m_avatar;
-		tavokID = WithDefaultInstance( tavokID );
-	}
-	else if ( !tavokID.BClanAccount() )
+	if ( tavokID.BClanAccount() )
+		pAvatar = FindAvatarRecord( tavokID );
+	else if ( !tavokID.BIndividualAccount() )
 		WarnCaller( "GetFriendAvatar() called with bad tavokID %s\n", tavokID.FormatText() );
-	else if ( ClClan_t *pClan = GetClClanByTavokID( tavokID ) )
-		pAvatar = &pClan->m_avatar;
+	else if ( ClFriend_t *pFriend = GetClFriendByTavokID( tavokID ) )
+	{
+		pAvatar = &pFriend->m_avatar;
+		tavokID = pFriend->m_TavokID;
+	}
 
 	if ( !pAvatar )
 		return 0;
@@ -125,26 +142,61 @@ bool CUserFriends::SetClClanAvatar( ClClan_t *pClan, const AvatarHash_t &hash )
 // Returns the handle of a picture whose download has ended. Otherwise returns 0, and the picture is stored on arrival.
 int CUserFriends::FindOrRequestAvatar( CTavokID tavokID, const AvatarHash_t &hash, EAvatarSize eSize )
 {
-	CCDNCache &cache = GTavokEngine().GetCDNCache();
-	const bool bByURL = tavokID.BClanAccount() && eSize == k_EAvatarSizeFull;
-	const CUtlString strURL = bByURL ? BuildLargeClanAvatarURL( tavokID, hash ) : CUtlString();
-
-	int iImage = bByURL ? cache.FindImage( k_ECDNRequestTypeAbsoluteURL, strURL ) : cache.FindAvatarImage( hash.data(), eSize );
-	if ( cache.BImageLoadedOrPending( iImage ) )
+	const int iImage = FindAvatar( tavokID, hash, eSize );
+	if ( GTavokEngine().GetCDNCache().BImageLoadedOrPending( iImage ) )
 		return iImage;
 
+	// A large picture is never postponed, because a caller has just asked for it.
+	if ( iImage == 0 && eSize != k_EAvatarSizeFull && m_cAvatarDownloadsStarted >= k_cMaxDownloadsStartedPerFrame )
+		m_queuePostponedAvatars.AddToTail( { tavokID, eSize } );
+	else
+		AwaitAvatar( { tavokID, eSize }, hash, iImage );
+	return 0;
+}
+
+// iImage is the picture's handle, or 0 if its download has yet to be started.
+void CUserFriends::AwaitAvatar( AvatarWaiter_t waiter, const AvatarHash_t &hash, int iImage )
+{
+	CCDNCache &cache = GTavokEngine().GetCDNCache();
 	if ( iImage == 0 )
 	{
-		iImage = bByURL ? cache.RequestImage( k_ECDNRequestTypeAbsoluteURL, strURL, OnAvatarDownloadEnded, NULL, 0, 0 )
-						: cache.RequestAvatarImage( hash.data(), eSize, OnAvatarDownloadEnded, NULL, 0 );
+		if ( m_cAvatarDownloadsStarted++ == 0 )
+			m_AvatarDownloadTimer.Schedule( k_cMicroSecUntilNextFrame );
+		iImage = BIsLargeClanAvatar( waiter.m_tavokID, waiter.m_eSize )
+			? cache.RequestImage( k_ECDNRequestTypeAbsoluteURL, BuildLargeClanAvatarURL( waiter.m_tavokID, hash ),
+				  OnAvatarDownloadEnded, NULL, 0, 0 )
+			: cache.RequestAvatarImage( hash.data(), waiter.m_eSize, OnAvatarDownloadEnded, NULL, 0 );
 	}
-	m_mapAvatarWaiters.FindOrInsert( iImage ).InsertIfAbsent( { tavokID, eSize } );
+	m_mapAvatarWaiters.FindOrInsert( iImage ).InsertIfAbsent( waiter );
 
-	// A request that ended at once has called back before its waiter was noted.
+	// If the download has ended already, the cache will not call back any more.
 	uint32 nWidth, nHeight;
 	if ( cache.BImageLoadedOrPending( iImage ) )
 		ServeAvatarWaiters( iImage, cache.GetImageSize( iImage, &nWidth, &nHeight ) );
-	return 0;
+}
+
+// Runs in the frame after each one in which a download was started.
+void CUserFriends::StartPostponedAvatarDownloads()
+{
+	m_cAvatarDownloadsStarted = 0;
+	while ( !m_queuePostponedAvatars.IsEmpty() && m_cAvatarDownloadsStarted < k_cMaxDownloadsStartedPerFrame )
+	{
+		// The record may have another hash by now, or be gone.
+		const AvatarWaiter_t waiter = m_queuePostponedAvatars.PopHead();
+		if ( const Avatar_t *pAvatar = FindAvatarRecord( waiter.m_tavokID ) )
+		{
+			const AvatarHash_t &hash = pAvatar->m_shaAvatarHash;
+			AwaitAvatar( waiter, hash, FindAvatar( waiter.m_tavokID, hash, waiter.m_eSize ) );
+		}
+	}
+}
+
+Avatar_t *CUserFriends::FindAvatarRecord( CTavokID tavokID )
+{
+	if ( ClFriend_t *pFriend = FindClFriend( tavokID ) )
+		return &pFriend->m_avatar;
+	ClClan_t *pClan = GetClClanByTavokID( tavokID );
+	return pClan ? &pClan->m_avatar : NULL;
 }
 
 void CUserFriends::OnAvatarDownloadEnded( void *, uint64, uint64, int iImage, bool bSuccess )

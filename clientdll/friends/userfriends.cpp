@@ -69,6 +69,7 @@ void CUserFriends::ClaimState()
 		m_state = FriendsState_t();
 		m_unListedFlags.reset();
 		m_mapAvatarWaiters.RemoveAll();
+		m_queuePostponedAvatars.RemoveAll();
 	}
 	m_state.m_tavokIDAccount = m_pUser->GetTavokID();
 	m_state.m_bCoplayDirty = false;
@@ -166,6 +167,7 @@ void CUserFriends::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_state );
 	ValidateObj( m_vecListedFriends );
 	ValidateObj( m_mapAvatarWaiters );
+	ValidateObj( m_queuePostponedAvatars );
 	ValidateObj( m_RateLimitFriendsActions );
 	ValidateObj( m_RateLimitChatMsgs );
 	ValidateObj( m_mapAppToInGameChat );

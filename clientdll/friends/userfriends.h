@@ -519,6 +519,9 @@ private:
 	int GetFriendAvatar( CTavokID tavokID, EAvatarSize eSize );
 	void LoadStoredAvatar( ClFriend_t *pFriend );
 	int FindOrRequestAvatar( CTavokID tavokID, const AvatarHash_t &hash, EAvatarSize eSize );
+	void AwaitAvatar( AvatarWaiter_t waiter, const AvatarHash_t &hash, int iImage );
+	void StartPostponedAvatarDownloads();
+	Avatar_t *FindAvatarRecord( CTavokID tavokID );
 	void ServeAvatarWaiters( int iImage, bool bSuccess );
 	void OnFriendAvatarImageLoaded( ClFriend_t *pFriend, int iImage, EAvatarSize eSize );
 	void OnClanAvatarImageLoaded( ClClan_t *pClan, int iImage, EAvatarSize eSize );
@@ -585,6 +588,9 @@ private:
 	std::optional< uint32 > m_unListedFlags;
 
 	CUtlMap< int, CUtlRBTree< AvatarWaiter_t > > m_mapAvatarWaiters;  // by image handle
+	CUtlQueue< AvatarWaiter_t > m_queuePostponedAvatars;              // whose downloads start in later frames
+	int m_cAvatarDownloadsStarted = 0;                                // in this frame
+
 	char m_rgchRegValue[1024] = {};
 
 	CRateLimitBase< int > m_RateLimitFriendsActions{ 5000, 5000, 250'000 };
@@ -600,6 +606,7 @@ private:
 
 	using Timer_t = CScheduledFunction< CUserFriends >;
 	Timer_t m_AutoAwayTimer{ this, &CUserFriends::CheckForAutoAway };
+	Timer_t m_AvatarDownloadTimer{ this, &CUserFriends::StartPostponedAvatarDownloads };
 	Timer_t m_FriendsDetailsTimer{ this, &CUserFriends::RequestFriendsDetails };
 	Timer_t m_PersonaFeedTimer{ this, &CUserFriends::SendPendingPersonaFeedUnsubscribes };
 	Timer_t m_SaveSettingsTimer{ this, &CUserFriends::SaveUserSettings };

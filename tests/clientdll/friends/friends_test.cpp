@@ -1,5 +1,6 @@
 // Personas, relationships, pictures, groups, clans, and what is kept from one logon to the next.
 
+#include "clientdll/web/cdncache.h"
 #include "tests/clientdll/friends/friendsworld.h"
 
 #include <csignal>
@@ -277,6 +278,35 @@ TEST_F( FriendsList, EverybodyWithAPictureGetsItAndALateOneIsDropped )
 	Play( "clan-rank club alice 3" );
 	WaitUntil( [&] { return Shade( Friends().GetLargeFriendAvatar( idClan ) ) == 120; } );
 	EXPECT_EQ( Service( "http-count */gid/" + Text( idClan ) + "/clientavatar/*" ), "1" );
+}
+
+TEST_F( FriendsList, ManyDownloadsOfPicturesAreSpreadOverSeveralFrames )
+{
+	SignIn();
+	Service( "persona bob avatar=200" );
+	const std::string strHash = Service( "persona-of bob avatar-hash" );
+	AvatarHash_t hashOfBob;
+	ASSERT_TRUE( Q_hextobinary( strHash.c_str(), strHash.size(), hashOfBob.data(), hashOfBob.size() ) );
+
+	int iBlank = 0;
+	OnUser( [&]( CUser &user ) {
+		CUserFriends &friends = user.UserFriends();
+		for ( uint8 i = 1; i <= 120; i++ )
+			friends.SetClFriendAvatar( friends.FindOrCreateClFriend( UserNumber( i ) ), { i } );
+
+		// Bob's picture changes while its download waits for its turn.
+		ClFriend_t *pBob = friends.FindOrCreateClFriend( m_idBob );
+		iBlank = pBob->m_avatar.m_iAvatarSmall;
+		friends.SetClFriendAvatar( pBob, { 255 } );
+		friends.SetClFriendAvatar( pBob, hashOfBob );
+		EXPECT_EQ( GTavokEngine().GetCDNCache().FindAvatarImage( hashOfBob.data(), k_EAvatarSizeSmall ), 0 );
+	} );
+	WaitUntil( [&] { return Friends().GetSmallFriendAvatar( m_idBob ) != iBlank; } );
+	OnEngine( [&] {
+		CCDNCache &cache = GTavokEngine().GetCDNCache();
+		EXPECT_NE( cache.FindAvatarImage( AvatarHash_t{ 120 }.data(), k_EAvatarSizeSmall ), 0 );
+		EXPECT_EQ( cache.FindAvatarImage( AvatarHash_t{ 255 }.data(), k_EAvatarSizeSmall ), 0 );
+	} );
 }
 
 TEST_F( FriendsList, NameHistoriesAreAskedForInBatches )

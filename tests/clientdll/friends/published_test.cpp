@@ -86,7 +86,8 @@ private:
 		{
 			EXPECT_EQ( friends.GetFriendCount( k_EFriendFlagFriend ), 1 );
 			EXPECT_EQ( friends.GetFriendByIndex( 0, k_EFriendFlagFriend ), m_idBob );
-			EXPECT_TRUE( friends.HasFriend( m_idBob, k_EFriendFlagFriend ) && !friends.HasFriend( m_idBob, k_EFriendFlagBlocked ) );
+			EXPECT_TRUE(
+				friends.HasFriend( m_idBob, k_EFriendFlagFriend ) && !friends.HasFriend( m_idBob, k_EFriendFlagBlocked ) );
 		}
 		EXPECT_EQ( friends.GetFriendRelationship( m_idBob ), k_EFriendRelationshipFriend );
 		EXPECT_EQ( friends.GetFriendPersonaState( m_idBob ), k_EPersonaStateBusy );
@@ -106,8 +107,7 @@ private:
 		else
 		{
 			CGameID gameID;
-			EXPECT_TRUE(
-				friends.GetFriendGamePlayedFields( m_idBob, &gameID, &played.m_unGameIP, &played.m_usGamePort, NULL ) );
+			EXPECT_TRUE( friends.GetFriendGamePlayedFields( m_idBob, &gameID, &played.m_unGameIP, &played.m_usGamePort, NULL ) );
 			played.m_gameID = gameID;
 		}
 		EXPECT_EQ( std::tuple( played.m_gameID.AppID(), played.m_unGameIP, played.m_usGamePort ),
@@ -149,7 +149,8 @@ private:
 		}
 		if constexpr ( requires { friends.GetClanOwner( m_idClan ); } )
 		{
-			EXPECT_EQ( game.WaitForResult< ClanOfficerListResponse_t >( friends.RequestClanOfficerList( m_idClan ) ).m_cOfficers, 1 );
+			EXPECT_EQ(
+				game.WaitForResult< ClanOfficerListResponse_t >( friends.RequestClanOfficerList( m_idClan ) ).m_cOfficers, 1 );
 			EXPECT_EQ( friends.GetClanOwner( m_idClan ), m_idBob );
 			EXPECT_EQ( friends.GetClanOfficerByIndex( m_idClan, friends.GetClanOfficerCount( m_idClan ) - 1 ), m_idBob );
 		}
@@ -197,7 +198,10 @@ private:
 			friends.ActivateGameOverlayToUser( "chat", m_idBob );
 			EXPECT_EQ( m_ui.WaitFor< ActivateOverlayDialog_t >().m_tavokID, m_idBob );
 
-			constexpr bool k_bHasStoreFlag = requires { friends.ActivateGameOverlayToStore( 10, 2 ); };
+			constexpr bool k_bHasStoreFlag = requires
+			{
+				friends.ActivateGameOverlayToStore( 10, 2 );
+			};
 			if constexpr ( k_bHasStoreFlag )
 				friends.ActivateGameOverlayToStore( 10, 2 );
 			else
