@@ -74,7 +74,7 @@ int CUserFriends::GetFriendAvatar( CTavokID tavokID, EAvatarSize eSize )
 	if ( tavokID.BClanAccount() )
 		pAvatar = FindAvatarRecord( tavokID );
 	else if ( !tavokID.BIndividualAccount() )
-		WarnCaller( "GetFriendAvatar() called with bad tavokID %s\n", tavokID.FormatText() );
+		WarnGame( "GetFriendAvatar() called with bad tavokID %s\n", tavokID.FormatText() );
 	else if ( ClFriend_t *pFriend = GetClFriendByTavokID( tavokID ) )
 	{
 		pAvatar = &pFriend->m_avatar;

@@ -37,9 +37,9 @@ bool BIsValidChatText( const char *pchText )
 {
 	const int cCharacters = Q_UnicodeLength( pchText );
 	if ( cCharacters == 0 )
-		WarnCaller( "SendChatMsg failed, empty payload\n" );
+		WarnGame( "SendChatMsg failed, empty payload\n" );
 	else if ( cCharacters > k_cMaxChatCharacters )
-		WarnCaller( "SendChatMsg failed, %d chars exceeds limit of %d\n", cCharacters, k_cMaxChatCharacters );
+		WarnGame( "SendChatMsg failed, %d chars exceeds limit of %d\n", cCharacters, k_cMaxChatCharacters );
 	return cCharacters > 0 && cCharacters <= k_cMaxChatCharacters;
 }
 }  // namespace
@@ -54,7 +54,7 @@ ClChatRoom_t *CUserFriends::GetChatRoomForCall( const char *pchMethod, CTavokID 
 {
 	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
 	if ( !pRoom )
-		WarnCaller( "%s() passed invalid chat room %s\n", pchMethod, tavokIDChat.FormatText() );
+		WarnGame( "%s() passed invalid chat room %s\n", pchMethod, tavokIDChat.FormatText() );
 	return pRoom;
 }
 
@@ -69,7 +69,7 @@ bool CUserFriends::JoinChatRoom( CTavokID tavokIDChat )
 		pchRefusal = "invalid tavokID passed in";
 	if ( pchRefusal )
 	{
-		WarnCaller( "JoinLobby %s failed, %s\n", tavokIDChat.FormatText(), pchRefusal );
+		WarnGame( "JoinLobby %s failed, %s\n", tavokIDChat.FormatText(), pchRefusal );
 		return false;
 	}
 
@@ -86,16 +86,15 @@ bool CUserFriends::JoinChatRoom( CTavokID tavokIDChat )
 	}
 	else if ( !pRoom->BJoined() )
 	{
-		WarnCaller(
-			"JoinChatRoom called with tavokIDChat %s for which we already have a REJOINING ClChatRoom for - not attempting "
-			"second rejoin\n",
+		WarnGame( "JoinChatRoom called with tavokIDChat %s for which we already have a REJOINING ClChatRoom for - not attempting "
+				  "second rejoin\n",
 			tavokIDChat.FormatText() );
 	}
 	else if ( BUpdate( pRoom->m_bWindowOpen, true ) )  // only games have been using the room
 		m_pUser->PostCallbackToUI( ChatRoomEnterResult_t( pRoom->m_enterResult ) );
 	else
 	{
-		WarnCaller( "JoinChatRoom called with tavokIDChat %s which we already have a CONNECTED ClChatRoom for\n",
+		WarnGame( "JoinChatRoom called with tavokIDChat %s which we already have a CONNECTED ClChatRoom for\n",
 			tavokIDChat.FormatText() );
 	}
 	return true;
@@ -169,9 +168,9 @@ bool CUserFriends::BMaySendChatMsg( CTavokID tavokIDChat )
 		pchRefusal = "friend actions limit exceeded";
 
 	if ( pchRefusal )
-		WarnCaller( "SendChatMsg to lobby %s failed, %s\n", tavokIDChat.FormatText(), pchRefusal );
+		WarnGame( "SendChatMsg to lobby %s failed, %s\n", tavokIDChat.FormatText(), pchRefusal );
 	else if ( !BIsValidChatID( tavokIDChat ) )
-		WarnCaller( "SendChatMsg failed, invalid chat/lobby tavokID %s passed in\n", tavokIDChat.FormatText() );
+		WarnGame( "SendChatMsg failed, invalid chat/lobby tavokID %s passed in\n", tavokIDChat.FormatText() );
 	return !pchRefusal && BIsValidChatID( tavokIDChat );
 }
 
@@ -181,7 +180,7 @@ bool CUserFriends::BStoreOwnChatMsg( CTavokID tavokIDChat, EChatEntryType eType,
 	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
 	if ( !pRoom )
 	{
-		WarnCaller( "Attempting to send message to chat room (%s) we are no longer a member of", tavokIDChat.FormatText() );
+		WarnGame( "Attempting to send message to chat room (%s) we are no longer a member of", tavokIDChat.FormatText() );
 		return false;
 	}
 
@@ -245,7 +244,7 @@ int32 CUserFriends::GetChatRoomEntry(
 	if ( pRoom->m_history.BHasEntry( iChatID ) )
 		return pRoom->m_history.Read( iChatID, pvData, cubData, peType, pTavokIDSender );
 
-	WarnCaller( "GetChatRoomEntry() passed invalid iChatID %d\n", iChatID );
+	WarnGame( "GetChatRoomEntry() passed invalid iChatID %d\n", iChatID );
 	return 0;
 }
 

@@ -18,7 +18,7 @@ CInGameChat *CUserFriends::GetOrCreateInGameChat()
 
 static void WarnOfUnknownRoom( const char *pchMethod, CTavokID tavokIDChat )
 {
-	WarnCaller( "%s( %s ) called with unknown chat room\n", pchMethod, tavokIDChat.FormatText() );
+	WarnGame( "%s( %s ) called with unknown chat room\n", pchMethod, tavokIDChat.FormatText() );
 }
 
 // Returns NULL if the caller is no game, or the user is not in the room.
@@ -94,7 +94,7 @@ bool CUserFriends::IsClanChatAdmin( CTavokID tavokIDClan, CTavokID tavokID )
 		return false;
 	const ClChatMember_t *pMember = pRoom->m_mapChatMembers.FindElement( tavokID );
 	if ( !pMember )
-		WarnCaller( "IsClanChatAdmin( %s ) called with unknown user room\n", tavokID.FormatText() );
+		WarnGame( "IsClanChatAdmin( %s ) called with unknown user room\n", tavokID.FormatText() );
 	return pMember && pMember->m_unDetails & k_unDetailsOfAdmins;
 }
 

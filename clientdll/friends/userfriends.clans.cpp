@@ -100,9 +100,9 @@ const ClClan_t *CUserFriends::GetClanForGame( const char *pchMethod, CTavokID ta
 {
 	const ClClan_t *pClan = tavokIDClan.BClanAccount() ? GetClClanByTavokID( tavokIDClan ) : NULL;
 	if ( !tavokIDClan.BClanAccount() )
-		WarnCaller( "ITavokFriends::%s( %s ) called with an invalid clan (group) id\n", pchMethod, tavokIDClan.FormatText() );
+		WarnGame( "ITavokFriends::%s( %s ) called with an invalid clan (group) id\n", pchMethod, tavokIDClan.FormatText() );
 	else if ( !pClan )
-		WarnCaller(
+		WarnGame(
 			"ITavokFriends::%s( %s ) called on a clan this user has no knowledge of\n", pchMethod, tavokIDClan.FormatText() );
 	return pClan;
 }

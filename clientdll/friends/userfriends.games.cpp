@@ -124,7 +124,7 @@ bool CUserFriends::InviteUserToGame( CTavokID tavokID, const char *pchConnect )
 		return false;
 
 	auto BRefuse = [&]( const char *pchReason ) {
-		WarnCaller( "InviteUserToGame( '%s', '%s' ) %s\n", tavokID.FormatText(), pchConnect, pchReason );
+		WarnGame( "InviteUserToGame( '%s', '%s' ) %s\n", tavokID.FormatText(), pchConnect, pchReason );
 		return false;
 	};
 	if ( !BIsValidUser( tavokID ) )

@@ -2,13 +2,11 @@
 
 // What all source files of the friends component need.
 
+#include "clientdll/engine/warngame.h"
 #include "clientdll/friends/userfriends.h"
 #include "clientdll/user/user.internal.h"
 #include "public/callbacks/friends.h"
 #include "public/rtime.h"
-
-// Tells a game's developer about a wrong call, if API debugging is on.
-#define WarnCaller( ... ) ( g_bAPIDebuggingActive ? (void)APIWarning( __VA_ARGS__ ) : (void)0 )
 
 constexpr int64 k_cMicroSecPerSecond = 1'000'000;
 

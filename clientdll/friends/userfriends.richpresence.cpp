@@ -95,12 +95,12 @@ bool CUserFriends::SetRichPresence( AppId_t nAppID, const char *pchKey, const ch
 		return false;
 	if ( Q_strlen( pchKey ) >= k_cchMaxKey )
 	{
-		WarnCaller( "SetRichPresence( '%s' ) has a key length that is too long (%d bytes is the max)\n", pchKey, k_cchMaxKey );
+		WarnGame( "SetRichPresence( '%s' ) has a key length that is too long (%d bytes is the max)\n", pchKey, k_cchMaxKey );
 		return false;
 	}
 	if ( Q_strlen( OrEmpty( pchValue ) ) >= k_cchMaxValue )
 	{
-		WarnCaller(
+		WarnGame(
 			"SetRichPresence( '%s' ) set to to bigger data value than allowed (%d bytes is the max)\n", pchKey, k_cchMaxValue );
 		return false;
 	}

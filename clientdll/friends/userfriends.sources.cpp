@@ -118,7 +118,7 @@ CUtlVector< CFriendSource::Item_t > CUserFriends::GetClanOfficers( const char *p
 	CFriendSource *pSource = FindSource( tavokIDClan );
 	if ( !pSource )
 	{
-		WarnCaller( "%s() called with unknown clan ID %s - has RequestClanOfficerList() been called?\n", pchMethod,
+		WarnGame( "%s() called with unknown clan ID %s - has RequestClanOfficerList() been called?\n", pchMethod,
 			tavokIDClan.FormatText() );
 		return vecOfficers;
 	}

@@ -53,7 +53,7 @@ ClFriend_t *CUserFriends::GetClFriendByTavokID( CTavokID tavokID )
 void CUserFriends::ReportInvalidUser( const char *pchMethod, CTavokID tavokID )
 {
 	if ( m_pUser->BIsAPICallFromGame() )
-		WarnCaller( "TavokAPI called with an invalid tavokID\n" );
+		WarnGame( "TavokAPI called with an invalid tavokID\n" );
 	else
 		AssertMsg( false, "Bad tavokID %s passed into CUserFriends::%s()\n", tavokID.FormatText(), pchMethod );
 }
@@ -196,7 +196,7 @@ const char *CUserFriends::GetFriendPersonaName( CTavokID tavokID )
 	{
 		AssertAs( m_pUser->BIsAPICallFromGame(), "tavokID.BIndividualAccount()" );
 		if ( m_pUser->BIsAPICallFromGame() )
-			WarnCaller( "GetFriendPersonaName() called with an invalid tavokID, returning an empty name\n" );
+			WarnGame( "GetFriendPersonaName() called with an invalid tavokID, returning an empty name\n" );
 		return "";
 	}
 	if ( BIsOwnID( tavokID ) )
@@ -286,7 +286,7 @@ const char *CUserFriends::GetFriendFacebookName( CTavokID tavokID )
 	{
 		AssertAs( m_pUser->BIsAPICallFromGame(), "tavokIDFriend.BIndividualAccount()" );
 		if ( m_pUser->BIsAPICallFromGame() )
-			WarnCaller( "GetFriendFacebookName() called with an invalid tavokID, returning an empty name\n" );
+			WarnGame( "GetFriendFacebookName() called with an invalid tavokID, returning an empty name\n" );
 		return "";
 	}
 	if ( BIsOwnID( tavokID ) )

@@ -127,7 +127,7 @@ void CUserFriends::SendChatRoomVoiceAction( const char *pchMethod, CTavokID tavo
 	if ( GetClChatRoomByTavokID( tavokIDChat ) )
 		BSendChatAction( tavokIDChat, tavokID, eAction );
 	else
-		WarnCaller( "%s() passed unknown chat room %s\n", pchMethod, tavokIDChat.FormatText() );
+		WarnGame( "%s() passed unknown chat room %s\n", pchMethod, tavokIDChat.FormatText() );
 }
 
 void CUserFriends::StartChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID )

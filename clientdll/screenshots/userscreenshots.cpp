@@ -172,8 +172,7 @@ bool CUserScreenshots::SetLocation( CGameID gameID, ScreenshotHandle hScreenshot
 	pScreenshot->m_strLocation = pchLocation;
 	if ( pScreenshot->m_strLocation.Length() > k_cchMaxLocation )
 	{
-		CloudAPIWarning(
-			"ITavokScreenshots::SetLocation - location '%s' longer than allowed and will be truncated, max length is %d\n",
+		WarnGame( "ITavokScreenshots::SetLocation - location '%s' longer than allowed and will be truncated, max length is %d\n",
 			pchLocation, k_cchMaxLocation );
 	}
 	m_schedSaveLocalScreenshots.Schedule( k_cMicroSecSaveDelay );
@@ -200,7 +199,7 @@ bool CUserScreenshots::TagUser( CGameID gameID, ScreenshotHandle hScreenshot, CT
 	}
 	else
 	{
-		CloudAPIWarning( "ITavokScreenshots::TagUser - user %d will not be tagged, maximum number of tags is %d\n",
+		WarnGame( "ITavokScreenshots::TagUser - user %d will not be tagged, maximum number of tags is %d\n",
 			tavokID.GetAccountID(), k_cMaxTaggedUsers );
 	}
 	m_schedSaveLocalScreenshots.Schedule( k_cMicroSecSaveDelay );

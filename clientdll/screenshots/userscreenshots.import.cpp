@@ -215,7 +215,7 @@ ScreenshotHandle CUserScreenshots::AddScreenshotToLibrary(
 		return 0;
 	if ( !BFileExists( pchImage ) )
 	{
-		CloudAPIWarning( "ITavokScreenshots::AddScreenshotToLibrary - screenshot does not exist at location %s\n", pchImage );
+		WarnGame( "ITavokScreenshots::AddScreenshotToLibrary - screenshot does not exist at location %s\n", pchImage );
 		return 0;
 	}
 
