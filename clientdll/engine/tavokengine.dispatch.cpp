@@ -6,18 +6,18 @@
 #include "clientdll/content/builder/depotbuilder.h"
 #include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokengine.h"
+#include "clientdll/friends/userfriends.h"
 #include "clientdll/gameserver/clientgamestats.h"
 #include "clientdll/gameserver/contentserver.h"
 #include "clientdll/gameserver/gamecoordinator.h"
 #include "clientdll/gameserver/gameserver.h"
 #include "clientdll/ipc/remoting.h"
-#include "clientdll/stats/userstats.h"
 #include "clientdll/p2p/clientnetworkingapi.h"
 #include "clientdll/screenshots/userscreenshots.h"
+#include "clientdll/stats/userstats.h"
 #include "clientdll/user/user.h"
 #include "clientdll/voice/clientaudio.h"
 #include "clientdll/web/clienthttp.h"
-#include "clientdll/friends/userfriends.h"
 #include "common/ipc/pipes.h"
 
 #include <mutex>
@@ -100,8 +100,7 @@ void DispatchToUser( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlB
 	case IClientHTTP::k_nInterfaceID:
 		return DispatchIClientHTTP( &user.GetClientHTTP(), bufIn, bufOut );
 	default:
-		// This library lacks the component. Its proxy reads this reply as 0, false or NULL; without one it would wait.
-		return bufOut.PutUnsignedChar( k_EClientCommandInterface );
+		AssertMsg( false, "Interface type not found" );
 	}
 }
 

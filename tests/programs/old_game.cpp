@@ -1,9 +1,10 @@
 // A game as it was compiled years ago: it has its own declarations of the interfaces and includes nothing of this project.
 // So it finds out if a slot has moved, or if a value is passed or returned in another way than it used to be.
 //
-//	old_game PATH_OF_LIBRARY
+//	old_game PATH_OF_LIBRARY [HANDLE_OF_LEADERBOARD_ENTRIES]
 //
-// It attaches to a recording engine (tests/recording/), whose results are 1 and whose out-values count from 3.
+// Without the handle it expects a recording engine (tests/recording/), whose results are 1 and whose out-values count from 3.
+// With it, it expects a real engine whose user is logged on, and prints the first of those entries.
 
 #include <dlfcn.h>
 #include <stdint.h>
@@ -116,9 +117,38 @@ static Interface &As( void *object )
 	return *static_cast< Interface * >( object );
 }
 
+static void CallRecordingEngine( User004 &user, Friends009 &friends, Matchmaking005 &matchmaking, UserStats005 &stats )
+{
+	const AccountID alice( 0x0110000100000007 );
+	user.LogOn( alice );
+	CHECK( user.GetID().m_value == 1 );
+	CHECK( user.Removed( 1, "ignored" ) == 0 );
+	CHECK( friends.GetFriendByIndex( 2, 4 ).m_value == 1 );
+	CHECK( matchmaking.CreateLobby( 2 ) == 1 );
+	CHECK( matchmaking.GetLobbyDistance( alice ) == 1.0f );
+
+	CHECK( stats.UpdateAvgRateStat( "speed", 0.5f, 2.25 ) );
+	alignas( 4 ) uint8_t entry[21] = {};
+	CHECK( stats.GetLeaderboardEntry( 0x100000002, 3, entry, NULL, 0 ) );
+	CHECK( entry[0] == 3 && entry[19] == 3 && entry[20] == 0 );
+}
+
+static void PrintFirstEntry( UserStats005 &stats, uint64_t entries )
+{
+	struct
+	{
+		uint64_t user;
+		int32_t rank, score, details;
+		int32_t behindTheEntry = -7;
+	} entry;
+	CHECK( stats.GetLeaderboardEntry( entries, 0, &entry, NULL, 0 ) );
+	CHECK( entry.behindTheEntry == -7 );
+	printf( "user %llu, rank %d, score %d\n", (unsigned long long)entry.user, entry.rank, entry.score );
+}
+
 int main( int argc, char **argv )
 {
-	CHECK( argc == 2 );
+	CHECK( argc == 2 || argc == 3 );
 	void *library = dlopen( argv[1], RTLD_LAZY );
 	CHECK( library );
 	auto create = reinterpret_cast< void *(*)( const char *, int * ) >( dlsym( library, "CreateInterface" ) );
@@ -130,27 +160,18 @@ int main( int argc, char **argv )
 	int32_t user = client006.ConnectToGlobalUser( pipe );
 	CHECK( pipe && user );
 
-	const AccountID alice( 0x0110000100000007 );
 	auto &user004 = As< User004 >( client006.GetUser( user, pipe, "TavokUser004" ) );
-	CHECK( user004.GetHandle() == user );
-	user004.LogOn( alice );
-	CHECK( user004.GetID().m_value == 1 );
-	CHECK( user004.Removed( 1, "ignored" ) == 0 );
-
 	auto &friends = As< Friends009 >( client006.GetFriends( user, pipe, "TavokFriends009" ) );
-	CHECK( friends.GetFriendByIndex( 2, 4 ).m_value == 1 );
-	CHECK( friends.SetRichPresence( "status", "in menu" ) );
-	CHECK( strcmp( friends.GetFriendRichPresence( alice, "status" ), "in menu" ) == 0 );
-
 	auto &matchmaking = As< Matchmaking005 >( client006.GetMatchmaking( user, pipe, "TavokMatchMaking005" ) );
-	CHECK( matchmaking.CreateLobby( 2 ) == 1 );
-	CHECK( matchmaking.GetLobbyDistance( alice ) == 1.0f );
-
 	auto &stats = As< UserStats005 >( client008.GetUserStats( user, pipe, "TAVOKUSERSTATS_INTERFACE_VERSION005" ) );
-	CHECK( stats.UpdateAvgRateStat( "speed", 0.5f, 2.25 ) );
-	alignas( 4 ) uint8_t entry[21] = {};
-	CHECK( stats.GetLeaderboardEntry( 0x100000002, 3, entry, NULL, 0 ) );
-	CHECK( entry[0] == 3 && entry[19] == 3 && entry[20] == 0 );
+	CHECK( user004.GetHandle() == user );
+	if ( argc == 2 )
+		CallRecordingEngine( user004, friends, matchmaking, stats );
+	else
+		PrintFirstEntry( stats, strtoull( argv[2], NULL, 10 ) );
+
+	CHECK( friends.SetRichPresence( "status", "in menu" ) );
+	CHECK( strcmp( friends.GetFriendRichPresence( user004.GetID(), "status" ), "in menu" ) == 0 );
 
 	std::vector< uint8_t > written( 5 * 1000 * 1000 ), read( written.size() + 10 );
 	for ( uint8_t &byte : written )

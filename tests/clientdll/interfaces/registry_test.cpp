@@ -196,7 +196,8 @@ TEST_F( Registry, AnOldGameWithItsOwnDeclarationsWorks )
 	EXPECT_EQ( result.m_nExitCode, 0 ) << result.m_strOutput;
 	EXPECT_EQ( m_engine.m_recorder.Take(),
 		"LogOn( false, id:76561197960265735 ); GetTavokID(); GetFriendByIndex( 2, 4 ); CreateLobby( 2, 0 ); "
-		"UpdateAvgRateStat( game:0, \"speed\", 0.5, 2.25 ); GetDownloadedLeaderboardEntry( 4294967298, 3, out, NULL[0] )" );
+		"UpdateAvgRateStat( game:0, \"speed\", 0.5, 2.25 ); GetDownloadedLeaderboardEntry( 4294967298, 3, out, NULL[0] ); "
+		"GetTavokID()" );
 
 	// This takes the engine's lock, so its thread has left the two objects above before they are destroyed.
 	m_engine.LastReply();
@@ -240,6 +241,7 @@ TEST_F( RealEngine, ThreadsLookUpCallAndReleaseSideBySide )
 
 					Game_t own;
 					EXPECT_FALSE( own.Get< ITavokUser >( "TavokUser016" )->BLoggedOn() );
+					EXPECT_NE( own.Get( "TavokMatchMakingServers002" ), nullptr );  // the browser borrows this pipe's proxies
 					own.Get< ITavokUtils >( "TavokUtils005" )->RunFrame();
 				}
 			} );
