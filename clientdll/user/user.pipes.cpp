@@ -61,7 +61,7 @@ void CUser::SendUIMode()
 
 void CUser::SetComputerInUse()
 {
-	GTavokEngine().SetComputerActive();
+	GTavokEngine().UpdateComputerActiveTime();
 }
 
 bool CUser::BIsAPICallFromGame() const

@@ -208,6 +208,17 @@ TEST_F( Engine, WarnsEveryUserOfALowBatteryOnceAMinute )
 	EXPECT_EQ( first.TakeAll< LowBatteryPower_t >().size(), 0u );
 }
 
+TEST_F( Engine, FrequentReportsOfInputDoNotPutOffItsOwnCheckForActivity )
+{
+	CClient ui = CClient::Local();
+	for ( int i = 0; i < 20; i++ )
+	{
+		ui.User().SetComputerInUse();
+		Advance( 0.5 );
+	}
+	EXPECT_LT( ui.Utils().GetSecondsSinceAppActive(), 5u );
+}
+
 TEST_F( Engine, TheServersClockRunsOnFromWhenItWasSet )
 {
 	// With the clocks stopped, the times are exact. No frame is needed.
