@@ -5,7 +5,9 @@
 
 #include "clientdll/p2p/transport/channel.h"
 
+#include "clientdll/p2p/transport/checkfilter.h"
 #include "clientdll/p2p/transport/libnice.h"
+#include "common/crypto/crypto.h"
 #include "core0/threadtools.h"
 
 #include <algorithm>
@@ -47,6 +49,9 @@ public:
 
 	GMainContext *GetContext() const { return m_pContext; }
 	void OnChannelDeleted() { m_cChannels--; }
+
+	// For a task. The descriptors that the thread waits for, which include all sockets of all agents.
+	std::vector< GPollFD > ListDescriptors() const;
 
 	// For any thread. Tasks run on the transport's thread, in order, and never inside a call of libnice.
 	void Post( std::function< void() > fnTask );
@@ -120,6 +125,7 @@ private:
 	const netadr_t m_adrSTUN;
 	const netadr_t m_adrRelay;
 	CUtlVector< Interface_t > m_vecInterfaces;
+	CCheckFilter m_checkFilter;
 
 	// Another thread may use these two once it has seen m_bConnected.
 	NiceAgent *m_pAgent = NULL;
@@ -148,6 +154,14 @@ IP2PChannel *CNiceTransport::CreateChannel( IP2PChannelListener &listener, const
 {
 	m_cChannels++;
 	return new CNiceChannel( *this, listener, pAdrSTUN, pAdrRelay );
+}
+
+std::vector< GPollFD > CNiceTransport::ListDescriptors() const
+{
+	gint cMillisecTimeout;
+	std::vector< GPollFD > vecDescriptors( m_nice.g_main_context_query( m_pContext, G_MAXINT, &cMillisecTimeout, NULL, 0 ) );
+	m_nice.g_main_context_query( m_pContext, G_MAXINT, &cMillisecTimeout, vecDescriptors.data(), vecDescriptors.size() );
+	return vecDescriptors;
 }
 
 void CNiceTransport::Post( std::function< void() > fnTask )
@@ -203,15 +217,6 @@ NiceCandidateType GetNiceType( const Candidate &candidate )
 	if ( candidate.m_pchType == k_szCandidateTypeSTUN )
 		return NICE_CANDIDATE_TYPE_SERVER_REFLEXIVE;
 	return candidate.m_pchType == k_szCandidateTypeRelay ? NICE_CANDIDATE_TYPE_RELAYED : NICE_CANDIDATE_TYPE_HOST;
-}
-
-// Connectivity checks share the port with the data. In this mode they have no mark: a check is whatever begins with two
-// zero bits and has, in its third and fourth byte, the length of what follows its 20-byte header.
-bool BLooksLikeCheck( std::span< const uint8 > packet )
-{
-	constexpr size_t k_cubHeader = 20;
-	return packet.size() >= k_cubHeader && packet[0] < 0x40 &&
-		size_t( packet[2] << 8 | packet[3] ) == packet.size() - k_cubHeader;
 }
 
 void CNiceChannel::Connect()
@@ -320,13 +325,24 @@ void CNiceChannel::Gather()
 			guint( m_adrSTUN.port ), nullptr );
 	}
 
-	// The relay asks for no credentials, but libnice wants a user name.
-	if ( m_adrRelay.port )
+	// The relay asks for no credentials, but libnice makes this user name the relay candidate's, so it must be a secret.
+	uint8 rgubSecret[CCheckFilter::k_cchUsername / 2];
+	if ( m_adrRelay.port && CCrypto::GenerateRandomBlock( rgubSecret, sizeof( rgubSecret ) ) )
 	{
+		char szUsername[CCheckFilter::k_cchUsername + 1];
+		Q_binarytohex( rgubSecret, sizeof( rgubSecret ), szUsername, sizeof( szUsername ) );
 		m_nice.nice_agent_set_relay_info( m_pAgent, m_iStream, k_iComponent, AddressToText( m_adrRelay, true ), m_adrRelay.port,
-			k_szP2PChannelName, "", NICE_RELAY_TYPE_TURN_UDP );
+			szUsername, "", NICE_RELAY_TYPE_TURN_UDP );
 	}
+
+	// Gathering opens all of the agent's sockets. nice_agent_get_sockets would leave out those that talk to the relay.
+	const std::vector< GPollFD > vecOfOthers = m_transport.ListDescriptors();
 	m_nice.nice_agent_gather_candidates( m_pAgent, m_iStream );
+	for ( const GPollFD &descriptor : m_transport.ListDescriptors() )
+	{
+		if ( std::ranges::find( vecOfOthers, descriptor.fd, &GPollFD::fd ) == vecOfOthers.end() )
+			m_checkFilter.Guard( descriptor.fd );
+	}
 }
 
 // The fields come unchecked from the peer. A host name is skipped, because looking it up would stop all channels.
@@ -415,6 +431,7 @@ void CNiceChannel::OnNewCandidate( NiceAgent *, NiceCandidate *pCandidate, CNice
 
 void CNiceChannel::ReportCandidate( Candidate candidate, uint32 unBaseIP )
 {
+	m_checkFilter.Admit( candidate.m_pchUsername.Get() );
 	if ( const Interface_t *pInterface = FindInterface( unBaseIP ) )
 		candidate.m_pchNetworkName = pInterface->m_strName;
 	if ( m_pListener )

@@ -85,6 +85,21 @@ protected:
 
 	netadr_t m_adrRelay;
 };
+
+netadr_t AddressOf( const Candidate &candidate )
+{
+	netadr_t adr;
+	adr.SetFromString( candidate.m_pchAddress );
+	adr.port = candidate.m_usPort;
+	return adr;
+}
+
+// A binding request. Its user name is the receiver's and then the sender's, 32 characters in all.
+std::string MakeCheck( std::string strUsername )
+{
+	strUsername.resize( 32, 's' );
+	return std::string( "\0\1\0\x24", 4 ) + "a transaction id" + std::string( "\0\6\0\x20", 4 ) + strUsername;
+}
 }  // namespace
 
 TEST_F( NiceChannel, AnEndThatIsKnownOnlyByItsRelayAddressSendsUnpaddedPackets )
@@ -95,9 +110,9 @@ TEST_F( NiceChannel, AnEndThatIsKnownOnlyByItsRelayAddressSendsUnpaddedPackets )
 	// Each end is given the address of a firewall, which passes nothing but the traffic between these two candidates.
 	CBareSocket firewall;
 	auto Divert = [&]( Candidate &candidate ) {
-		netadr_t adr;
-		adr.SetFromString( std::exchange( candidate.m_pchAddress, "127.0.0.1" ) );
-		adr.port = std::exchange( candidate.m_usPort, firewall.m_adr.port );
+		const netadr_t adr = AddressOf( candidate );
+		candidate.m_pchAddress = "127.0.0.1";
+		candidate.m_usPort = firewall.m_adr.port;
 		return adr;
 	};
 	const netadr_t adrHidden = Divert( ofHidden ), adrOpen = Divert( ofOpen );
@@ -180,6 +195,52 @@ TEST_F( NiceChannel, DeliversADatagramThatHasTheShapeOfAConnectivityCheck )
 	const uint8 rgubDatagram[19] = { 1 };
 	first.m_pSocket->Send( rgubDatagram, sizeof( rgubDatagram ), P2PSOCKET_UDP, false );
 	CEnd::ThinkUntil( [&] { return second.m_pSocket->GetNextMessageSize() == sizeof( rgubDatagram ); } );
+}
+
+TEST_F( NiceChannel, HearsAnUnknownAddressOnlyAfterACheckWithASignalledName )
+{
+	using namespace std::string_literals;
+	CEnd victim( m_adrRelay, P2PSOCKET_MIXED ), peer( m_adrRelay, P2PSOCKET_MIXED );
+	const Candidate ofPeer = peer.WaitForCandidate( "local" );
+	const std::string strOfAnotherChannel = peer.WaitForCandidate( "relay" ).m_pchUsername.Get();
+
+	auto Attack = [&]( const char *pchType ) {
+		SCOPED_TRACE( pchType );
+		const Candidate target = victim.WaitForCandidate( pchType );
+		const std::string strName = target.m_pchUsername.Get();
+		CBareSocket stranger;
+		for ( const std::string &strPacket : { MakeCheck( "made up" ), MakeCheck( strOfAnotherChannel ),
+				  MakeCheck( strName.substr( 0, strName.size() - 1 ) + "?" ), "\0\1\0\0without any name"s, "\0forged"s,
+				  "\1a segment that would end the stream"s, "\xBE\xEF\xFA\xCE"s } )
+			stranger.SendTo( AddressOf( target ), strPacket );
+
+		// So looks a peer whose NAT maps each destination anew. His datagram begins like a check, and follows the stranger's.
+		CBareSocket behindNAT;
+		const std::string strHonest = "\1 is the first byte of this datagram";
+		behindNAT.SendTo( AddressOf( target ), MakeCheck( strName ) );
+		behindNAT.SendTo( AddressOf( target ), '\0' + strHonest );
+
+		CUtlVector< uint8 > vecMessage;
+		CEnd::ThinkUntil( [&] { return victim.m_pSocket->GetMessage( &vecMessage ) || victim.m_pSocket->IsDead(); } );
+		ASSERT_EQ( AsString( vecMessage.Base(), vecMessage.Count() ), strHonest );
+		ASSERT_FALSE( victim.m_pSocket->IsDead() );
+
+		// A pair is chosen by answering a check, and the stranger has got neither a check nor an answer.
+		CEnd::ThinkUntil( [&] { return !behindNAT.Poll().empty(); } );
+		ASSERT_EQ( stranger.Poll(), "" );
+	};
+
+	ASSERT_NO_FATAL_FAILURE( Attack( "local" ) );
+	ASSERT_NO_FATAL_FAILURE( Attack( "relay" ) );
+	victim.Feed( ofPeer );
+	peer.Feed( victim.WaitForCandidate( "local" ) );
+	victim.ExpectToReach( peer );
+
+	ASSERT_NO_FATAL_FAILURE( Attack( "local" ) );
+	ASSERT_NO_FATAL_FAILURE( Attack( "relay" ) );
+	EXPECT_EQ( victim.m_pSocket->GetRemoteAddress(), AddressOf( ofPeer ) );
+	victim.ExpectToReach( peer );
+	peer.ExpectToReach( victim );
 }
 
 // Each round starts and stops the transport's thread, and ends both sockets one step later than the round before.
