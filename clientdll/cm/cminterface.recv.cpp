@@ -89,6 +89,7 @@ void CCMInterface::RecvPkt( CNetPacket *pPacket )
 	const EMsg eMsg = pMsg->GetEMsg();
 	if ( eMsg == k_EMsgMulti )
 	{
+		ZPROF_SCOPE( "CCMInterface::RecvPkt() multi", ClientDLL );
 		CNetConnectionBuffer::MultiplexMultiMsg( pMsg, this );
 		return;
 	}

@@ -105,6 +105,8 @@ CTavokID CPersonaStateReader::ReadLobby( const std::string &strGameData )
 {
 	if ( strGameData.empty() )
 		return CTavokID();
+
+	ZPROF_SCOPE( "CClientJobPersonaState blob", ClientDLL );
 	KeyValues kvGameData( "gamedata" );
 	CUtlBuffer buf( strGameData.data(), strGameData.size(), CUtlBuffer::READ_ONLY );
 	return CTavokID( kvGameData.ReadAsBinary( buf, k_EKeyValuesFromOutside ) ? kvGameData.GetUint64( "lobby" ) : 0 );
@@ -120,6 +122,7 @@ bool CPersonaStateReader::BUpdateClanText( CTavokID tavokID, const char *pchKey,
 
 void CPersonaStateReader::ApplyToClan( CTavokID tavokID, const Entry_t &entry )
 {
+	ZPROF_SCOPE( "CClientJobPersonaState clan", ClientDLL );
 	ClClan_t *pClan = m_friends.FindOrAddClClan( tavokID );
 	ClanInfoChanged_t changed{ tavokID };
 	if ( BHas( k_EPersonaFieldName ) )
@@ -137,6 +140,7 @@ void CPersonaStateReader::ApplyToClan( CTavokID tavokID, const Entry_t &entry )
 
 void CPersonaStateReader::ApplyToUser( CTavokID tavokID, const Entry_t &entry )
 {
+	ZPROF_SCOPE( "CClientJobPersonaState individual", ClientDLL );
 	if ( !m_friends.FindClFriend( tavokID ) && tavokID.GetEUniverse() != m_user.GetTavokID().GetEUniverse() )
 		return;
 	ClFriend_t &record = *m_friends.FindOrCreateClFriend( tavokID );
@@ -170,7 +174,10 @@ void CPersonaStateReader::ApplyToUser( CTavokID tavokID, const Entry_t &entry )
 
 	// An entry without a state, such as the answer to a request for details, says nothing about being signed in.
 	if ( m_friends.BIsOwnID( tavokID ) && BHas( k_EPersonaFieldStatus ) )
+	{
+		ZPROF_SCOPE( "CClientJobPersonaState self", ClientDLL );
 		record.BOnline() ? m_friends.OnFriendsSignIn() : m_friends.OnFriendsSignOut();
+	}
 
 	if ( !m_friends.BShouldRequestFriendData( tavokID, false ) )
 		record.SetFlags( k_EFriendFlagInfoRequested, false );
@@ -241,7 +248,10 @@ void OnPersonaState( CUser &user, CProtoBufMsg< CMsgClientPersonaState > &msg )
 			reader.ApplyToUser( tavokID, entry );
 	}
 	if ( reader.BInviteMayBeReady() )
+	{
+		ZPROF_SCOPE( "CClientJobPersonaState callbacks", ClientDLL );
 		user.UserFriends().PostOutstandingRequestFriendshipCallbacks();
+	}
 }
 
 // What has just been posted is announced at once, unless its time has passed. Only events are kept for their start.
