@@ -351,7 +351,7 @@ TEST_F( ServerLists, AGameMayStopRequeryOrReleaseInsideEachReport )
 					return;
 				cActions++;
 				cRepliesBefore = reports.m_vecReplied.size();
-				( m_browser.*pfnAction )( hList );
+				std::invoke( pfnAction, m_browser, hList );
 			};
 
 			// The clocks move only when all replies that can come have come.

@@ -17,7 +17,7 @@ protected:
 		HServerSimpleQuery ( IClientMatchmakingServers::*pfnBegin )( uint32, uint16, TResponse * ), uint16 usPort )
 	{
 		QueryReports_t reports;
-		EXPECT_EQ( ( m_browser.*pfnBegin )( k_unLocalhost, usPort, &reports ), 1 );
+		EXPECT_EQ( std::invoke( pfnBegin, m_browser, k_unLocalhost, usPort, &reports ), 1 );
 		RunUntil( [&] { return reports.m_bEnded; } );
 		return reports;
 	}
