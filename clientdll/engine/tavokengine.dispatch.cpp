@@ -100,7 +100,9 @@ void DispatchToUser( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlB
 	case IClientHTTP::k_nInterfaceID:
 		return DispatchIClientHTTP( &user.GetClientHTTP(), bufIn, bufOut );
 	default:
+		// A new interface of the table lacks its line above. Without any reply the caller would wait for minutes.
 		AssertMsg( false, "Interface type not found" );
+		return bufOut.PutUnsignedChar( k_EClientCommandInterface );
 	}
 }
 
