@@ -16,6 +16,15 @@ LobbyEnter_t LobbyEntered( CTavokID tavokIDLobby, uint32 unLobbyFlags )
 		.m_bLocked = ( unLobbyFlags & k_ELobbyFlagLocked ) != 0,
 		.m_eResponse = k_EChatRoomEnterResponseSuccess };
 }
+
+// For a lobby that no game knows of any more. Without this the service would keep the user in it until the logoff.
+void AbandonLobby( CUser &user, AppId_t nAppID, uint64 ulLobby )
+{
+	CProtoBufMsg< CMsgClientMMSLeaveLobby > msg( k_EMsgClientMMSLeaveLobby );
+	AddressToApp( msg, nAppID );
+	msg.Body().set_tavok_id_lobby( ulLobby );
+	user.GetCMInterface().BSendProtoBufMsg( msg );
+}
 }  // namespace
 
 TavokAPICall_t CUserMatchmaking::CreateLobby( int32 eLobbyType, int32 cMaxMembers )
@@ -31,7 +40,7 @@ TavokAPICall_t CUserMatchmaking::CreateLobby( int32 eLobbyType, int32 cMaxMember
 
 			CUserMatchmaking *pThis = user.GetUserMatchmaking( job.GetAppID(), false );
 			if ( !pThis )
-				return;
+				return AbandonLobby( user, job.GetAppID(), pReply->Body().tavok_id_lobby() );
 
 			const CTavokID tavokIDLobby( pReply->Body().tavok_id_lobby() );
 			AssertMsg( tavokIDLobby.IsValid(), "invalid lobby tavokID with app %d", job.GetAppID() );
@@ -72,7 +81,7 @@ TavokAPICall_t CUserMatchmaking::JoinLobby( CTavokID tavokIDLobby )
 
 			CUserMatchmaking *pThis = user.GetUserMatchmaking( job.GetAppID(), false );
 			if ( !pThis )
-				return;
+				return AbandonLobby( user, job.GetAppID(), pReply->Body().tavok_id_lobby() );
 
 			pThis->OnLobbyJoined( pReply->Body() );
 			PostLobbyResult( user, job, LobbyEntered( tavokIDLobby, pReply->Body().lobby_flags() ) );
@@ -119,10 +128,7 @@ void CUserMatchmaking::LeaveLobby( CTavokID tavokIDLobby )
 void CUserMatchmaking::LeaveAllLobbies()
 {
 	for ( int iLobby : m_mapActiveLobbies.Slots() )
-	{
-		CProtoBufMsg< CMsgClientMMSLeaveLobby > msg( k_EMsgClientMMSLeaveLobby );
-		BSend( msg, m_mapActiveLobbies.Key( iLobby ) );
-	}
+		AbandonLobby( m_user, m_nAppID, m_mapActiveLobbies.Key( iLobby ).ToUint64() );
 	m_mapActiveLobbies.RemoveAll();
 	UpdateAdvertisedLobby();
 }

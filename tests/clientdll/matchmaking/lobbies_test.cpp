@@ -522,6 +522,25 @@ TEST_F( Lobbies, AnAppLeavesItsLobbiesWithItsLastPipeAndTheLastAppDeregisters )
 	EXPECT_EQ( Fields( 5511, { "header.3", "1", "2" } ), "500|42|0" );
 }
 
+TEST_F( Lobbies, AGameThatEndsWhileItCreatesOrJoinsLeavesNoMemberBehind )
+{
+	const CTavokID idLobby = LobbyOfBob();
+	Service( "once 6601 hold; usual" );
+	Service( "once 6603 hold; usual" );
+	alice->CreateLobby( 2, 4 );
+	alice->JoinLobby( idLobby );
+	WaitForMessages( 6601 );
+	WaitForMessages( 6603 );
+	alice.m_game.Release();
+
+	Service( "release 6601" );
+	Service( "release 6603" );
+	Settle();
+	EXPECT_EQ( Service( "count 6605" ), "2" );
+	EXPECT_EQ( Service( "lobbies-of 480" ), Decimal( idLobby ) );
+	EXPECT_EQ( Service( "lobby-get " + Decimal( idLobby ) + " members" ), Service( "get bob id" ) );
+}
+
 TEST_F( Lobbies, FriendsLobbiesAreFetchedAndThenReportedInOrder )
 {
 	EXPECT_TRUE( alice->RequestFriendsLobbies() );
