@@ -60,5 +60,5 @@ public:
 	virtual IP2PChannel *CreateChannel( IP2PChannelListener &listener, const netadr_t *pAdrSTUN, const netadr_t *pAdrRelay ) = 0;
 };
 
-// Returns NULL on a machine without libnice.
+// On a machine without libnice its channels never connect. Returns NULL if its thread does not start.
 std::unique_ptr< IP2PTransport > CreateNiceTransport();

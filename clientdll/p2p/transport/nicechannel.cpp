@@ -35,18 +35,23 @@ constexpr gchar k_rgchLockPacket[20] = { 0x01, 0x01 };  // the answer to a check
 // A closing agent gives its relay address back. The end of the transport waits for that, so the relay gets little time.
 constexpr guint k_cMillisecRelayRelease = 20;
 
+// Only for code that runs after the transport's thread has loaded the library.
+const LibNice_t &Nice()
+{
+	return *GetLibNice();
+}
+
+// Its thread loads libnice first, because that takes as long as a whole frame of the main loop may. Tasks wait meanwhile.
 class CNiceTransport final : public IP2PTransport, private CThread
 {
 public:
-	explicit CNiceTransport( const LibNice_t &nice ) : m_nice( nice ), m_pContext( nice.g_main_context_new() )
-	{
-		SetName( "P2P Worker" );
-	}
+	CNiceTransport() { SetName( "P2P Worker" ); }
 	~CNiceTransport() override;
 
 	using CThread::Start;
 	IP2PChannel *CreateChannel( IP2PChannelListener &listener, const netadr_t *pAdrSTUN, const netadr_t *pAdrRelay ) override;
 
+	// For tasks. NULL on a machine without libnice.
 	GMainContext *GetContext() const { return m_pContext; }
 	void OnChannelDeleted() { m_cChannels--; }
 
@@ -58,15 +63,16 @@ public:
 
 private:
 	int Run() override;
+	void RunUntilStopped( const std::function< void() > &fnWait );
 	void RunTasks();
 
-	const LibNice_t &m_nice;
-	GMainContext *const m_pContext;
 	std::atomic< int > m_cChannels = 0;  // with those that are still closing
 	bool m_bStopping = false;
 
-	CThreadMutex m_mutexTasks;
+	CThreadMutex m_mutexTasks;  // guards the next two
 	std::vector< std::function< void() > > m_vecTasks;
+	GMainContext *m_pContext = NULL;
+	CThreadEvent m_eventTasks;  // wakes the thread if it has no context
 };
 
 class CNiceChannel final : public IP2PChannel
@@ -119,7 +125,6 @@ private:
 	static gboolean OnRelayLockTimer( gpointer pvThis );
 	static void OnAgentClosed( GObject *, GAsyncResult *, gpointer pvThis );
 
-	const LibNice_t &m_nice = *GetLibNice();
 	CNiceTransport &m_transport;
 	IP2PChannelListener *m_pListener;  // NULL after Release
 	const netadr_t m_adrSTUN;
@@ -147,7 +152,8 @@ CNiceTransport::~CNiceTransport()
 {
 	Post( [this] { m_bStopping = true; } );
 	Join();
-	m_nice.g_main_context_unref( m_pContext );
+	if ( m_pContext )
+		Nice().g_main_context_unref( m_pContext );
 }
 
 IP2PChannel *CNiceTransport::CreateChannel( IP2PChannelListener &listener, const netadr_t *pAdrSTUN, const netadr_t *pAdrRelay )
@@ -159,8 +165,8 @@ IP2PChannel *CNiceTransport::CreateChannel( IP2PChannelListener &listener, const
 std::vector< GPollFD > CNiceTransport::ListDescriptors() const
 {
 	gint cMillisecTimeout;
-	std::vector< GPollFD > vecDescriptors( m_nice.g_main_context_query( m_pContext, G_MAXINT, &cMillisecTimeout, NULL, 0 ) );
-	m_nice.g_main_context_query( m_pContext, G_MAXINT, &cMillisecTimeout, vecDescriptors.data(), vecDescriptors.size() );
+	std::vector< GPollFD > vecDescriptors( Nice().g_main_context_query( m_pContext, G_MAXINT, &cMillisecTimeout, NULL, 0 ) );
+	Nice().g_main_context_query( m_pContext, G_MAXINT, &cMillisecTimeout, vecDescriptors.data(), vecDescriptors.size() );
 	return vecDescriptors;
 }
 
@@ -168,23 +174,38 @@ void CNiceTransport::Post( std::function< void() > fnTask )
 {
 	std::lock_guard lock( m_mutexTasks );
 	m_vecTasks.push_back( std::move( fnTask ) );
-	m_nice.g_main_context_wakeup( m_pContext );
+	if ( m_pContext )
+		Nice().g_main_context_wakeup( m_pContext );
+	else
+		m_eventTasks.Set();
 }
 
 int CNiceTransport::Run()
 {
-	m_nice.g_main_context_push_thread_default( m_pContext );
-	while ( !m_bStopping || m_cChannels > 0 )
+	if ( !GetLibNice() )
 	{
-		m_nice.g_main_context_iteration( m_pContext, TRUE );
-		RunTasks();
+		RunUntilStopped( [this] { m_eventTasks.Wait(); } );
+		return 0;
 	}
 
+	{
+		std::lock_guard lock( m_mutexTasks );
+		m_pContext = Nice().g_main_context_new();
+	}
+	Nice().g_main_context_push_thread_default( m_pContext );
+	RunUntilStopped( [this] { Nice().g_main_context_iteration( m_pContext, TRUE ); } );
+
 	// A dropped agent frees some of its memory from the context.
-	while ( m_nice.g_main_context_iteration( m_pContext, FALSE ) )
+	while ( Nice().g_main_context_iteration( m_pContext, FALSE ) )
 		continue;
-	m_nice.g_main_context_pop_thread_default( m_pContext );
+	Nice().g_main_context_pop_thread_default( m_pContext );
 	return 0;
+}
+
+void CNiceTransport::RunUntilStopped( const std::function< void() > &fnWait )
+{
+	for ( RunTasks(); !m_bStopping || m_cChannels > 0; RunTasks() )
+		fnWait();
 }
 
 void CNiceTransport::RunTasks()
@@ -222,6 +243,8 @@ NiceCandidateType GetNiceType( const Candidate &candidate )
 void CNiceChannel::Connect()
 {
 	m_transport.Post( [this] {
+		if ( !m_transport.GetContext() )
+			return;
 		CreateAgent();
 		ConnectSignals();
 		Gather();
@@ -231,7 +254,12 @@ void CNiceChannel::Connect()
 void CNiceChannel::AddRemoteCandidates( std::span< const Candidate > candidates )
 {
 	for ( const Candidate &candidate : candidates )
-		m_transport.Post( [this, candidate] { FeedCandidate( candidate ); } );
+	{
+		m_transport.Post( [this, candidate] {
+			if ( m_pAgent )
+				FeedCandidate( candidate );
+		} );
+	}
 }
 
 int CNiceChannel::SendPacket( std::span< const uint8 > packet )
@@ -243,7 +271,7 @@ int CNiceChannel::SendPacket( std::span< const uint8 > packet )
 	if ( m_cUnseenRelayPairs > 0 || !m_bConnected || packet.empty() )
 		return -EWOULDBLOCK;
 
-	const int cubSent = m_nice.nice_agent_send(
+	const int cubSent = Nice().nice_agent_send(
 		m_pAgent, m_iStream, k_iComponent, packet.size(), reinterpret_cast< const gchar * >( packet.data() ) );
 	return cubSent > 0 ? int( packet.size() ) : -EWOULDBLOCK;
 }
@@ -254,7 +282,10 @@ void CNiceChannel::Release()
 	m_transport.Post( [this, &eventDetached] {
 		m_pListener = NULL;
 		eventDetached.Set();
-		CloseAgent();
+		if ( m_pAgent )
+			CloseAgent();
+		else
+			Delete();
 	} );
 	eventDetached.Wait();
 }
@@ -292,21 +323,21 @@ auto CNiceChannel::FindInterface( uint32 unIP ) const -> const Interface_t *
 // The two ends are equals, so both are "controlling". Checks serve as keep-alives, or a dead peer would never show.
 void CNiceChannel::CreateAgent()
 {
-	m_pAgent = m_nice.nice_agent_new_full( m_transport.GetContext(), k_eCompatibility, NICE_AGENT_OPTION_ICE_TRICKLE );
-	m_nice.g_object_set(
+	m_pAgent = Nice().nice_agent_new_full( m_transport.GetContext(), k_eCompatibility, NICE_AGENT_OPTION_ICE_TRICKLE );
+	Nice().g_object_set(
 		m_pAgent, "controlling-mode", TRUE, "upnp", FALSE, "ice-tcp", FALSE, "keepalive-conncheck", TRUE, nullptr );
-	m_iStream = m_nice.nice_agent_add_stream( m_pAgent, 1 );
+	m_iStream = Nice().nice_agent_add_stream( m_pAgent, 1 );
 }
 
 void CNiceChannel::ConnectSignals()
 {
 	auto ConnectSignal = [this]( const char *pchSignal, auto *pfnHandler ) {
-		m_nice.g_signal_connect_data( m_pAgent, pchSignal, G_CALLBACK( pfnHandler ), this, NULL, GConnectFlags() );
+		Nice().g_signal_connect_data( m_pAgent, pchSignal, G_CALLBACK( pfnHandler ), this, NULL, GConnectFlags() );
 	};
 	ConnectSignal( "new-candidate-full", OnNewCandidate );
 	ConnectSignal( "new-selected-pair-full", OnNewPair );
 	ConnectSignal( "component-state-changed", OnComponentState );
-	m_nice.nice_agent_attach_recv( m_pAgent, m_iStream, k_iComponent, m_transport.GetContext(), OnReceive, this );
+	Nice().nice_agent_attach_recv( m_pAgent, m_iStream, k_iComponent, m_transport.GetContext(), OnReceive, this );
 }
 
 void CNiceChannel::Gather()
@@ -315,13 +346,13 @@ void CNiceChannel::Gather()
 	for ( const Interface_t &interface : m_vecInterfaces )
 	{
 		NiceAddress address = {};
-		m_nice.nice_address_set_ipv4( &address, interface.m_unIP );
-		m_nice.nice_agent_add_local_address( m_pAgent, &address );
+		Nice().nice_address_set_ipv4( &address, interface.m_unIP );
+		Nice().nice_agent_add_local_address( m_pAgent, &address );
 	}
 
 	if ( m_adrSTUN.port )
 	{
-		m_nice.g_object_set( m_pAgent, "stun-server", AddressToText( m_adrSTUN, true ).Get(), "stun-server-port",
+		Nice().g_object_set( m_pAgent, "stun-server", AddressToText( m_adrSTUN, true ).Get(), "stun-server-port",
 			guint( m_adrSTUN.port ), nullptr );
 	}
 
@@ -331,13 +362,13 @@ void CNiceChannel::Gather()
 	{
 		char szUsername[CCheckFilter::k_cchUsername + 1];
 		Q_binarytohex( rgubSecret, sizeof( rgubSecret ), szUsername, sizeof( szUsername ) );
-		m_nice.nice_agent_set_relay_info( m_pAgent, m_iStream, k_iComponent, AddressToText( m_adrRelay, true ), m_adrRelay.port,
+		Nice().nice_agent_set_relay_info( m_pAgent, m_iStream, k_iComponent, AddressToText( m_adrRelay, true ), m_adrRelay.port,
 			szUsername, "", NICE_RELAY_TYPE_TURN_UDP );
 	}
 
 	// Gathering opens all of the agent's sockets. nice_agent_get_sockets would leave out those that talk to the relay.
 	const std::vector< GPollFD > vecOfOthers = m_transport.ListDescriptors();
-	m_nice.nice_agent_gather_candidates( m_pAgent, m_iStream );
+	Nice().nice_agent_gather_candidates( m_pAgent, m_iStream );
 	for ( const GPollFD &descriptor : m_transport.ListDescriptors() )
 	{
 		if ( std::ranges::find( vecOfOthers, descriptor.fd, &GPollFD::fd ) == vecOfOthers.end() )
@@ -364,10 +395,10 @@ void CNiceChannel::FeedCandidate( const Candidate &candidate )
 	// The peer's check has overtaken its candidate, and the agent has noted the address. If it is given a known address while
 	// checks are open, it aborts the process. A restart makes it forget; once a pair is chosen, the candidate is not needed.
 	NiceCandidate *pLocal, *pRemote;
-	if ( m_nice.nice_agent_get_selected_pair( m_pAgent, m_iStream, k_iComponent, &pLocal, &pRemote ) )
+	if ( Nice().nice_agent_get_selected_pair( m_pAgent, m_iStream, k_iComponent, &pLocal, &pRemote ) )
 		return;
 
-	m_nice.nice_agent_restart_stream( m_pAgent, m_iStream );
+	Nice().nice_agent_restart_stream( m_pAgent, m_iStream );
 	for ( const Remote_t &remote : m_vecRemotes )
 		AddToAgent( remote );
 }
@@ -375,37 +406,37 @@ void CNiceChannel::FeedCandidate( const Candidate &candidate )
 bool CNiceChannel::BAgentKnowsRemote( const netadr_t &adr ) const
 {
 	bool bKnown = false;
-	GSList *pList = m_nice.nice_agent_get_remote_candidates( m_pAgent, m_iStream, k_iComponent );
+	GSList *pList = Nice().nice_agent_get_remote_candidates( m_pAgent, m_iStream, k_iComponent );
 	for ( const GSList *pEntry = pList; pEntry; pEntry = pEntry->next )
 	{
 		auto *pRemote = static_cast< NiceCandidate * >( pEntry->data );
 		bKnown = bKnown || AddressFromNice( pRemote->addr ) == adr;
-		m_nice.nice_candidate_free( pRemote );
+		Nice().nice_candidate_free( pRemote );
 	}
-	m_nice.g_slist_free( pList );
+	Nice().g_slist_free( pList );
 	return bKnown;
 }
 
 void CNiceChannel::AddToAgent( const Remote_t &remote )
 {
 	const Candidate &candidate = remote.m_candidate;
-	NiceCandidate *pRemote = m_nice.nice_candidate_new( GetNiceType( candidate ) );
+	NiceCandidate *pRemote = Nice().nice_candidate_new( GetNiceType( candidate ) );
 	pRemote->transport = NICE_CANDIDATE_TRANSPORT_UDP;
 	pRemote->stream_id = m_iStream;
 	pRemote->component_id = k_iComponent;
-	m_nice.nice_address_set_ipv4( &pRemote->addr, remote.m_adr.ip );
-	m_nice.nice_address_set_port( &pRemote->addr, remote.m_adr.port );
+	Nice().nice_address_set_ipv4( &pRemote->addr, remote.m_adr.ip );
+	Nice().nice_address_set_port( &pRemote->addr, remote.m_adr.port );
 
 	// libnice refuses the priority 0. The test is written so that a NaN fails it.
 	const float flPriority = std::min( candidate.m_flPreference, 1.0f ) * k_flPriorityPerPreference;
 	pRemote->priority = flPriority >= 1 ? guint32( flPriority + 0.5f ) : 1;
 	Q_snprintf( pRemote->foundation, sizeof( pRemote->foundation ), "%u", ++m_cRemoteCandidates );
-	pRemote->username = ( m_nice.g_strdup )( candidate.m_pchUsername );
-	pRemote->password = ( m_nice.g_strdup )( candidate.m_pchPassword );
+	pRemote->username = ( Nice().g_strdup )( candidate.m_pchUsername );
+	pRemote->password = ( Nice().g_strdup )( candidate.m_pchPassword );
 
 	const GSList listOfOne = { pRemote, NULL };
-	m_nice.nice_agent_set_remote_candidates( m_pAgent, m_iStream, k_iComponent, &listOfOne );
-	m_nice.nice_candidate_free( pRemote );
+	Nice().nice_agent_set_remote_candidates( m_pAgent, m_iStream, k_iComponent, &listOfOne );
+	Nice().nice_candidate_free( pRemote );
 }
 
 void CNiceChannel::OnNewCandidate( NiceAgent *, NiceCandidate *pCandidate, CNiceChannel *pThis )
@@ -466,9 +497,9 @@ void CNiceChannel::SetBestPair( const ChannelState_t &pair, bool bOwnRelay )
 	{
 		m_cLockPacketsSent = 0;
 		SendLockPacket();
-		m_pRelayLockTimer = m_nice.g_timeout_source_new( k_cMillisecBetweenLockPackets );
-		m_nice.g_source_set_callback( m_pRelayLockTimer, OnRelayLockTimer, this, NULL );
-		m_nice.g_source_attach( m_pRelayLockTimer, m_transport.GetContext() );
+		m_pRelayLockTimer = Nice().g_timeout_source_new( k_cMillisecBetweenLockPackets );
+		Nice().g_source_set_callback( m_pRelayLockTimer, OnRelayLockTimer, this, NULL );
+		Nice().g_source_attach( m_pRelayLockTimer, m_transport.GetContext() );
 	}
 	ReportState();
 }
@@ -490,15 +521,15 @@ gboolean CNiceChannel::OnRelayLockTimer( gpointer pvThis )
 void CNiceChannel::SendLockPacket()
 {
 	m_cLockPacketsSent++;
-	m_nice.nice_agent_send( m_pAgent, m_iStream, k_iComponent, sizeof( k_rgchLockPacket ), k_rgchLockPacket );
+	Nice().nice_agent_send( m_pAgent, m_iStream, k_iComponent, sizeof( k_rgchLockPacket ), k_rgchLockPacket );
 }
 
 void CNiceChannel::CancelRelayLockTimer()
 {
 	if ( GSource *pTimer = std::exchange( m_pRelayLockTimer, nullptr ) )
 	{
-		m_nice.g_source_destroy( pTimer );
-		m_nice.g_source_unref( pTimer );
+		Nice().g_source_destroy( pTimer );
+		Nice().g_source_unref( pTimer );
 	}
 }
 
@@ -530,8 +561,8 @@ void CNiceChannel::OnReceive( NiceAgent *, guint, guint, guint cubPacket, gchar 
 void CNiceChannel::CloseAgent()
 {
 	CancelRelayLockTimer();
-	m_nice.g_object_set( m_pAgent, "stun-initial-timeout", k_cMillisecRelayRelease, "stun-max-retransmissions", 1u, nullptr );
-	m_nice.nice_agent_close_async( m_pAgent, OnAgentClosed, this );
+	Nice().g_object_set( m_pAgent, "stun-initial-timeout", k_cMillisecRelayRelease, "stun-max-retransmissions", 1u, nullptr );
+	Nice().nice_agent_close_async( m_pAgent, OnAgentClosed, this );
 }
 
 void CNiceChannel::OnAgentClosed( GObject *, GAsyncResult *, gpointer pvThis )
@@ -543,9 +574,12 @@ void CNiceChannel::OnAgentClosed( GObject *, GAsyncResult *, gpointer pvThis )
 // libnice may hold the agent a little longer, so it is cut off first. The tasks that it has posted until then still run.
 void CNiceChannel::Delete()
 {
-	m_nice.g_signal_handlers_disconnect_matched( m_pAgent, G_SIGNAL_MATCH_DATA, 0, 0, NULL, NULL, this );
-	m_nice.nice_agent_attach_recv( m_pAgent, m_iStream, k_iComponent, NULL, NULL, NULL );
-	m_nice.g_object_unref( m_pAgent );
+	if ( m_pAgent )
+	{
+		Nice().g_signal_handlers_disconnect_matched( m_pAgent, G_SIGNAL_MATCH_DATA, 0, 0, NULL, NULL, this );
+		Nice().nice_agent_attach_recv( m_pAgent, m_iStream, k_iComponent, NULL, NULL, NULL );
+		Nice().g_object_unref( m_pAgent );
+	}
 	m_transport.Post( [this] {
 		m_transport.OnChannelDeleted();
 		delete this;
@@ -555,11 +589,7 @@ void CNiceChannel::Delete()
 
 std::unique_ptr< IP2PTransport > CreateNiceTransport()
 {
-	const LibNice_t *pNice = GetLibNice();
-	if ( !pNice )
-		return NULL;
-
-	auto pTransport = std::make_unique< CNiceTransport >( *pNice );
+	auto pTransport = std::make_unique< CNiceTransport >();
 	if ( !pTransport->Start() )
 		return NULL;
 	return pTransport;

@@ -61,8 +61,6 @@ void SocketClient::Connect( IP2PTransport *pTransport, const netadr_t *pAdrSTUN,
 	if ( !pTransport )
 		return;
 
-	if ( m_eSocketType != P2PSOCKET_UDP )
-		m_pTCP = CPseudoTcp::Create( *this, m_eSocketType == P2PSOCKET_MIXED ? sizeof( EP2PSocketType ) : 0 );
 	m_pSocket = pTransport->CreateChannel( *this, pAdrSTUN, pAdrRelay );
 	m_pSocket->Connect();
 }
@@ -226,7 +224,7 @@ void SocketClient::OnReadPacket( std::span< const uint8 > packet )
 void SocketClient::OnSegment( std::span< const uint8 > segment )
 {
 	std::lock_guard lock( m_mutex );
-	if ( !m_pTCP )
+	if ( !BEnsureStream() )
 		return;
 	if ( !m_pTCP->NotifyPacket( segment ) )
 		return Close( true, k_eP2PDisconnectReasonBadTCPPacket );
@@ -252,9 +250,17 @@ void SocketClient::OnChannelStateChanged( const ChannelState_t &state )
 	SetConnectionDescription( state.m_strDescription.IsEmpty() ? "[ no best connection set ]" : state.m_strDescription.Get() );
 }
 
+// The stream needs libnice, so it is made on the transport's thread: the main loop must not wait for that library to load.
+bool SocketClient::BEnsureStream()
+{
+	if ( !m_pTCP && m_eSocketType != P2PSOCKET_UDP )
+		m_pTCP = CPseudoTcp::Create( *this, m_eSocketType == P2PSOCKET_MIXED ? sizeof( EP2PSocketType ) : 0 );
+	return m_pTCP != NULL;
+}
+
 void SocketClient::OpenStream()
 {
-	if ( !m_pTCP || IsDead() )
+	if ( IsDead() || !BEnsureStream() )
 		return;
 
 	for ( const CUtlVector< uint8 > &vecSegment : std::exchange( m_vecEarlySegments, {} ) )

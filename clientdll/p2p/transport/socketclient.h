@@ -86,6 +86,7 @@ private:
 	int SendPacket( EP2PSocketType ePacketType, std::span< const uint8 > header, std::span< const uint8 > data );
 	void SendOnStream( std::span< const uint8 > header, std::span< const uint8 > data, bool bMoreToCome );
 	void OnSegment( std::span< const uint8 > segment );
+	bool BEnsureStream();
 	void OpenStream();
 	void DrainStream();
 	void FillStream();

@@ -294,7 +294,7 @@ TEST( WithoutLibNice, TheLibraryWarnsOnceAndSessionsTimeOut )
 
 		CSpewCapture spew;
 		EXPECT_TRUE( alice.Send( idBob, "hello" ) );
-		EXPECT_THAT( spew.Take(), testing::HasSubstr( "Peer-to-peer connections are not available" ) );
+		WaitUntil( [&] { return spew.Take().find( "Peer-to-peer connections are not available" ) != std::string::npos; } );
 		EXPECT_NE( alice.Net().CreateP2PConnectionSocket( idBob, 7, 5, true ), 0u );
 		EXPECT_EQ( spew.Take(), "" );
 
