@@ -2,6 +2,7 @@
 #include "common/jobs/jobtype.h"
 #include "public/callbacks/utils.h"
 #include "tests/clientdll/user/userworld.h"
+#include "tests/fixture/frameprobe.h"
 #include "tests/support/machine.h"
 
 namespace
@@ -54,60 +55,6 @@ protected:
 	}
 
 	CClient m_game = m_ui.NewPipe( 480 );
-};
-
-double ThreadProcessorSeconds()
-{
-	timespec time;
-	clock_gettime( CLOCK_THREAD_CPUTIME_ID, &time );
-	return time.tv_sec + time.tv_nsec * 1e-9;
-}
-
-// Measures how long the main loop is held up. A frame repeats passes until its budget is used up, so it overruns only if
-// one pass is long. The probe runs in every pass and notes the thread's processor time since its last run: that covers
-// all the loop has done in between, and does not depend on how busy the machine is.
-class CFrameProbe
-{
-public:
-	CFrameProbe()
-	{
-		OnEngine( [this] {
-			m_flLastRun = ThreadProcessorSeconds();
-			GTavokEngine().GetFrameFunctionMgr().Register( &m_FrameFunction );
-		} );
-	}
-	~CFrameProbe()
-	{
-		OnEngine( [this] { GTavokEngine().GetFrameFunctionMgr().Deregister( &m_FrameFunction ); } );
-	}
-
-	// Returns the longest time, in seconds, since the last call.
-	double TakeLongest()
-	{
-		double flLongest = 0;
-		OnEngine( [&] {
-			Sample();
-			flLongest = std::exchange( m_flLongest, 0 );
-		} );
-		return flLongest;
-	}
-
-private:
-	void Sample()
-	{
-		double flBefore = std::exchange( m_flLastRun, ThreadProcessorSeconds() );
-		m_flLongest = std::max( m_flLongest, m_flLastRun - flBefore );
-	}
-
-	bool BRun( const CCycleTimer & )
-	{
-		Sample();
-		return false;
-	}
-
-	double m_flLastRun = 0;
-	double m_flLongest = 0;
-	CFrameFunction< CFrameProbe > m_FrameFunction{ "CFrameProbe", k_EFrameTypeRunUntilCompleted, this, &CFrameProbe::BRun };
 };
 }  // namespace
 
