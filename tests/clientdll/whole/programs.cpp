@@ -225,11 +225,17 @@ void CPlayerClient::WaitForCloud()
 		"the end of the synchronization" );
 }
 
-EResult CPlayerClient::UploadSaves()
+void CPlayerClient::BeginUploadingSaves()
 {
 	WaitForCloud();
 	m_client.TakeAll< RemoteStorageAppSyncedServer_t >();
 	EXPECT_TRUE( m_storage.SynchronizeApp( k_nGame, false, true ) );
+}
+
+EResult CPlayerClient::FinishUploadingSaves( bool bLetTimeOut )
+{
+	if ( bLetTimeOut )
+		AdvanceUntil( [&] { return m_client.BHasCallback( RemoteStorageAppSyncedServer_t::k_iCallback ); }, 120, 5 );
 	const EResult eResult = m_client.WaitFor< RemoteStorageAppSyncedServer_t >().m_eResult;
 	WaitForCloud();
 	return eResult;

@@ -104,8 +104,9 @@ public:
 	void WaitUntilFriendPlays( CTavokID idFriend );
 	void WaitUntilNoGameRuns();
 
-	// Returns the result of the synchronization.
-	EResult UploadSaves();
+	// FinishUploadingSaves returns the result. With bLetTimeOut it moves the clocks until there is one.
+	void BeginUploadingSaves();
+	EResult FinishUploadingSaves( bool bLetTimeOut );
 
 	// Uploads all of the game's screenshots. Returns the id under which the service has the last one.
 	uint64 UploadScreenshots();

@@ -128,7 +128,10 @@ private:
 			return;
 		m_cDrops++;
 		Service( "after 1 5204 drop" );
-		EXPECT_NE( player.m_client->Call< &CPlayerClient::UploadSaves >(), k_EResultOK );
+		const int cPiecesBefore = std::stoi( Service( "count 5204" ) );
+		player.m_client->Call< &CPlayerClient::BeginUploadingSaves >();
+		WaitForMessages( 5204, cPiecesBefore + 2 );
+		EXPECT_EQ( player.m_client->Call< &CPlayerClient::FinishUploadingSaves >( true ), k_EResultTimeout );
 	}
 
 	// The kill comes within 3 ms of the start of a call, so the engine often has a request of that game under way.

@@ -136,7 +136,8 @@ void CStory::WinSaveAndTakeAScreenshot( Player_t &player )
 
 void CStory::UploadSaveAndScreenshot( Player_t &player )
 {
-	EXPECT_EQ( player.m_client->Call< &CPlayerClient::UploadSaves >(), k_EResultOK ) << player.m_strName;
+	player.m_client->Call< &CPlayerClient::BeginUploadingSaves >();
+	EXPECT_EQ( player.m_client->Call< &CPlayerClient::FinishUploadingSaves >( false ), k_EResultOK ) << player.m_strName;
 	player.m_hUploadedScreenshot = player.m_client->Call< &CPlayerClient::UploadScreenshots >();
 }
 
