@@ -137,7 +137,7 @@ private:
 	// The kill comes within 3 ms of the start of a call, so the engine often has a request of that game under way.
 	void PerhapsDoomAGame()
 	{
-		constexpr int k_cCallsOfAMatch = 13;
+		constexpr int k_cCallsOfAMatch = 12;  // each game gets at least so many, so the kill falls inside the match
 		if ( m_random() % 2 != 0 )
 			return;
 		Player_t &player = *m_rgpPlayers[m_random() % 2];
