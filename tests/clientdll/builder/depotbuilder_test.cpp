@@ -230,6 +230,7 @@ TEST_F( DepotBuilder, ListsWhatTheConfigurationNames )
 
 TEST_F( DepotBuilder, AnUnreadableFolderFailsTheListing )
 {
+	SKIP_IF_EMULATED( "seteuid signals every thread, and qemu then mixes up their thread-local storage" );
 	WriteTree( "content", { { "a", "1" }, { "locked/b", "2" } } );
 	fs::create_directory( "out" );
 	for ( const char *pchPath : { "..", ".", "content", "out" } )
