@@ -19,6 +19,7 @@ namespace
 {
 constexpr int64 k_cMicroSecWaitForOtherOpener = 15'000'000;
 constexpr int64 k_cMicroSecConnectTimeout = 60'000'000;
+constexpr int64 k_cMicroSecWaitForToken = 10'000'000;
 constexpr int64 k_cMicroSecSendTimeout = 60'000'000;
 
 // Encrypts a secret with the public key of the engine's universe.
@@ -129,6 +130,11 @@ bool CMDSInterface::BYieldingOpenFor( const char *pchOperation )
 
 bool CMDSInterface::BYieldingLogonToMDS()
 {
+	// The token follows the user's logon in a message of its own, so a build that starts at once may be ahead of it.
+	// If it never comes, the service refuses the logon.
+	(void)BYieldingWaitUntil(
+		[this] { return m_pUser->GetCurrentSessionToken() != 0 || !BIsConnected(); }, k_cMicroSecWaitForToken );
+
 	if ( !BIsConnected() )
 	{
 		BUILDER_LOG( Important, "CMDSInterface::BYieldingLogonToMDS called while not connected, can't logon\n" );

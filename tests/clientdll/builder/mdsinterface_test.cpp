@@ -2,6 +2,8 @@
 
 #include "common/net/net.h"
 #include "core1/filedescriptor.h"
+#include "clientdll/engine/tavokengine.h"
+#include "clientdll/user/base/baseuser.h"
 #include "tests/clientdll/builder/builderworld.h"
 
 #include <netinet/in.h>
@@ -261,4 +263,18 @@ TEST( DepotUploadOfALocalUser, EndsWithItsUserAtAnyStep )
 			world.Service( "on " + strMsg );
 	}
 	EXPECT_TRUE( CStudio( alice ).Build().BCompleted() );
+}
+
+TEST_F( DepotUpload, WaitsForASessionTokenThatIsStillOnItsWay )
+{
+	Settle();
+	const uint64 ulToken = m_ui.User().GetCurrentSessionToken();
+	OnEngine( [&] { GTavokEngine().FindUser( m_ui.GetUser() )->SetCurrentSessionToken( 0 ); } );
+
+	const HDepotBuild hTest = m_studio->StartUploadTest( 1000, 1000 );
+	Advance( 1 );
+	Advance( 1 );
+	EXPECT_EQ( Service( "count 5801" ), "0" );
+	Service( "send 850 1=" + std::to_string( ulToken ) );
+	EXPECT_TRUE( m_studio.BCompletes( hTest ) );
 }
