@@ -5,6 +5,7 @@
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
 #include "core1/convar.h"
+#include "public/callbacks/chat.h"
 #include "public/callbacks/billing.h"
 #include "public/callbacks/configstore.h"
 #include "public/callbacks/user.h"
@@ -30,11 +31,13 @@ inline std::string StringFrom( const CClient &client, bool ( IClientUser::*pfnGe
 	return ( client.User().*pfnGet )( rgch, sizeof( rgch ) ) ? rgch : "(false)";
 }
 
-// Takes a client's callbacks and returns their ids, without the one that comes whenever the settings are saved.
+// Takes a client's callbacks and returns their ids, without those that come by themselves: when the settings are saved,
+// and in a user's first frame.
 inline std::vector< int > TakeIDs( CClient &client )
 {
 	std::vector< int > vecIDs = client.TakeCallbackIDs();
 	std::erase( vecIDs, int( ConfigStoreChanged_t::k_iCallback ) );
+	std::erase( vecIDs, int( PushToTalkKeyChanged_t::k_iCallback ) );
 	return vecIDs;
 }
 

@@ -2,13 +2,13 @@
 #include "common/net/http/httpclient.h"
 #include "interfaces/iclienthttp.h"
 #include "public/callbacks/http.h"
+#include "public/callbacks/utils.h"
 #include "tests/fixture/world.h"
 #include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
 using testing::EndsWith;
 using testing::HasSubstr;
-using testing::IsEmpty;
 using testing::StartsWith;
 
 namespace
@@ -142,7 +142,10 @@ TEST_F( GameHTTP, AGameInAnotherProcessFetchesWholeAndStreamed )
 
 	// The user interface hears of every stream; another game does not.
 	EXPECT_EQ( m_ui.TakeAll< ClientHTTPHeadersReceived_t >().size(), 1u );
-	EXPECT_THAT( m_game.TakeCallbackIDs(), IsEmpty() );
+	EXPECT_THAT( m_game.TakeCallbackIDs(),
+		testing::Each(
+			testing::Not( testing::AnyOf( ClientHTTPHeadersReceived_t::k_iCallback, ClientHTTPDataReceived_t::k_iCallback,
+				ClientHTTPRequestCompleted_t::k_iCallback, TavokAPICallCompleted_t::k_iCallback ) ) ) );
 }
 
 TEST_F( GameHTTP, APostTakesParametersOrOneRawBody )
