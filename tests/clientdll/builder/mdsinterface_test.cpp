@@ -1,9 +1,9 @@
 // The upload under a bad line, a refusing service and hostile bytes, and callers that go away.
 
-#include "common/net/net.h"
-#include "core1/filedescriptor.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/base/baseuser.h"
+#include "common/net/net.h"
+#include "core1/filedescriptor.h"
 #include "tests/clientdll/builder/builderworld.h"
 
 #include <netinet/in.h>
