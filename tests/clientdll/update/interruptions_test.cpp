@@ -2,6 +2,7 @@
 
 #include "tests/clientdll/update/updateworld.h"
 
+#include "tests/support/matchers.h"
 #include "tests/support/process.h"
 #include "tests/support/spewcapture.h"
 #include "tests/support/trialsize.h"
@@ -221,7 +222,9 @@ TEST_F( FullDisk, ABigFileIsInstalledOnceTheSecondDiskHasRoom )
 	const CTempDir source;
 	std::ofstream( source.Path( "big" ) ).seekp( int64( cMiB ) << 20 ) << "the end";
 	Service( "publish 10 \"" + source.Path() + '"' );
-	EXPECT_EQ( client.Update(), k_EAppUpdateErrorNotEnoughDiskSpace );
+
+	// A failed write counts as a full disk only if little room is left once the partial copy has been removed.
+	EXPECT_THAT( client.Update(), testing::AnyOf( k_EAppUpdateErrorNotEnoughDiskSpace, k_EAppUpdateErrorDiskWriteFailure ) );
 	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
 
 	Resize( m_installDisk, cMiB + 1 );
