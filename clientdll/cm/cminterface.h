@@ -447,3 +447,6 @@ private:
 	CCMInterface &m_session;
 	const int m_hPriority;
 };
+
+// A host with a crash handler exports the function "Breakpad_SetTavokID". This calls it, so that its dumps name the account.
+void TellHostCrashHandler( CTavokID tavokID );

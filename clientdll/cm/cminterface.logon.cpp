@@ -25,13 +25,6 @@ namespace
 constexpr int64 k_cMicroSecLogonTimeout = 180'000'000;
 constexpr int64 k_cMicroSecServiceUnavailableRetry = 5'000'000;
 
-// A host with a crash handler exports this function, so that its dumps name the account.
-void TellHostCrashHandler( CTavokID tavokID )
-{
-	if ( void *pvFunction = GetModuleProcAddress( NULL, "Breakpad_SetTavokID" ) )
-		reinterpret_cast< void ( * )( uint64 ) >( pvFunction )( tavokID.ToUint64() );
-}
-
 void TakeOverCellID( const CMsgClientLogonResponse &body )
 {
 	if ( body.cell_id() == 0 )
@@ -43,6 +36,12 @@ void TakeOverCellID( const CMsgClientLogonResponse &body )
 		engine.SetWinningPingTimeForCellID( std::min( body.cell_id_ping_threshold(), engine.GetWinningPingTimeForCellID() ) );
 }
 }  // namespace
+
+void TellHostCrashHandler( CTavokID tavokID )
+{
+	if ( void *pvFunction = GetModuleProcAddress( NULL, "Breakpad_SetTavokID" ) )
+		reinterpret_cast< void ( * )( uint64 ) >( pvFunction )( tavokID.ToUint64() );
+}
 
 void CCMInterface::SendLoginCredentialsToCM()
 {

@@ -7,15 +7,6 @@
 #include "clientdll/workshop/subscribedfilemanager.h"
 #include "common/settings/deployment.h"
 
-#include <dlfcn.h>
-
-// If the host has a crash reporter, its reports then name the account.
-static void TellCrashReporter( CTavokID tavokID )
-{
-	if ( auto pfnSetTavokID = reinterpret_cast< void ( * )( uint64 ) >( dlsym( RTLD_DEFAULT, "Breakpad_SetTavokID" ) ) )
-		pfnSetTavokID( tavokID.ToUint64() );
-}
-
 // The id that a person's account has until the logon response brings its account id.
 CTavokID CUser::GetProvisionalTavokID() const
 {
@@ -51,7 +42,7 @@ void CUser::LogOn( bool, CTavokID tavokID )
 		m_pUserFriends->OnLogOnStarted();
 		SetSessionAccount( tavokID );
 		LoadAccount();
-		TellCrashReporter( tavokID );
+		TellHostCrashHandler( tavokID );
 	}
 	GetCMInterface().LogOn();
 }
