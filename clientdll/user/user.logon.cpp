@@ -113,6 +113,7 @@ void CUser::ClaimAccountValues()
 	bool bKeepEmail = std::exchange( m_bEmailSetSinceLogoff, false );
 	if ( m_account.m_tavokID.IsValid() && m_account.m_tavokID.GetAccountID() != GetAccountID() )
 	{
+		(void)m_licenses.TakeChangedPackages();
 		AccountValues_t former = std::exchange( m_account, {} );
 		if ( bKeepEmail )
 			m_account.m_sEmail = former.m_sEmail;

@@ -66,6 +66,18 @@ TEST_F( UserLicenses, AnnouncesExactlyThePackagesThatChanged )
 	EXPECT_EQ( WaitForNews(), "updated" );
 }
 
+TEST_F( UserLicenses, AChangeThatWasNeverAnnouncedIsNotAnnouncedToAnotherAccount )
+{
+	LogOnWithoutLicenses();
+	Service( "send 780 1=1 2={ 1=0 } 2={ 1=77 }" );  // the service has no info about this package
+	EXPECT_EQ( TakeNews(), "" );
+	m_ui.LogOff();
+
+	LogOn( "bob" );
+	Service( "send 780 1=1 2={ 1=0 } 2={ 1=10 }" );
+	EXPECT_EQ( WaitForNews(), "updated 0 10" );
+}
+
 TEST_F( UserLicenses, EveryFieldSurvivesTheStore )
 {
 	LogOnWithoutLicenses();
