@@ -49,9 +49,23 @@ static bool BMaySavePersonalInfo()
 	return !GTavokEngine().GetConfigStore().GetBool( k_EConfigStoreInstall, k_szKeyNoSavePersonalInfo, false );
 }
 
+// Names the account of the next logon. If that is another one, the session drops what it holds of the former account.
+void CUser::SetSessionAccountName( const char *pchAccountName )
+{
+	if ( Q_stricmp( OrEmpty( pchAccountName ), GetCMInterface().GetAccountName() ) != 0 )
+	{
+		GetCMInterface().SetPassword( NULL );
+		GetCMInterface().SetRememberPassword( false );
+		ForgetLoginKey();
+		if ( m_bGuardCodeTried )  // else it was set ahead of the name, for the new account
+			Set2ndFactorAuthCode( NULL, false );
+	}
+	GetCMInterface().SetAccountName( pchAccountName );
+}
+
 void CUser::SetLoginInformation( const char *pchAccountName, const char *pchPassword, bool bRemember )
 {
-	GetCMInterface().SetAccountName( pchAccountName );
+	SetSessionAccountName( pchAccountName );
 	GetCMInterface().SetPassword( pchPassword );
 	GetCMInterface().SetRememberPassword( bRemember );
 	ForgetLoginKey();
@@ -68,7 +82,7 @@ void CUser::SetLoginInformation( const char *pchAccountName, const char *pchPass
 
 bool CUser::SetAccountNameForCachedCredentialLogin( const char *pchAccountName, bool bKnownIdentity )
 {
-	GetCMInterface().SetAccountName( pchAccountName );
+	SetSessionAccountName( pchAccountName );
 	GetCMInterface().SetRememberPassword( true );
 
 	if ( BInstallCachedLoginKey( pchAccountName ) )
@@ -167,6 +181,7 @@ void CUser::OnPasswordChanged( const char *pchPassword )
 void CUser::Set2ndFactorAuthCode( const char *pchCode, bool bDontRememberComputer )
 {
 	GetCMInterface().Set2ndFactorAuthCode( pchCode, bDontRememberComputer );
+	m_bGuardCodeTried = false;
 }
 
 bool CUser::GetAccountName( char *pchName, int32 cchName )
@@ -185,7 +200,7 @@ bool CUser::IsPasswordRemembered()
 
 void CUser::SetAccountNameFromTavok2( const char *pchAccountName )
 {
-	GetCMInterface().SetAccountName( pchAccountName );
+	SetSessionAccountName( pchAccountName );
 }
 
 bool CUser::SetPasswordFromTavok2( const char *pchPassword )

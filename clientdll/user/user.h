@@ -481,6 +481,7 @@ private:
 	void ClaimAccountValues();
 	void ClaimCloudStorage();
 
+	void SetSessionAccountName( const char *pchAccountName );
 	bool BInstallCachedLoginKey( const char *pchAccountName );
 	void ForgetLoginKey();
 	bool GetTavokIDForAccountName( const char *pchAccountName );
@@ -512,6 +513,7 @@ private:
 	uint32 m_unAccountIDLoaded = 0;         // the account that LoadAccount has run for since the last LogOn
 	bool m_bHaveLoginKey = false;           // the session holds a key in place of a password
 	bool m_bCachedCredentialLogon = false;  // the account name was given without a password
+	bool m_bGuardCodeTried = false;         // by a logon, since it was set
 	bool m_bAuthListSent = false;           // on this connection
 
 	CLicenseList m_licenses;

@@ -43,13 +43,14 @@ void CUser::LogOn( bool, CTavokID tavokID )
 		SetSessionAccount( tavokID );
 		LoadAccount();
 		TellHostCrashHandler( tavokID );
+		m_bGuardCodeTried = true;
 	}
 	GetCMInterface().LogOn();
 }
 
 void CUser::LogOnWithPassword( bool bInteractive, const char *pchAccountName, const char *pchPassword )
 {
-	GetCMInterface().SetAccountName( pchAccountName );
+	SetSessionAccountName( pchAccountName );
 	GetCMInterface().SetPassword( pchPassword );
 	ForgetLoginKey();
 	LogOn( bInteractive, GetProvisionalTavokID() );
@@ -57,7 +58,7 @@ void CUser::LogOnWithPassword( bool bInteractive, const char *pchAccountName, co
 
 void CUser::LogOnAndCreateNewTavokAccountIfNeeded( bool bInteractive )
 {
-	GetCMInterface().SetAccountName( "" );
+	SetSessionAccountName( "" );
 	GetCMInterface().SetPassword( "" );
 	GetCMInterface().SetCreateAccountIfNeeded();
 	LogOn( bInteractive, GetProvisionalTavokID() );

@@ -80,6 +80,39 @@ TEST_F( UserLogon, NeedsTheGuardCodeAndTellsWhereItWasMailed )
 	m_ui.LogOn( "alice" );
 }
 
+TEST_F( UserLogon, TheCredentialsOfOneAccountAreNotTriedForTheNext )
+{
+	Service( "account alice guard-code=K7X2P" );
+	User().Set2ndFactorAuthCode( "K7X2P", false );
+	m_ui.LogOn( "alice", "secret", true );
+	WaitForMessages( 5464 );
+	m_ui.LogOff();
+
+	// The service mails a code only if none was given. Nobody has asked to remember Bob.
+	Service( "account bob guard-code=ABCDE" );
+	User().LogOnWithPassword( false, "bob", "secret" );
+	EXPECT_EQ( m_ui.WaitFor< TavokServerConnectFailure_t >().m_eResult, k_EResultAccountLogonDenied );
+	EXPECT_EQ( Service( "field 5514 -1 8" ), "absent" );
+
+	// A code may be set ahead of the account's name.
+	User().SetLoginInformation( "alice", "", false );
+	User().Set2ndFactorAuthCode( "ABCDE", false );
+	User().LogOnWithPassword( false, "bob", "secret" );
+	m_ui.WaitFor< TavokServersConnected_t >();
+	m_ui.LogOff();
+
+	// Carol's login key does not take the place of Dave's password.
+	Service( "account carol" );
+	Service( "account dave" );
+	m_ui.LogOn( "carol", "secret", true );
+	WaitForMessages( 5464, 2 );
+	m_ui.LogOff();
+	User().SetAccountNameForCachedCredentialLogin( "dave", true );
+	EXPECT_FALSE( User().SetPasswordFromTavok2( "secret" ) );
+	User().LogOn( false, User().GetTavokID() );
+	m_ui.WaitFor< TavokServersConnected_t >();
+}
+
 TEST_F( UserLogon, AsksForANewAccountOnlyOnce )
 {
 	// Without a name the session does not connect, so the wish goes out with the next logon.
