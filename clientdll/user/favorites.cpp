@@ -15,6 +15,12 @@ static constexpr ERemoteStorageFileRoot k_eCloudRoot = k_ERemoteStorageFileRootD
 // How many seconds a save waits for the cloud's copy. After that, a conflict is better than changes that are never saved.
 static constexpr int k_cMaxSavesDelayed = 30;
 
+CFavorites::CFavorites( CUser &user )
+	: m_user( user ), m_CallbackCacheLoaded( user.GetHTavokUser(), this, &CFavorites::OnCloudFilesChanged ),
+	  m_CallbackSyncedClient( user.GetHTavokUser(), this, &CFavorites::OnCloudFilesChanged ),
+	  m_CallbackConflictResolution( user.GetHTavokUser(), this, &CFavorites::OnCloudFilesChanged )
+{}
+
 bool CFavorites::GetFavoriteGame( int32 iFavorite, AppId_t *pnAppID, uint32 *punIP, uint16 *pusConnectionPort,
 	uint16 *pusQueryPort, uint32 *punFlags, RTime32 *prtimeLastPlayed ) const
 {
@@ -129,6 +135,27 @@ bool CFavorites::BReadCloudFile( CUtlBuffer &bufText )
 	return true;
 }
 
+// A listener must not post callbacks, and a load posts some, so it waits for the next frame.
+template < class TCallback >
+void CFavorites::OnCloudFilesChanged( TCallback *pCallback )
+{
+	if ( pCallback->m_nAppID == AppId_t( g_AppIDClient.GetInt() ) )
+		m_ScheduledReload.Schedule( 0 );
+}
+
+void CFavorites::ReloadIfStale()
+{
+	if ( m_user.GetTavokID().BIndividualAccount() && m_user.GetAccountID() != 0 && BIsStale() )
+		LoadFavorites();
+}
+
+bool CFavorites::BIsStale()
+{
+	CUtlBuffer bufText( 0, 0, CUtlBuffer::TEXT_BUFFER );
+	return m_unAccountIDLoaded != m_user.GetAccountID() ||
+		( BReadCloudFile( bufText ) && bufText.PeekRemaining() != m_sStoredText.Get() );
+}
+
 void CFavorites::ScheduleSave()
 {
 	if ( !m_ScheduledSave.BIsScheduled() )
@@ -164,15 +191,14 @@ void CFavorites::SaveFavorites()
 		return ScheduleSave();
 	m_cSavesDelayed = 0;
 
-	CUtlBuffer bufText( 0, 0, CUtlBuffer::TEXT_BUFFER );
-	if ( m_unAccountIDLoaded != unAccountID || ( BReadCloudFile( bufText ) && bufText.PeekRemaining() != m_sStoredText.Get() ) )
+	if ( BIsStale() )
 		LoadFavorites();
 	m_ScheduledSave.Cancel();
 
 	KeyValues filters( "filters" );
 	WriteServers( filters.CreateKey( "favorites" ), k_EFavoriteFlagFavorite );
 	WriteServers( filters.CreateKey( "history" ), k_EFavoriteFlagHistory );
-	bufText.Clear();
+	CUtlBuffer bufText( 0, 0, CUtlBuffer::TEXT_BUFFER );
 	if ( !filters.WriteAsText( bufText ) ||
 		m_user.GetRemoteStorage().FileWrite(
 			g_AppIDClient.GetInt(), k_eCloudRoot, k_szCloudFile, bufText.Base(), bufText.TellPut() ) != k_EResultOK )

@@ -2,15 +2,16 @@
 
 // The game servers that a user has marked as favorites or has played on lately.
 //
-// The list is a cloud file of the client's own app, and is saved a second after a change. It is loaded again at every logon,
-// whenever a user interface attaches, and before a save if a synchronization has brought another file. A change that has not
+// The list is a cloud file of the client's own app, and is saved a second after a change. It is loaded at every logon,
+// whenever a user interface attaches, and when cloud storage has found or downloaded another file. A change that has not
 // been saved yet must survive that, so changes are also kept in a journal, which each load applies to what it has read.
 
+#include "clientdll/engine/internalcallbacks.h"
 #include "common/jobs/scheduledfunction.h"
 #include "core1/netadr.h"
 #include "core1/utlmap.h"
 #include "core1/utlvector.h"
-#include "public/tavoktypes.h"
+#include "public/callbacks/cloud.h"
 
 class CUser;
 class CUtlBuffer;
@@ -34,7 +35,7 @@ struct Favorite_t
 class CFavorites
 {
 public:
-	explicit CFavorites( CUser &user ) : m_user( user ) {}
+	explicit CFavorites( CUser &user );
 
 	// The bodies of the IClientMatchmaking methods of the same names.
 	int32 GetFavoriteGameCount() const { return m_vecFavorites.Count(); }
@@ -65,6 +66,10 @@ private:
 	bool BRemove( const netadr_t &netadr, uint32 unFlags );
 	bool BLoadStoredList();
 	bool BReadCloudFile( CUtlBuffer &bufText );
+	template < class TCallback >
+	void OnCloudFilesChanged( TCallback *pCallback );
+	void ReloadIfStale();
+	bool BIsStale();
 	void ScheduleSave();
 	bool BMustDelaySave();
 	void SaveFavorites();
@@ -84,4 +89,8 @@ private:
 
 	int m_cSavesDelayed = 0;
 	CScheduledFunction< CFavorites > m_ScheduledSave{ this, &CFavorites::SaveFavorites };
+	CScheduledFunction< CFavorites > m_ScheduledReload{ this, &CFavorites::ReloadIfStale };
+	CInternalCallback< CFavorites, RemoteStorageAppCacheLoaded_t > m_CallbackCacheLoaded;
+	CInternalCallback< CFavorites, RemoteStorageAppSyncedClient_t > m_CallbackSyncedClient;
+	CInternalCallback< CFavorites, RemoteStorageConflictResolution_t > m_CallbackConflictResolution;
 };

@@ -62,6 +62,12 @@ void AddFavorite( uint32 nHost, uint32 unFlags = k_EFavoriteFlagFavorite )
 	OnEngine( [=] { Favorites().AddFavoriteGame( k_nGame, 0x0A000000 + nHost, 27015, 27016, unFlags, 1234 ); } );
 }
 
+void WaitForFavorites( const CPlayer &player, int cFavorites )
+{
+	IClientMatchmaking &matchmaking = player.m_game.Get( &IClientEngine::GetIClientMatchmaking );
+	WaitUntil( [&] { return matchmaking.GetFavoriteGameCount() == cFavorites; }, "the favorites" );
+}
+
 std::string WaitForSavedFavorite( const std::string &strAddress )
 {
 	const std::string strPath = BasePath( "userdata/1001/900001/remote/" ) + k_szFavorites;
@@ -201,6 +207,22 @@ TEST_F( ClientCloudFiles, FavoritesAddedAtAnyMomentJoinThoseInTheCloud )
 	player.Reconnect();
 	AddFavorite( 6 );
 	EXPECT_THAT( WaitForSavedFavorite( "10.0.0.6" ), AllOf( HasSubstr( "10.0.0.5" ), Not( HasSubstr( "10.0.0.4" ) ) ) );
+}
+
+TEST_F( ClientCloudFiles, TheFavoritesAreListedAfterARestartAndWhenAnotherMachineHasChangedThem )
+{
+	PutFavorite( "10.0.0.1:27016" );
+	RunHostProcess( [] { WaitForFavorites( CPlayer(), 1 ); } );
+
+	// Now the file is on the disk already, so nothing is downloaded.
+	CPlayer player;
+	WaitForFavorites( player, 1 );
+
+	Service( std::string( "cloud-put alice 900001 " ) + k_szFavorites +
+		R"( kvtext:{ filters={ history={ 1={ address="10.0.0.2:27016" } 2={ address="10.0.0.3:27016" } } } })" );
+	Advance( 31 * 60 );
+	player.Reconnect();
+	WaitForFavorites( player, 2 );
 }
 
 TEST_F( ClientCloudFiles, ALogRequestUploadsOnlyTheUsersOwnRegularLogs )
