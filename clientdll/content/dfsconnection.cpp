@@ -166,7 +166,7 @@ void OnFileToDownload( CUser &user, CClientMsg< MsgClientFileToDownload_t > &msg
 	user.PostCallbackToAll( result );
 }
 
-const CMessageJobType s_fileToDownload( "CClientJobDownloadFromDFS", k_EMsgClientFileToDownload, OnFileToDownload );
+const CMessageJobType s_fileToDownload( "DownloadFromDFS", k_EMsgClientFileToDownload, OnFileToDownload );
 }  // namespace
 
 CClientDFSConnection::CClientDFSConnection( CTavokID tavokID )
