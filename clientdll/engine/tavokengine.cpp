@@ -190,9 +190,7 @@ void CTavokEngine::InitNetwork()
 
 void CTavokEngine::InitCDNCache()
 {
-	CUtlString strURL;
-	GetCommunityCDNBaseURL( m_eUniverse, &strURL );
-	const char *pchScheme = strstr( strURL.Get(), "://" );
+	const char *pchScheme = strstr( GetCommunityMediaBaseURL( m_eUniverse ), "://" );
 	if ( !pchScheme )
 		return;
 

@@ -72,7 +72,8 @@ class FriendsTest(Pair):
         self.assertEqual([number for number, _ in entry.items], [1, 15, 31, 45, 46])
 
         site, digits = self.ask("address main"), entry.data(31).hex()
-        paths = {f"/a/images/avatars/{digits[:2]}/{digits}{end}.jpg": size for end, size in (("", 32), ("_full", 184))}
+        stem = f"/tavokcommunity/beta/images/avatars/{digits[:2]}/{digits}"
+        paths = {f"{stem}{end}.jpg": size for end, size in (("", 32), ("_full", 184))}
         for path, size in (paths | {f"/gid/5/clientavatar/.jpg?size=64&avatar={digits}": 64}).items():
             self.assertEqual(fetch(site, path)[1], images.jpeg(size, 77))
 

@@ -85,7 +85,8 @@ class StatsTest(Story):
         site, path = self.ask("address main"), "/ITavokUserStats/GetGlobalAchievementPercentagesForApp/v0001/"
         expected = b'"achievementpercentages"{"achievements"{"achievement"{"0"{"name""WINNER""percent""12.5"}}}}'
         self.assertEqual(b"".join(fetch(site, f"{path}?gameid=10&format=vdf")[1].split()), expected)
-        icons = [fetch(site, f"/any/images/apps/10/{name}")[:2] for name in ("win.jpg", "grey.tga", "other.jpg")]
+        folder = "/tavokcommunity/public/images/apps/10"
+        icons = [fetch(site, f"{folder}/{name}")[:2] for name in ("win.jpg", "grey.tga", "other.jpg")]
         self.assertEqual(icons, [(200, images.jpeg(64, 200)), (200, images.tga(64, 100)), (404, b"")])
 
     @unittest.skipUnless(shutil.which("djpeg"), "needs a JPEG decoder")

@@ -29,6 +29,7 @@ OFFLINE = 0
 APP_MASK = 0xFF_FFFF
 NO_AVATAR = -1
 AVATAR_SIZES = {None: 32, "_medium": 64, "_full": 184}
+PICTURES = r"/tavokcommunity/(?:public|beta)/images"  # where the media host has avatars and icons
 
 
 @dataclasses.dataclass
@@ -175,7 +176,7 @@ class Personas(Area):
             answers.append({1: Result.OK, 2: u64(entry.number(1)), 3: [{1: u32(at), 2: name} for at, name in names]})
         request.reply(NAME_HISTORY, {2: answers})
 
-    @serves("GET", r".*/images/avatars/(\w\w)/(\1\w{38})(_medium|_full)?\.jpg")
+    @serves("GET", PICTURES + r"/avatars/(\w\w)/(\1\w{38})(_medium|_full)?\.jpg")
     def get_avatar(self, _request, _folder, digits, suffix):
         return self._picture(digits, AVATAR_SIZES[suffix])
 

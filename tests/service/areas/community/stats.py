@@ -13,7 +13,7 @@ from core.web import Response
 from kit import images, keyvalues
 from kit.values import Block, u32, u64
 
-from .personas import APP_MASK
+from .personas import APP_MASK, PICTURES
 
 GET_STATS, STATS, STORE, STORED, UPDATED = 818, 819, 5466, 821, 5467
 GET_GLOBAL_STATS, GLOBAL_STATS, GET_PLAYER_COUNT, PLAYER_COUNT = 7901, 7902, 5592, 5593
@@ -214,7 +214,7 @@ class Stats(Area):
         rows = {index: {"name": name, "percent": share} for index, (name, share) in enumerate(game.percentages.items())}
         return Response(body=keyvalues.text({"achievementpercentages": {"achievements": {"achievement": rows}}}))
 
-    @serves("GET", r".*/images/apps/(\d+)/([^/]+)")
+    @serves("GET", PICTURES + r"/apps/(\d+)/([^/]+)")
     def get_icon(self, _request, game_id, file_name):
         for _, _, keys in self.games.get(int(game_id), Game()).achievements():
             for key, name in Block.of(keys.get("display", {})):
