@@ -2,7 +2,6 @@
 
 #include "common/messages/msgbase.h"
 #include "core0/validator.h"
-#include "core1/convar.h"
 #include "core1/zprofscope.h"
 #include "public/temptextbuffer.h"
 
@@ -38,16 +37,9 @@ void PrintStatsLine( const StatsLine_t &line, uint64 ulSortKeyTotal )
 	Msg( "%5u %-46s %10u %14llu %10u %6.1f%%\n", line.m_pInfo->m_eMsg, line.m_pInfo->m_pchMsgName, line.m_cSent, line.m_cubSent,
 		cubPerSend, flPercent );
 }
-
-void DumpSentMessages( uintptr_t, CConCommandArgs &, ConCommand * )
-{
-	GMessageList()->PrintStats( false, false, false );
-}
-
-ConCommand s_cmdNetMsgDump( "net_msgdump", DumpSentMessages, "Dumps list of sent net messages" );
 }  // namespace
 
-// Never destroyed: threads name messages in their reports while the process exits.
+// Never destroyed, because other threads may still look up names while the process exits.
 CMessageList *GMessageList()
 {
 	static CMessageList *const g_theMessageList = new CMessageList( s_rgMsgInfo, std::size( s_rgMsgInfo ) );

@@ -6,6 +6,7 @@
 #include "tests/clientdll/engine/enginefixture.h"
 
 #include <array>
+#include <set>
 
 using Engine = CEngineTest;
 
@@ -300,6 +301,14 @@ TEST_F( Engine, TheCallTraceNamesTheCallsAndTheOtherCommandsPrint )
 	RunConsoleLine( "log_ipc verbose GetCellID" );
 	ui.Utils().GetCellID();
 	EXPECT_THAT( spew.Take(), HasSubstr( "IClientUtils::GetCellID(" ) );
+}
+
+TEST( ConsoleCommands, HaveNamesOfTheirOwn )
+{
+	std::set< std::string > setNames;
+	for ( ConCommandBase *pBase = GetConCommandList(); pBase; pBase = pBase->GetNext() )
+		EXPECT_TRUE( setNames.insert( pBase->GetName() ).second ) << pBase->GetName();
+	EXPECT_TRUE( setNames.contains( "net_msgdump" ) );
 }
 
 TEST_F( Engine, TheTestCommandsDropTheConnectionAndFailTheNextOne )

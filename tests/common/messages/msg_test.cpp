@@ -80,18 +80,6 @@ TEST( MessageList, PrintsWhatWasSent )
 	EXPECT_EQ( Printed( false, false, true ), Table( "" ) );
 }
 
-TEST( MessageList, HasAConsoleCommand )
-{
-	auto *pCommand = static_cast< ConCommand * >( FindConCommandBase( "net_msgdump" ) );
-	ASSERT_NE( pCommand, nullptr );
-	GMessageList()->TrackSend( k_EMsgClientHeartBeat, 8 );
-
-	CSpewCapture spew;
-	CConCommandArgs args;
-	pCommand->Dispatch( 0, args );
-	EXPECT_THAT( spew.Take(), HasSubstr( "  703 k_EMsgClientHeartBeat " ) );
-}
-
 TEST( MessageHeaders, DescribeThemselves )
 {
 	const MsgHdr_t hdr = { k_EMsgDestJobFailed, 1, 2 };
