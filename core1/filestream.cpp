@@ -126,7 +126,7 @@ bool CFileWriter::BSetFile( const char *pchPath, bool bAppend )
 	m_cPendingCallbacksFromOtherThreads = 0;
 	m_unOwnerThread = 0;
 
-	m_fd = PathMatchOpen( path.GetFullPath(), O_WRONLY | O_CREAT | O_CLOEXEC | ( bAppend ? 0 : O_TRUNC ), S_IRWXU );
+	m_fd = PathMatchOpen( path.GetFullPath(), O_WRONLY | O_CREAT | O_CLOEXEC | ( bAppend ? O_APPEND : O_TRUNC ), S_IRWXU );
 	if ( !BIsOpen() )
 		return false;
 	if ( bAppend )
@@ -166,7 +166,11 @@ int CFileWriter::Printf( char *pchBuffer, int cubBuffer, const char *pchFormat, 
 bool CFileWriter::Seek( int64 nOffset, ESeekOrigin eOrigin )
 {
 	AssertMsg( !m_bAsync, "Seeking to a position not supported with async io" );
-	return !m_bAsync && BIsOpen() && lseek( m_fd, nOffset, WhenceOf( eOrigin ) ) != -1;
+	if ( m_bAsync || !BIsOpen() )
+		return false;
+
+	// O_APPEND would move every write back to the end.
+	return fcntl( m_fd, F_SETFL, 0 ) == 0 && lseek( m_fd, nOffset, WhenceOf( eOrigin ) ) != -1;
 }
 
 void CFileWriter::Flush()

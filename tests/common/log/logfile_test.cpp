@@ -75,6 +75,18 @@ TEST_F( LogFile, AMaximumOfZeroSwitchesItOff )
 	EXPECT_EQ( m_spew.Take(), "" );
 }
 
+TEST_F( LogFile, TwoProcessesWithOneLogKeepEachOthersLines )
+{
+	CLogFile logOfGame( "log", k_ELogGroupCloud, 1000, 3 );
+	CLogFile logOfInstaller( "log", k_ELogGroupCloud, 1000, 3 );
+	logOfGame.Log( "one" );
+	logOfInstaller.Log( "two" );
+	logOfGame.Log( "three" );
+	logOfInstaller.Log( "four" );
+	EXPECT_EQ(
+		ReadWholeFile( Path( "log" ) ), "\n\n" + Line( "one" ) + "\n\n" + Line( "two" ) + Line( "three" ) + Line( "four" ) );
+}
+
 TEST_F( LogFile, AFileThatCannotBeOpenedIsTriedAgain )
 {
 	WriteWholeFile( m_dir.Path( "logs" ), "a file where the folder should be" );
