@@ -1,8 +1,8 @@
 #include "common/ids/machineid.h"
 
-#include "common/crypto/crypto.h"
 #include "common/messages/messageobjects.h"
 #include "core0/threadtools.h"
+#include "core1/checksum_sha1.h"
 #include "core1/pathmatch.h"
 #include "core1/utlstring.h"
 
@@ -16,7 +16,8 @@ constexpr uint32 k_cInterfacesMax = 10;
 constexpr size_t k_cchUUID = 36;
 constexpr int k_cubMachineID = 256;
 
-// Reads the beginning of a file as a terminated text. -1, and the text is as it was, when the file does not open.
+// Reads as much of a file as fits, adds a terminator, and returns the length. If the file cannot be opened, returns -1 and does
+// not change the text.
 int CchReadText( const char *pchRoot, const char *pchPath, std::span< char > text )
 {
 	FILE *pFile = PathMatchFopen( CFormatBuffer< PATH_MAX >( "%s%s", pchRoot, pchPath ), "re" );
@@ -29,19 +30,21 @@ int CchReadText( const char *pchRoot, const char *pchPath, std::span< char > tex
 	return cchRead;
 }
 
-bool BSetDigest( CMachineIDInfo *pMachineID, void ( CMachineIDInfo::*pfnSet )( const char * ), const void *pvData, int cubData )
+void SetDigest( CMachineIDInfo *pMachineID, void ( CMachineIDInfo::*pfnSet )( const char * ), const void *pvData, int cubData )
 {
+	// Not CCrypto::GenerateSHA1Digest: it asserts for an empty text, which is normal on a server without a machine-id file.
 	uint8 rgubDigest[k_cubSHA1Hash];
-	if ( !CCrypto::GenerateSHA1Digest( static_cast< const uint8 * >( pvData ), cubData, rgubDigest ) )
-		return false;
+	CSHA1 sha1;
+	sha1.Update( static_cast< const uint8 * >( pvData ), cubData );
+	sha1.Final();
+	sha1.GetHash( rgubDigest );
 
 	char rgchDigest[2 * k_cubSHA1Hash + 1];
 	Q_binarytohex( rgubDigest, sizeof( rgubDigest ), rgchDigest, sizeof( rgchDigest ) );
 	( pMachineID->*pfnSet )( rgchDigest );
-	return true;
 }
 
-// "00:1a:2b:3c:4d:5e\n" as a number.
+// Converts "00:1a:2b:3c:4d:5e\n" to a number.
 bool BParseMACAddress( const char *pchText, uint64 *pulAddress )
 {
 	*pulAddress = 0;
@@ -53,7 +56,7 @@ bool BParseMACAddress( const char *pchText, uint64 *pulAddress )
 	return *pchText == '\n';
 }
 
-// Interfaces are numbered without gaps, so the first that is missing ends the scan.
+// Stops at the first interface that does not exist.
 bool BReadAllMACAddresses( MACAddressPair_t *pPair, const char *pchRoot )
 {
 	for ( uint32 iInterface = 0; iInterface < k_cInterfacesMax; iInterface++ )
@@ -95,7 +98,8 @@ const char *GetRootUUIDFromKernelCommandLine( const char *pchRoot )
 	if ( !pchOption )
 		return NULL;
 
-	// A line feed does not end it: a machine whose last option this is has always been known without its UUID.
+	// A newline after the UUID is not accepted. If this were changed, the service would no longer recognise machines whose kernel
+	// command line ends with this option.
 	char *pchUUID = pchOption + k_option.size();
 	if ( strspn( pchUUID, "0123456789abcdefABCDEF-" ) != k_cchUUID ||
 		( pchUUID[k_cchUUID] != ' ' && pchUUID[k_cchUUID] != '\0' ) )
@@ -107,7 +111,7 @@ const char *GetRootUUIDFromKernelCommandLine( const char *pchRoot )
 
 bool GetMachineID( char *pchOut, int cchOut, const char *pchRoot )
 {
-	// Kept, so that the identity does not change when the file fails to open later on.
+	// Static, so that the identity does not change if the file cannot be opened later.
 	static char s_rgchMachineID[k_cubMachineID];
 	static constinit CThreadMutex s_mutex;
 	std::lock_guard lock( s_mutex );
@@ -121,15 +125,14 @@ bool BGetMachineID( CMachineIDInfo *pMachineID, const char *pchRoot )
 {
 	char rgchMachineID[k_cubMachineID];
 	GetMachineID( rgchMachineID, sizeof( rgchMachineID ), pchRoot );
-	if ( !BSetDigest( pMachineID, &CMachineIDInfo::SetBB3, rgchMachineID, strlen( rgchMachineID ) ) )
-		return false;
+	SetDigest( pMachineID, &CMachineIDInfo::SetBB3, rgchMachineID, strlen( rgchMachineID ) );
 
 	MACAddressPair_t addresses;
 	if ( !BReadAllMACAddresses( &addresses, pchRoot ) )
 		return false;
-	BSetDigest( pMachineID, &CMachineIDInfo::SetFF2, &addresses, sizeof( addresses ) );
+	SetDigest( pMachineID, &CMachineIDInfo::SetFF2, &addresses, sizeof( addresses ) );
 
 	if ( const char *pchUUID = GetRootUUIDFromKernelCommandLine( pchRoot ) )
-		BSetDigest( pMachineID, &CMachineIDInfo::Set3B3, pchUUID, k_cchUUID );
+		SetDigest( pMachineID, &CMachineIDInfo::Set3B3, pchUUID, k_cchUUID );
 	return true;
 }

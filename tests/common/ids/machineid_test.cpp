@@ -4,6 +4,7 @@
 #include "tests/support/files.h"
 #include "tests/support/packets.h"
 #include "tests/support/process.h"
+#include "tests/support/spewcapture.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -90,6 +91,16 @@ TEST( MachineID, FindsOnlyAWholeUUID )
 		EXPECT_STREQ( GetRootUUIDFromKernelCommandLine( machine.Path().c_str() ), bFound ? k_strUUID.c_str() : NULL )
 			<< strCommandLine;
 	}
+}
+
+TEST( MachineID, AServerWithoutTheIDFileIsIdentifiedInSilence )
+{
+	CMachine machine( { "01\n" } );
+	std::filesystem::remove( machine.Path( k_pchMachineIDFile ) );
+	CSpewCapture spew;
+	ASSERT_TRUE( machine.BIdentify() );
+	EXPECT_EQ( machine.m_id.GetBB3(), SHA1Sum( "" ) );
+	EXPECT_EQ( spew.Take(), "" );
 }
 
 TEST( MachineID, FollowsTheIDFileAndOutlastsIt )
