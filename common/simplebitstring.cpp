@@ -4,12 +4,13 @@
 
 #include <algorithm>
 
-// Both for 0 to 8 bits of one byte.
+// cBits is 0 to 8.
 static uint8 LowBitsMask( uint32 cBits )
 {
 	return static_cast< uint8 >( ( 1u << cBits ) - 1 );
 }
 
+// cBits is 0 to 8.
 static uint8 HighBitsMask( uint32 cBits )
 {
 	return static_cast< uint8 >( 0xFF00u >> cBits );
@@ -17,10 +18,7 @@ static uint8 HighBitsMask( uint32 cBits )
 
 void CSimpleBitString::AppendBits( uint64 data, uint32 NumSignificantLowBitsOfData )
 {
-	Assert( NumSignificantLowBitsOfData <= 64 );
-	if ( NumSignificantLowBitsOfData > 64 )
-		return;
-
+	AssertOrReturn( NumSignificantLowBitsOfData <= 64 );
 	for ( uint32 cBitsLeft = NumSignificantLowBitsOfData; cBitsLeft > 0; )
 	{
 		uint32 cBitsFree = 8 - m_uNumBits % 8;
@@ -35,10 +33,7 @@ void CSimpleBitString::AppendBits( uint64 data, uint32 NumSignificantLowBitsOfDa
 
 void CSimpleBitString::AppendBytes( const uint8 *pData, uint32 NumBits )
 {
-	Assert( pData );
-	if ( !pData )
-		return;
-
+	AssertOrReturn( pData );
 	for ( uint32 i = 0; i < NumBits / 8; i++ )
 		AppendBits( pData[i], 8 );
 	if ( uint32 cBitsOver = NumBits % 8 )
@@ -48,9 +43,7 @@ void CSimpleBitString::AppendBytes( const uint8 *pData, uint32 NumBits )
 void CSimpleBitString::ReversiblyObfusticateBitsFromStart(
 	uint32 NumBits, const uint8 *pObfusticationData, uint32 cubObfusticationData )
 {
-	Assert( pObfusticationData );
-	if ( !pObfusticationData )
-		return;
+	AssertOrReturn( pObfusticationData );
 	if ( NumBits > m_uNumBits || NumBits > uint64( cubObfusticationData ) * 8 )
 	{
 		AssertMsg( false, "ReversiblyObfusticateBitsFromStart(): Bad NumBits" );
@@ -79,9 +72,7 @@ uint8 CSimpleBitString::GenerateByteChecksumFromStart( uint32 NumBits ) const
 
 uint64 CSimpleBitStringIterator::GetNextBits( uint32 NumBitsToGet )
 {
-	Assert( NumBitsToGet <= 64 );
-	if ( NumBitsToGet > 64 )
-		return 0;
+	AssertOrReturn( NumBitsToGet <= 64, 0 );
 	if ( NumBitsToGet > m_rSimpleBitString.m_uNumBits - m_uNextBitIdx )
 	{
 		AssertMsg( false, "Not enough bits in CSimpleBitString" );

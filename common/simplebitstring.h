@@ -2,8 +2,8 @@
 
 #include "core1/utlvector.h"
 
-// Values of any width packed into bytes, most significant bit first. Misuse is reported by an assertion;
-// the operation then does nothing, or answers 0.
+// Packs values of 0 to 64 bits into bytes, most significant bit first. CSimpleBitStringIterator reads them back. With
+// invalid arguments the methods assert, and then do nothing or return 0.
 class CSimpleBitString
 {
 public:
@@ -11,19 +11,19 @@ public:
 
 	uint32 GetNumBits() const { return m_uNumBits; }
 
-	// Always one byte more than the bits fill completely. Bits not yet appended are 0.
+	// Returns GetNumBits() / 8 + 1 bytes. Unused bits are 0.
 	const CUtlVector< uint8 > &GetBytes() const { return m_vecU8; }
 
-	// At most 64 bits.
+	// Appends the low bits of data, at most 64.
 	void AppendBits( uint64 data, uint32 NumSignificantLowBitsOfData );
 
-	// The first NumBits bits at pData, the high bit of each byte first.
+	// Appends the first NumBits bits at pData, starting with the high bit of each byte.
 	void AppendBytes( const uint8 *pData, uint32 NumBits );
 
-	// XORs the first NumBits bits with those of a pad; a second call with the same pad undoes it.
+	// XORs the first NumBits bits with pObfusticationData. A second call with the same data undoes it.
 	void ReversiblyObfusticateBitsFromStart( uint32 NumBits, const uint8 *pObfusticationData, uint32 cubObfusticationData );
 
-	// The sum modulo 256 of the bytes that hold the first NumBits bits, all later bits taken as 0.
+	// Returns the sum, modulo 256, of the bytes that hold the first NumBits bits. Later bits count as 0.
 	uint8 GenerateByteChecksumFromStart( uint32 NumBits ) const;
 
 private:
@@ -33,13 +33,13 @@ private:
 	CUtlVector< uint8 > m_vecU8;
 };
 
-// Reads a bit string from its start, in the order of appending. The string must outlive it.
+// Reads the values of a bit string in order. The string must outlive the iterator.
 class CSimpleBitStringIterator
 {
 public:
 	explicit CSimpleBitStringIterator( const CSimpleBitString &bitString ) : m_rSimpleBitString( bitString ) {}
 
-	// Asked for more bits than are left, they answer 0 and stay where they are.
+	// If fewer bits are left, these assert, return 0 and do not move on.
 	uint64 GetNextBits( uint32 NumBitsToGet );
 	uint32 GetNextBits32( uint32 NumBitsToGet );
 

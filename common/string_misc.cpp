@@ -13,9 +13,7 @@ constexpr int k_cSecsPerDay = 24 * k_cSecsPerHour;
 
 void FormatDuration( int cSecs, char *pchBuffer, int cubBuffer )
 {
-	Assert( pchBuffer );
-	if ( !pchBuffer )
-		return;
+	AssertOrReturn( pchBuffer );
 	Assert( cSecs >= 0 );
 
 	char rgchDays[8] = "";

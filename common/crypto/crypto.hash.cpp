@@ -20,11 +20,11 @@ constexpr uint32 k_cWrappingIterations = 10000;
 template < typename Hash >
 bool BGenerateHMAC( const uint8 *pubData, uint32 cubData, const uint8 *pubKey, uint32 cubKey, uint8 *pOutputDigest )
 {
-	AssertOrFail( pubData );
+	AssertOrReturn( pubData, false );
 	Assert( cubData > 0 );
-	AssertOrFail( pubKey );
+	AssertOrReturn( pubKey, false );
 	Assert( cubKey > 0 );
-	AssertOrFail( pOutputDigest );
+	AssertOrReturn( pOutputDigest, false );
 
 	return BWithoutThrowing( [&] {
 		CryptoPP::HMAC< Hash >( pubKey, cubKey ).CalculateDigest( pOutputDigest, pubData, cubData );
@@ -32,8 +32,8 @@ bool BGenerateHMAC( const uint8 *pubData, uint32 cubData, const uint8 *pubKey, u
 	} );
 }
 
-// The secret is read before the hash is written, so it may lie in hashOut. False for 0 iterations,
-// of which the library makes one.
+// Calculates PBKDF2-HMAC-SHA256. pvSecret may point into hashOut, since it is read before the hash is written. Returns false
+// for 0 iterations, because the library then runs one.
 bool BStretch( const void *pvSecret, size_t cubSecret, const Salt_t &salt, uint32 cIterations, PasswordHash_t &hashOut )
 {
 	return BWithoutThrowing( [&] {
@@ -51,7 +51,7 @@ bool CCrypto::GenerateSHA1Digest( const uint8 *pubInput, int cubInput, uint8 pOu
 	ZPROF_SCOPE( "CCrypto::GenerateSHA1Digest", Encryption );
 	Assert( pubInput );
 	Assert( cubInput > 0 );
-	AssertOrFail( pOutDigest );
+	AssertOrReturn( pOutDigest, false );
 	if ( cubInput < 0 || ( !pubInput && cubInput ) )
 		return false;
 
@@ -79,16 +79,16 @@ bool CCrypto::GenerateHMAC256(
 bool CCrypto::GenerateSalt( Salt_t *pSalt )
 {
 	ZPROF_SCOPE( "CCrypto::GenerateSalt", Encryption );
-	AssertOrFail( pSalt );
+	AssertOrReturn( pSalt, false );
 	return GenerateRandomBlock( pSalt->m_rgub, sizeof( pSalt->m_rgub ) );
 }
 
 bool CCrypto::GenerateSaltedSHA1Digest( const char *pchInput, const Salt_t *pSalt, uint8 pOutDigest[k_cubSHA1Hash] )
 {
 	ZPROF_SCOPE( "CCrypto::GenerateSaltedSHA1Digest", Encryption );
-	AssertOrFail( pchInput );
-	AssertOrFail( pSalt );
-	AssertOrFail( pOutDigest );
+	AssertOrReturn( pchInput, false );
+	AssertOrReturn( pSalt, false );
+	AssertOrReturn( pOutDigest, false );
 
 	constexpr uint32 k_cubHalfSalt = sizeof( pSalt->m_rgub ) / 2;
 	CSHA1 sha1;
@@ -133,9 +133,9 @@ bool CCrypto::BValidatePasswordHash( const char *pchInput, EPasswordHashAlgorith
 		return false;
 
 	const uint32 cDigest = k_rgcubPasswordHash[hashType];
-	AssertOrFail( cDigest != 0 );
+	AssertOrReturn( cDigest != 0, false );
 
-	// Compared before it is handed out: the caller's output may be the expected hash itself.
+	// Compare before writing the output, since pHashComputed may point to hashExpected.
 	PasswordHash_t hash;
 	if ( !BGeneratePasswordHash( pchInput, hashType, salt, hash ) )
 		return false;
@@ -155,7 +155,7 @@ bool CCrypto::BWrapSHA1PasswordHash( const PasswordHash_t &hashIn, EPasswordHash
 		Assert( false );
 		return false;
 	}
-	AssertOrFail( hashTypeOut == k_EHashPBKDF2_10000 );
+	AssertOrReturn( hashTypeOut == k_EHashPBKDF2_10000, false );
 
 	hashTypeOut = k_EHashSHA1WrappedWithPBKDF2_10000;
 	const uint8 *pubSHA1 = hashIn.m_rgub + ( hashTypeIn == k_EHashBigPassword ? k_cubBigPasswordPadding : 0 );
@@ -164,7 +164,7 @@ bool CCrypto::BWrapSHA1PasswordHash( const PasswordHash_t &hashIn, EPasswordHash
 
 bool CCrypto::BGeneratePBKDF2Hash( const char *pchInput, const Salt_t &salt, uint32 cIterations, PasswordHash_t &hashOut )
 {
-	AssertOrFail( pchInput );
+	AssertOrReturn( pchInput, false );
 	return BStretch( pchInput, strlen( pchInput ), salt, cIterations, hashOut );
 }
 

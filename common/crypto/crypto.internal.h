@@ -1,6 +1,6 @@
 #pragma once
 
-// What the files behind CCrypto share; no part of its interface.
+// Internal to common/crypto: helpers of the files that implement CCrypto.
 
 #include "common/crypto/crypto.h"
 #include "core0/dbg.h"
@@ -8,19 +8,8 @@
 
 #include <exception>
 
-// For a precondition without which there is no way on: reports as Assert does, and fails the function.
-#define AssertOrFail( exp )                                                                                                      \
-	do                                                                                                                           \
-	{                                                                                                                            \
-		if ( !( exp ) )                                                                                                          \
-		{                                                                                                                        \
-			AssertMsgImplementation( "Assertion Failed: " #exp, SOURCE_NAME, __LINE__ );                                         \
-			return false;                                                                                                        \
-		}                                                                                                                        \
-	} while ( false )
-
-// Crypto++ reports every failure by throwing. All calls into it stand inside this, which answers what
-// the function answers, or false.
+// Crypto++ reports failures with exceptions. Wrap all calls to it in this: it returns what the function returns, or false
+// after an exception.
 template < typename Func >
 bool BWithoutThrowing( Func func )
 {
@@ -40,7 +29,7 @@ inline void ReportOutputTooSmall( const char *pchFunction, const char *pchAction
 	AssertMsg( false, "%s: insufficient output buffer for %s, needed %llu got %u\n", pchFunction, pchAction, cubNeeded, cubCapacity );
 }
 
-// Whether a result fits the caller's buffer; reports it when not.
+// Returns true if a result fits the caller's buffer; otherwise asserts.
 inline bool BOutputFits( const char *pchFunction, const char *pchAction, uint64 cubNeeded, uint32 cubCapacity )
 {
 	if ( cubNeeded > cubCapacity )
@@ -48,5 +37,5 @@ inline bool BOutputFits( const char *pchFunction, const char *pchAction, uint64 
 	return cubNeeded <= cubCapacity;
 }
 
-// An unpredictable block, at a fraction of the cost of CCrypto::GenerateRandomBlock.
+// Generates a random IV, much faster than CCrypto::GenerateRandomBlock.
 bool BGenerateRandomIV( uint8 rgubIV[k_nSymmetricBlockSize] );

@@ -13,7 +13,7 @@
 
 namespace
 {
-// Seeds itself from the system, which is slow and may throw, and serves one thread at a time.
+// A random generator, for one thread at a time. The constructor gets a seed from the system, which is slow and may throw.
 struct Generator_t : TSLNodeBase_t
 {
 	Generator_t()
@@ -28,20 +28,20 @@ struct Generator_t : TSLNodeBase_t
 
 	CryptoPP::AutoSeededX917RNG< CryptoPP::AES > m_x917;
 
-	// X9.17 asks the kernel for the time with every block, which takes longer than encrypting a small
-	// packet. So IVs come from a key stream whose key it has drawn.
+	// For IVs. m_x917 reads the system's time for each block, which takes longer than encrypting a small packet. This is an AES
+	// key stream whose random key comes from m_x917.
 	CryptoPP::CTR_Mode< CryptoPP::AES >::Encryption m_streamOfIVs;
 };
 static_assert( alignof( Generator_t ) <= alignof( max_align_t ) );
 
-// Never destroyed: a host's threads may still draw while its process exits.
+// Never destroyed, because other threads may still need random bytes while the process exits.
 CTSListBase &IdleGenerators()
 {
 	static CTSListBase *s_pList = new CTSListBase;
 	return *s_pList;
 }
 
-// Empties the pool and hands each generator to the function.
+// Removes all generators from the pool and calls the function for each.
 template < typename Func >
 void TakeAllGenerators( Func func )
 {
@@ -54,7 +54,7 @@ void TakeAllGenerators( Func func )
 	}
 }
 
-// A generator from the pool, or a new one, for as long as this stands.
+// Takes a generator from the pool, or creates one. The destructor returns it to the pool.
 class CBorrowedGenerator
 {
 public:
@@ -89,7 +89,7 @@ bool BDrawFromKernel( uint8 *pubDest, uint32 cubDest )
 	return true;
 }
 
-// Seeding opens a device, so it fails in a host that has run out of descriptors; asking the kernel needs none.
+// Creating a generator opens a device, which fails if the process has no free file descriptor. getrandom() needs none.
 template < typename Source >
 bool BDraw( Source Generator_t::*pSource, uint8 *pubDest, uint32 cubDest )
 {
@@ -105,13 +105,13 @@ struct StartUp_t
 {
 	StartUp_t()
 	{
-		// Whatever Crypto++ sets up on first use is set up before there are threads.
+		// Makes Crypto++ initialise its statics before there are other threads.
 		BWithoutThrowing( [] {
 			Generator_t().m_x917.GenerateByte();
 			return true;
 		} );
 
-		// A forked child would repeat its parent's bytes, so it abandons the generators that it inherits.
+		// After a fork, parent and child would generate the same bytes. So the child drops the generators it has inherited.
 		IdleGenerators();
 		pthread_atfork( NULL, NULL, [] { IdleGenerators().Detach(); } );
 	}

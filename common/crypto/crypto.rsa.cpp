@@ -13,7 +13,7 @@ namespace
 constexpr int k_cModulusBits = 1024;
 constexpr int k_nPublicExponent = 17;
 
-// Our random bytes, in the form in which Crypto++ asks for them.
+// Lets Crypto++ use CCrypto::GenerateRandomBlock.
 class CRandomSource : public CryptoPP::RandomNumberGenerator
 {
 public:
@@ -24,7 +24,7 @@ public:
 	}
 };
 
-// Throws for bytes that are no such key.
+// Throws if the bytes are not a key of this type.
 template < typename Key >
 Key LoadKey( const uint8 *pubKey, uint32 cubKey )
 {
@@ -38,10 +38,10 @@ Key LoadKey( const uint8 *pubKey, uint32 cubKey )
 bool CCrypto::RSAGenerateKeys( uint8 *pubPublicKey, uint32 *pcubPublicKey, uint8 *pubPrivateKey, uint32 *pcubPrivateKey )
 {
 	ZPROF_SCOPE( "CCrypto::RSAGenerateKeys", Encryption );
-	AssertOrFail( pubPublicKey );
-	AssertOrFail( pcubPublicKey );
-	AssertOrFail( pubPrivateKey );
-	AssertOrFail( pcubPrivateKey );
+	AssertOrReturn( pubPublicKey, false );
+	AssertOrReturn( pcubPublicKey, false );
+	AssertOrReturn( pubPrivateKey, false );
+	AssertOrReturn( pcubPrivateKey, false );
 
 	return BWithoutThrowing( [&] {
 		CRandomSource random;
@@ -69,7 +69,7 @@ bool CCrypto::RSAEncrypt( const uint8 *pubPlaintextData, uint32 cubPlaintextData
 	uint32 *pcubEncryptedData, const uint8 *pubPublicKey, uint32 cubPublicKey )
 {
 	ZPROF_SCOPE( "CCrypto::RSAEncrypt", Encryption );
-	AssertOrFail( cubPlaintextData > 0 );
+	AssertOrReturn( cubPlaintextData > 0, false );
 
 	return BWithoutThrowing( [&] {
 		const CryptoPP::RSAES_OAEP_SHA_Encryptor rsaEncryptor( LoadKey< RSA::PublicKey >( pubPublicKey, cubPublicKey ) );
@@ -79,9 +79,9 @@ bool CCrypto::RSAEncrypt( const uint8 *pubPlaintextData, uint32 cubPlaintextData
 			return false;
 
 		const uint32 cBlocks = 1 + ( cubPlaintextData - 1 ) / cubMaxPlaintext;
-		AssertOrFail( rsaEncryptor.FixedCiphertextLength() <= ULONG_MAX / cBlocks );
+		AssertOrReturn( rsaEncryptor.FixedCiphertextLength() <= ULONG_MAX / cBlocks, false );
 		const uint32 cubCipherText = cubBlock * cBlocks;
-		AssertOrFail( cubCipherText > 0 );
+		AssertOrReturn( cubCipherText > 0, false );
 		if ( !BOutputFits( "CCrypto::RSAEncrypt", "encryption", cubCipherText, *pcubEncryptedData ) )
 			return false;
 
@@ -103,7 +103,7 @@ bool CCrypto::RSADecrypt( const uint8 *pubEncryptedData, uint32 cubEncryptedData
 	uint32 *pcubPlaintextData, const uint8 *pubPrivateKey, uint32 cubPrivateKey )
 {
 	ZPROF_SCOPE( "CCrypto::RSADecrypt", Encryption );
-	AssertOrFail( cubEncryptedData > 0 );
+	AssertOrReturn( cubEncryptedData > 0, false );
 
 	return BWithoutThrowing( [&] {
 		const CryptoPP::RSAES_OAEP_SHA_Decryptor rsaDecryptor( LoadKey< RSA::PrivateKey >( pubPrivateKey, cubPrivateKey ) );
@@ -113,9 +113,9 @@ bool CCrypto::RSADecrypt( const uint8 *pubEncryptedData, uint32 cubEncryptedData
 			return false;
 
 		const uint32 cBlocks = cubEncryptedData / cubBlock;
-		AssertOrFail( cubMaxPlaintext <= ULONG_MAX / cBlocks );
+		AssertOrReturn( cubMaxPlaintext <= ULONG_MAX / cBlocks, false );
 		const uint32 cubPlaintextDataMax = cubMaxPlaintext * cBlocks;
-		AssertOrFail( cubPlaintextDataMax > 0 );
+		AssertOrReturn( cubPlaintextDataMax > 0, false );
 		if ( !BOutputFits( "CCrypto::RSADecrypt", "decryption", cubPlaintextDataMax, *pcubPlaintextData ) )
 			return false;
 
@@ -142,7 +142,7 @@ bool CCrypto::RSADecryptWithPublicKey( const uint8 *pubEncryptedData, uint32 cub
 	uint32 *pcubPlaintextData, const uint8 *pubPublicKey, uint32 cubPublicKey )
 {
 	ZPROF_SCOPE( "CCrypto::RSADecrypt", Encryption );
-	AssertOrFail( cubEncryptedData > 0 );
+	AssertOrReturn( cubEncryptedData > 0, false );
 
 	return BWithoutThrowing( [&] {
 		const auto key = LoadKey< RSA::PublicKey >( pubPublicKey, cubPublicKey );
@@ -160,11 +160,11 @@ bool CCrypto::RSASign( const uint8 *pubData, uint32 cubData, uint8 *pubSignature
 	const uint8 *pubPrivateKey, uint32 cubPrivateKey )
 {
 	ZPROF_SCOPE( "CCrypto::RSASign", Encryption );
-	AssertOrFail( pubData );
-	AssertOrFail( pubPrivateKey );
-	AssertOrFail( pubSignature );
-	AssertOrFail( pcubSignature );
-	AssertOrFail( cubPrivateKey > 0 );
+	AssertOrReturn( pubData, false );
+	AssertOrReturn( pubPrivateKey, false );
+	AssertOrReturn( pubSignature, false );
+	AssertOrReturn( pcubSignature, false );
+	AssertOrReturn( cubPrivateKey > 0, false );
 
 	return BWithoutThrowing( [&] {
 		const CryptoPP::RSASSA_PKCS1v15_SHA_Signer signer( LoadKey< RSA::PrivateKey >( pubPrivateKey, cubPrivateKey ) );
@@ -181,14 +181,14 @@ bool CCrypto::RSAVerifySignature( const uint8 *pubData, uint32 cubData, const ui
 	const uint8 *pubPublicKey, uint32 cubPublicKey )
 {
 	ZPROF_SCOPE( "CCrypto::RSAVerifySignature", Encryption );
-	AssertOrFail( pubData );
-	AssertOrFail( pubSignature );
-	AssertOrFail( pubPublicKey );
+	AssertOrReturn( pubData, false );
+	AssertOrReturn( pubSignature, false );
+	AssertOrReturn( pubPublicKey, false );
 
 	return BWithoutThrowing( [&] {
 		const CryptoPP::RSASSA_PKCS1v15_SHA_Verifier verifier( LoadKey< RSA::PublicKey >( pubPublicKey, cubPublicKey ) );
 
-		// Crypto++ reduces the number first, so a signature plus the modulus would pass as a second valid signature.
+		// Crypto++ reduces the signature by the modulus first. Without the check, signature + modulus would also be valid.
 		return cubSignature == verifier.SignatureLength() &&
 			CryptoPP::Integer( pubSignature, cubSignature ) < verifier.GetKey().GetModulus() &&
 			verifier.VerifyMessage( pubData, cubData, pubSignature, cubSignature );

@@ -1,5 +1,5 @@
-// The cipher is driven directly. The library's mode objects and filters would take several allocations
-// a call, which is most of the cost of a small packet.
+// This file calls the AES block cipher of Crypto++ directly. The library's classes for CBC mode and padding would need
+// several allocations per call, which would be most of the cost of a small packet.
 
 #include "common/crypto/crypto.internal.h"
 
@@ -26,8 +26,8 @@ Block_t LoadBlock( const uint8 *pub )
 	return block;
 }
 
-// CBC works in place, but not between ranges that overlap otherwise. Input that the output would
-// overwrite is therefore moved to where its own output goes. Answers where the input is.
+// CBC works if input and output are the same buffer, but not if they overlap in another way. In that case this moves the
+// input to the output buffer. Returns the address of the input.
 const uint8 *MoveOutOfTheWay( const uint8 *pubInput, uint8 *pubOutput, uint32 cub )
 {
 	uintptr_t unInput = reinterpret_cast< uintptr_t >( pubInput );
@@ -37,7 +37,7 @@ const uint8 *MoveOutOfTheWay( const uint8 *pubInput, uint8 *pubOutput, uint32 cu
 	return static_cast< uint8 * >( memmove( pubOutput, pubInput, cub ) );
 }
 
-// Whole blocks. Each is chained to the output before it, the first to the IV.
+// Encrypts whole blocks in CBC mode. cub is a multiple of the block size.
 void EncryptBlocks( const AES::Encryption &aes, const uint8 *pubIV, const uint8 *pubInput, uint8 *pubOutput, uint32 cub )
 {
 	if ( cub >= k_cubBlock )
@@ -49,15 +49,15 @@ void EncryptBlocks( const AES::Encryption &aes, const uint8 *pubIV, const uint8 
 	}
 }
 
-// The same through OpenSSL, which takes longer to set up but then runs a sixth faster: it keeps the chain in a
-// register, where Crypto++ reads each block back from memory. False when it has done nothing.
+// Like EncryptBlocks, but with OpenSSL: it takes longer to set up, but is a sixth faster for long data. Returns false, and
+// does nothing, if the data is short or OpenSSL fails.
 bool BEncryptLongRun( const uint8 *pubKey, const uint8 *pubIV, const uint8 *pubInput, uint8 *pubOutput, uint32 cub )
 {
 	constexpr uint32 k_cubWorthSettingUp = 16 * 1024;
 	if ( cub < k_cubWorthSettingUp || cub > INT32_MAX )
 		return false;
 
-	// A host's threads may still encrypt while its process exits.
+	// Without this, OpenSSL would free its data at exit, while other threads may still encrypt.
 	OPENSSL_init_crypto( OPENSSL_INIT_NO_ATEXIT, NULL );
 	const std::unique_ptr< EVP_CIPHER_CTX, decltype( &EVP_CIPHER_CTX_free ) > pContext(
 		EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free );
@@ -66,8 +66,8 @@ bool BEncryptLongRun( const uint8 *pubKey, const uint8 *pubIV, const uint8 *pubI
 		EVP_EncryptUpdate( pContext.get(), pubOutput, &cubWritten, pubInput, cub );
 }
 
-// The inverse of EncryptBlocks. From the end, so that in place no block is overwritten while the next one
-// still needs it.
+// The inverse of EncryptBlocks. Goes from the last block to the first: each block needs the encrypted block before it, which
+// must not be overwritten yet if input and output are the same buffer.
 void DecryptBlocks( const AES::Decryption &aes, const uint8 *pubIV, const uint8 *pubInput, uint8 *pubOutput, uint32 cub )
 {
 	if ( cub > k_cubBlock )
@@ -79,7 +79,7 @@ void DecryptBlocks( const AES::Decryption &aes, const uint8 *pubIV, const uint8 
 		aes.ProcessAndXorBlock( pubInput, pubIV, pubOutput );
 }
 
-// The last block of a message: what is left of the text, then n bytes of the value n.
+// Makes the last block: the rest of the plaintext, then n padding bytes with the value n.
 Block_t PadBlock( const uint8 *pubRest, uint32 cubRest )
 {
 	Block_t block;
@@ -88,8 +88,8 @@ Block_t PadBlock( const uint8 *pubRest, uint32 cubRest )
 	return block;
 }
 
-// How many of the last block's bytes are padding; 0 when it is not well formed. Looks at all bytes
-// either way, so that the time does not tell which one was wrong.
+// Returns the number of padding bytes in the last block, or 0 if the padding is invalid. Always checks all bytes, so that the
+// time it takes does not reveal which byte was wrong.
 uint32 PaddingLength( const Block_t &block )
 {
 	const uint32 cubPadding = block.back();
@@ -105,7 +105,7 @@ void FinishOutput( uint8 *pubOutput, uint32 *pcubOutput, uint32 cubProduced )
 	*pcubOutput = cubProduced;
 }
 
-// The last block comes first: it tells the plaintext's length before anything is written.
+// Decrypts the last block first. Its padding tells the length of the plaintext before anything is written.
 bool BDecryptPadded(
 	const AES::Decryption &aes, Block_t iv, const uint8 *pubInput, uint32 cubInput, uint8 *pubOutput, uint32 *pcubOutput )
 {
@@ -133,23 +133,23 @@ bool BDecryptPadded(
 bool BCanDecrypt( const uint8 *pubEncryptedData, uint32 cubEncryptedData, const uint8 *pubPlaintextData,
 	const uint32 *pcubPlaintextData, const uint8 *pubKey, uint32 cubKey )
 {
-	AssertOrFail( pubEncryptedData );
-	AssertOrFail( cubEncryptedData );
-	AssertOrFail( pubPlaintextData );
-	AssertOrFail( pcubPlaintextData );
+	AssertOrReturn( pubEncryptedData, false );
+	AssertOrReturn( cubEncryptedData, false );
+	AssertOrReturn( pubPlaintextData, false );
+	AssertOrReturn( pcubPlaintextData, false );
 	Assert( *pcubPlaintextData );
-	AssertOrFail( pubKey );
-	AssertOrFail( k_nSymmetricKeyLen == cubKey );
+	AssertOrReturn( pubKey, false );
+	AssertOrReturn( k_nSymmetricKeyLen == cubKey, false );
 	return true;
 }
 
-// GetSymmetricEncryptedSize without its limit of 4 GB.
+// GetSymmetricEncryptedSize in 64 bits, so that it cannot overflow.
 uint64 EnvelopeSize( uint32 cubPlaintext )
 {
 	return uint64( cubPlaintext - cubPlaintext % k_cubBlock ) + CCrypto::GetSymmetricEncryptedSize( 0 );
 }
 
-// Wiped when it goes.
+// The key made from a password. Its destructor wipes the memory.
 class CPasswordKey : public CryptoPP::FixedSizeSecBlock< uint8, k_nSymmetricKeyLen >
 {
 public:
@@ -175,19 +175,19 @@ bool CCrypto::SymmetricEncrypt( const uint8 *pubPlaintextData, uint32 cubPlainte
 	ZPROF_SCOPE( "CCrypto::SymmetricEncrypt", Encryption );
 	Assert( pubPlaintextData );
 	Assert( cubPlaintextData );
-	AssertOrFail( pubEncryptedData );
-	AssertOrFail( pcubEncryptedData );
-	AssertOrFail( *pcubEncryptedData );
-	AssertOrFail( pubKey );
-	AssertOrFail( k_nSymmetricKeyLen == cubKey );
+	AssertOrReturn( pubEncryptedData, false );
+	AssertOrReturn( pcubEncryptedData, false );
+	AssertOrReturn( *pcubEncryptedData, false );
+	AssertOrReturn( pubKey, false );
+	AssertOrReturn( k_nSymmetricKeyLen == cubKey, false );
 	if ( ( !pubPlaintextData && cubPlaintextData ) || EnvelopeSize( cubPlaintextData ) > *pcubEncryptedData )
 		return false;
 
 	return BWithoutThrowing( [&] {
 		const AES::Encryption aesEncrypt( pubKey, cubKey );
-		AssertOrFail( pIV != NULL && cubIV >= aesEncrypt.BlockSize() );
+		AssertOrReturn( pIV != NULL && cubIV >= aesEncrypt.BlockSize(), false );
 
-		// Both are copied first, since the output may overlap them.
+		// Copy the IV and the rest of the plaintext first, since the output may overlap them.
 		const uint32 cubWhole = cubPlaintextData - cubPlaintextData % k_cubBlock;
 		const Block_t iv = LoadBlock( pIV );
 		Block_t last = PadBlock( pubPlaintextData + cubWhole, cubPlaintextData - cubWhole );
@@ -228,8 +228,8 @@ bool CCrypto::SymmetricDecrypt( const uint8 *pubEncryptedData, uint32 cubEncrypt
 {
 	if ( !BCanDecrypt( pubEncryptedData, cubEncryptedData, pubPlaintextData, pcubPlaintextData, pubKey, cubKey ) )
 		return false;
-	AssertOrFail( pIV );
-	AssertOrFail( cubIV >= k_nSymmetricBlockSize );
+	AssertOrReturn( pIV, false );
+	AssertOrReturn( cubIV >= k_nSymmetricBlockSize, false );
 
 	return BWithoutThrowing( [&] {
 		const AES::Decryption aesDecrypt( pubKey, cubKey );

@@ -1,5 +1,5 @@
-// Hex, base32 and Base64 are one method with three widths: bits are regrouped between bytes and the
-// symbols of an alphabet. Lengths are counted before anything is written.
+// Hex, base32 and Base64 use the same code: a symbol of the alphabet holds 4, 5 or 6 bits of the data. The functions calculate
+// the length of the result before they write anything.
 
 #include "common/crypto/crypto.internal.h"
 
@@ -46,7 +46,7 @@ uint64 DivideRoundingUp( uint64 ulValue, uint32 unDivisor )
 	return ( ulValue + unDivisor - 1 ) / unDivisor;
 }
 
-// Answers the end of what it wrote. The last symbol is filled up with zero bits.
+// Pads the last symbol with zero bits. Returns the end of the written text.
 char *WriteSymbols( const CAlphabet &alphabet, const uint8 *pubData, uint32 cubData, char *pchOut )
 {
 	const int cBitsPerSymbol = alphabet.BitsPerSymbol();
@@ -70,13 +70,13 @@ uint32 CountSymbols( const CAlphabet &alphabet, std::string_view text )
 	return std::ranges::count_if( text, [&]( char ch ) { return alphabet.Value( ch ) >= 0; } );
 }
 
-// The whole bytes that so many symbols hold.
+// The number of complete bytes in cSymbols symbols.
 uint32 BytesInSymbols( const CAlphabet &alphabet, uint32 cSymbols )
 {
 	return uint64( cSymbols ) * alphabet.BitsPerSymbol() / 8;
 }
 
-// The first cubOut bytes of a text that holds at least as many. Skips what is no symbol.
+// Decodes cubOut bytes. The text must hold at least that many. Skips characters that are not in the alphabet.
 void ReadSymbols( const CAlphabet &alphabet, const char *pchText, uint8 *pubOut, uint32 cubOut )
 {
 	uint32 unBits = 0;
@@ -97,13 +97,13 @@ void ReadSymbols( const CAlphabet &alphabet, const char *pchText, uint8 *pubOut,
 	}
 }
 
-// Leaves the output an empty text, for whatever fails later.
+// Checks the arguments, and makes the output an empty string in case the caller fails later.
 bool BStartEncoding( const uint8 *pubData, uint32 cubData, char *pchEncodedData, uint32 cchEncodedData )
 {
 	Assert( pubData );
 	Assert( cubData );
-	AssertOrFail( pchEncodedData );
-	AssertOrFail( cchEncodedData > 0 );
+	AssertOrReturn( pchEncodedData, false );
+	AssertOrReturn( cchEncodedData > 0, false );
 
 	pchEncodedData[0] = '\0';
 	return pubData || !cubData;
@@ -131,9 +131,9 @@ bool BDecode(
 	const char *pchFunction, const CAlphabet &alphabet, const char *pchData, uint8 *pubDecodedData, uint32 *pcubDecodedData )
 {
 	CZProfAutoScope scope( pchFunction, TavokZProf::k_pchBudgetGroupEncryption );
-	AssertOrFail( pchData );
-	AssertOrFail( pubDecodedData );
-	AssertOrFail( pcubDecodedData );
+	AssertOrReturn( pchData, false );
+	AssertOrReturn( pubDecodedData, false );
+	AssertOrReturn( pcubDecodedData, false );
 	Assert( *pcubDecodedData );
 	if ( !alphabet.BIsValid() )
 		return false;
@@ -154,7 +154,7 @@ uint64 Base64Capacity( uint32 cubData, std::string_view lineBreak )
 	return cGroups * k_cchGroup + cLines * lineBreak.size() + 1;
 }
 
-// Writes whole groups as long as they fit before pchLimit, and moves pchOut behind them. False when not all did.
+// Writes complete groups up to pchLimit, and moves pchOut to the end of the written text. Returns false if not all groups fit.
 bool BWriteBase64( const uint8 *pubData, uint32 cubData, std::string_view lineBreak, char *&pchOut, const char *pchLimit )
 {
 	const CAlphabet &alphabet = Base64Alphabet();
@@ -182,7 +182,7 @@ bool BWriteBase64( const uint8 *pubData, uint32 cubData, std::string_view lineBr
 	return true;
 }
 
-// Counts the symbols up to the end of the data. False when a character that may not be skipped comes first.
+// Counts the symbols up to the end of the data. Returns false at a character that may not be skipped.
 bool BCountBase64Symbols( const char *pchData, uint32 cchData, bool bIgnoreInvalidCharacters, uint32 *pcSymbols )
 {
 	const CAlphabet &alphabet = Base64Alphabet();
@@ -290,7 +290,7 @@ bool CCrypto::Base64Decode(
 	ZPROF_SCOPE( "CCrypto::Base64Decode", Encryption );
 	AssertMsg( pubDecodedData || *pcubDecodedData == 0, "NULL output buffer with non-zero size passed to Base64Decode" );
 
-	// Of a text that turns out bad, only the whole groups before the bad character count.
+	// If there is an invalid character, decode only the complete groups before it.
 	uint32 cSymbols;
 	const bool bWellFormed = BCountBase64Symbols( pchData, cchData, bIgnoreInvalidCharacters, &cSymbols );
 	const uint32 cubDecoded = BytesInSymbols( Base64Alphabet(), bWellFormed ? cSymbols : cSymbols - cSymbols % k_cchGroup );
