@@ -34,7 +34,7 @@ bool CBraceTextParser::BParseValue( const char *pchKey, int nDepth )
 	return nDepth < k_nMaxDepth && OnBeginBlock( pchKey ) && BParseBlock( nDepth + 1 ) && OnEndBlock( pchKey );
 }
 
-// NUL wherever there is nothing to read, so that every loop ends there by itself.
+// Returns NUL at the end of the text and after an error, which ends every loop.
 char CBraceTextParser::Peek( int nOffset ) const
 {
 	bool bInText = m_pchCursor >= m_pchStart && nOffset < m_pchEnd - m_pchCursor;
@@ -77,7 +77,7 @@ const char *CBraceTextParser::ReadBrace()
 	return pchBrace;
 }
 
-// The string closes up over the backslashes that it drops. NULL when the text ends before the closing quote.
+// Removes the backslashes in place. Returns NULL if there is no closing quote.
 const char *CBraceTextParser::ReadQuoted()
 {
 	char *pchString = ++m_pchCursor;

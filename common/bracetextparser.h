@@ -2,37 +2,39 @@
 
 #include "core0/platform.h"
 
-// Reads quoted keys and values, blocks in braces and "//" comments, and tells a derived class what it meets.
-// It builds no tree and allocates nothing: tokens are cut out of the text where they lie. A brace needs a
-// blank or line end behind it, since its terminator takes the place of the next character.
+// Parses text like this, and calls a virtual method for each key, value and block:
 //
-//	"key" "a \"value\""
+//	"key" "a \"value\""      // a comment
 //	"block" { "key" "value" }
+//
+// It allocates nothing, but changes the text: it writes terminators into it. The terminator of a brace overwrites the next
+// character, so each brace must be followed by a blank or a newline.
 class CBraceTextParser
 {
 public:
-	// How many blocks may lie inside each other.
+	// A text with more levels of nested blocks is refused.
 	static constexpr int k_nMaxDepth = 100;
 
 	virtual ~CBraceTextParser() = default;
 
-	// Changes the text, and the byte behind it. False for a text of the wrong shape and when a callback stopped
-	// it. What is no token where an outermost key belongs ends the text: OnParseError alone tells of that.
+	// The byte after the text must be writable too. Returns false if the text is malformed or a callback returned false.
+	// One error does not make it return false: if something else stands where a top-level key should be, it calls
+	// OnParseError, ignores the rest and returns true.
 	bool Parse( char *pchText, uint32 cchText );
 
 protected:
-	// The texts lie in the parsed one. False stops the parse.
+	// The arguments point into the parsed text. Return false to stop.
 	virtual bool OnBeginBlock( const char *pchKey ) = 0;
 	virtual bool OnEndBlock( const char *pchKey ) = 0;
 	virtual bool OnKeyValue( const char *pchKey, const char *pchValue ) = 0;
 
-	// A word without quotes, or a string without end.
+	// Called for a word without quotes and for a string without a closing quote.
 	virtual void OnParseError() = 0;
 
 	char *m_pchCursor = NULL;
 	char *m_pchStart = NULL;
 	char *m_pchEnd = NULL;
-	bool m_bError = false;  // for the derived class to set: the text then reads as ended
+	bool m_bError = false;  // a derived class may set this; the rest of the text is then ignored
 
 private:
 	struct Token_t

@@ -1,11 +1,11 @@
 #pragma once
 
-// The process's allocator for code that asks in the manner of a C runtime's debug heap. That manner has a
-// block type, which means nothing here.
+// Functions with the signatures of a C runtime's debug heap, for code that expects one. They use g_pMemAllocTavok. The
+// block type is ignored.
 
 #include "core0/platform.h"
 
-// For callers that do not say where they stand.
+// For callers that do not pass their source file and line.
 void *CrtAllocUnattributed( size_t cub, bool bCallNewHandler = false );
 void *CrtReallocUnattributed( void *pv, size_t cub );
 
@@ -14,9 +14,9 @@ void *CrtAlloc( size_t cub, int bCallNewHandler, int nBlockType, const char *pch
 void *CrtRealloc( void *pv, size_t cub, int nBlockType, const char *pchFile, int nLine );
 void CrtFree( void *pv, int nBlockType );
 
-// NULL when the product does not fit 32 bits.
+// Returns NULL if the total size overflows.
 void *CrtAllocZeroed( size_t cElements, size_t cubElement, int nBlockType, const char *pchFile, int nLine );
 
-// What else a debug heap offers does not exist here. Both answer 0, the first after an assertion.
+// Stand in for the other functions of a debug heap. Both return 0; the first also asserts.
 int CrtUnsupportedEntry();
 int CrtIgnoredEntry();

@@ -1,7 +1,7 @@
 #pragma once
 
-// Whole files and KeyValues trees, through a file system that the caller brings. For files on the
-// machine's own disk there is core1/fileio.h.
+// Load and save whole files and KeyValues trees through the caller's file system interface. For files on the local disk,
+// use core1/fileio.h.
 
 #include "core0/platform.h"
 
@@ -10,15 +10,16 @@ class KeyValues;
 
 typedef void *FileHandle_t;
 
-// A path id names a search path of the file system's own; it may be NULL.
+// The meaning of a path id is up to the file system, for example a search path. It may be NULL.
 class IFileSystemAccess
 {
 public:
-	// They answer how many bytes they moved. Close has no way to fail, so Write counts only what is stored.
+	// Return the number of bytes read or written. Close cannot report an error, so Write must count only bytes that are
+	// really stored.
 	virtual int Read( void *pvDest, int cubDest, FileHandle_t hFile ) = 0;
 	virtual int Write( const void *pvData, int cubData, FileHandle_t hFile ) = 0;
 
-	// The mode is that of fopen. NULL on failure.
+	// Takes a mode of fopen. Returns NULL on failure.
 	virtual FileHandle_t Open( const char *pchFileName, const char *pchMode, const char *pchPathID ) = 0;
 	virtual void Close( FileHandle_t hFile ) = 0;
 
@@ -30,16 +31,16 @@ protected:
 	~IFileSystemAccess() = default;
 };
 
-// Reads the whole file in place of what the buffer held, and makes that a text or a binary one. A NUL follows
-// the last byte without being counted. The buffer is empty when the file opened but could not be read whole.
+// Replaces the contents of the buffer with the whole file, and makes it a text or binary buffer. A NUL that does not count
+// follows the last byte. If the file can be opened but not read completely, the buffer is empty afterwards.
 bool LoadFileIntoBuffer(
 	IFileSystemAccess *pFileSystem, const char *pchFileName, CUtlBuffer &buffer, bool bText, const char *pchPathID = NULL );
 
-// Replaces the file by all that was put into the buffer. False unless every byte was written.
+// Replaces the file with the contents of the buffer. Returns false if not every byte was written.
 bool SaveFileIntoBuffer(
 	IFileSystemAccess *pFileSystem, const char *pchFileName, const CUtlBuffer &buffer, const char *pchPathID = NULL );
 
-// KeyValues::LoadFromFile and SaveToFile for arguments that may be missing, which is a failure and no report.
+// Like KeyValues::LoadFromFile and SaveToFile, but fail without an assertion if an argument is NULL.
 bool LoadKeyValuesFromFile(
 	IFileSystemAccess *pFileSystem, const char *pchFileName, KeyValues *pTree, const char *pchPathID = NULL );
 bool SaveKeyValuesToFile( IFileSystemAccess *pFileSystem, const char *pchFileName, const KeyValues *pTree,

@@ -1,20 +1,20 @@
 #pragma once
 
-// Ids that are unique across all machines and processes without any agreement between them. From the top:
-// 10 bits of box (machine) id, 4 of process id, 30 of the process's start time in seconds since 2005, and a
-// running count of 20, which carries into the start time.
+// Global ids: 64-bit ids that are unique across all machines and processes, without coordination between them. From the
+// highest bit: 10 bits box (machine) id, 4 bits process id, 30 bits start time of the process in seconds since 2005, and
+// a 20-bit counter. When the counter overflows, it carries into the start time.
 
 #include "public/tavoktypes.h"
 
-// Once, before the first GenerateGID. Both belong to the main loop.
+// Call InitGIDSystem once, before the first GenerateGID. Both are for the main loop only.
 void InitGIDSystem( uint32 unBoxID );
 GID_t GenerateGID();
 
-// The four fields in hexadecimal, "000_0_00001234_00001", in one of the thread's temporary text buffers;
-// "*" for k_GIDNil.
+// Returns the four fields in hexadecimal, "000_0_00001234_00001", in a temporary text buffer (public/temptextbuffer.h).
+// Returns "*" for k_GIDNil.
 const char *RenderGID( const GID_t *pGID );
 
-// k_GIDNil for NULL and for any text that does not hold four fields.
+// The inverse of RenderGID. Returns k_GIDNil for NULL and for a text without four fields.
 GID_t GIDFromString( const char *pchText );
 
 inline bool GIDLess( const GID_t &gidA, const GID_t &gidB )
@@ -27,7 +27,7 @@ uint32 GetGIDProcessID( const GID_t *pGID );
 uint32 GetGIDStartTime( const GID_t *pGID );
 uint32 GetGIDSequentialCount( const GID_t *pGID );
 
-// A value too wide for its field is reported, and its low bits are kept.
+// If a value is too large for its field, these assert and store its low bits.
 void SetGIDBoxID( GID_t *pGID, uint64 ulValue );
 void SetGIDProcessID( GID_t *pGID, uint64 ulValue );
 void SetGIDStartTime( GID_t *pGID, uint64 ulValue );

@@ -2,22 +2,23 @@
 
 // What the service is told about this machine at logon. Only SHA-1 digests leave it.
 //
-// For one thread at a time. pchRoot is put before the system's paths, so that tests can bring files of their own.
+// Except GetMachineID, these are for one thread at a time. pchRoot is a prefix for the system's paths, with which tests
+// supply their own files.
 
 #include "core0/platform.h"
 
 class CMachineIDInfo;
 
-// Fills in the digests of the machine id, of the Ethernet addresses and, where the kernel was given one, of the root
-// file system's UUID. False when there is no eth0 or an address is malformed; the object is then of no use.
+// Sets the digests of the machine id, of the Ethernet addresses and, if it is on the kernel's command line, of the root
+// file system's UUID. Returns false if there is no eth0 or an address is malformed; do not send the object then.
 bool BGetMachineID( CMachineIDInfo *pMachineID, const char *pchRoot = "" );
 
-// The system's id of this machine as its file has it, line end included; the last one read when the file cannot be
-// opened. False when it is empty. This one may be called from any thread.
+// Reads the contents of /var/lib/dbus/machine-id, with the newline. If the file cannot be opened, uses what was read
+// before. Returns false if that is empty. Any thread may call this.
 bool GetMachineID( char *pchOut, int cchOut, const char *pchRoot = "" );
 
-// The two largest addresses seen, so that the order in which the kernel numbers its interfaces does not matter.
-// Its bytes are what is hashed.
+// The two largest Ethernet addresses, so that the order of the interfaces does not matter. The digest covers these
+// 16 bytes.
 struct MACAddressPair_t
 {
 	uint64 m_ulLargest = 0;
@@ -32,8 +33,8 @@ enum EReadMACResult
 	k_EReadMACNoInterface = 8,
 };
 
-// Offers the address of eth0, eth1 ... to the pair.
+// Reads the address of "eth0", "eth1" and so on, and stores it in the pair if it is one of the two largest.
 EReadMACResult ReadEthernetMACAddress( uint32 iInterface, MACAddressPair_t *pPair, const char *pchRoot = "" );
 
-// The 36 characters behind "root=UUID=", good until the next call; or NULL.
+// Returns the 36 characters after "root=UUID=", or NULL. The text is valid until the next call.
 const char *GetRootUUIDFromKernelCommandLine( const char *pchRoot = "" );

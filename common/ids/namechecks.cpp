@@ -28,7 +28,7 @@ static bool BIsLetterOrDigit( char ch )
 	return BIsDigit( ch ) || ( Q_tolower( ch ) >= 'a' && Q_tolower( ch ) <= 'z' );
 }
 
-// The text, if it ends within the count and holds nothing but letters, digits and the given signs.
+// Returns the text if it has a terminator within cubText bytes and consists only of letters, digits and the given signs.
 static std::optional< std::string_view > TextMadeOf( const char *pchText, int cubText, std::string_view signs )
 {
 	int cch = 0;
@@ -65,7 +65,7 @@ bool BIsValidEmailAddress( const char *pchAddress, int cubAddress )
 	if ( !pchAt || !BIsLetterOrDigit( pchAt[1] ) || strchr( pchAt + 1, '@' ) || !strchr( pchAt, '.' ) )
 		return false;
 
-	// Behind each dot of the domain begins a label, and there is room for two characters and the terminator.
+	// After each dot of the domain come a letter or digit and at least one more character.
 	for ( const char *pchDot = strchr( pchAt, '.' ); pchDot; pchDot = strchr( pchDot + 1, '.' ) )
 	{
 		if ( !BIsLetterOrDigit( pchDot[1] ) || pchDot - pchAddress >= cubAddress - 3 )
@@ -74,7 +74,7 @@ bool BIsValidEmailAddress( const char *pchAddress, int cubAddress )
 	return true;
 }
 
-// Where two overlap in a name, the earlier one is masked. The deployment's word may be empty.
+// If two of them overlap in a name, the one that is first in this list is masked. The setting may be empty.
 static auto ReservedWords()
 {
 	return std::to_array< const char * >( { "zorvo", "tavok", "support", "account", "Automated Helper", "Automated Security",
@@ -93,7 +93,7 @@ bool BContainsReservedPersonaWord( const char *pchText )
 	return std::ranges::any_of( ReservedWords(), [pchText]( const char *pchWord ) { return BContainsWord( pchText, pchWord ); } );
 }
 
-// False when there was none.
+// Returns false if there was none.
 static bool BMaskReservedWords( CUtlString &strName )
 {
 	bool bMasked = false;
@@ -129,7 +129,7 @@ bool BSanitizePersonaName( CUtlString *pstrName )
 		return true;
 	}
 
-	// A name that cannot be searched for reserved words is not shown at all.
+	// The name cannot be searched for reserved words, so do not show it at all.
 	char rgchNormal[k_cubPersonaName];
 	if ( !CStringNormalization::Normalize( false, rgchClean, rgchNormal, sizeof( rgchNormal ) ) )
 	{
@@ -137,7 +137,7 @@ bool BSanitizePersonaName( CUtlString *pstrName )
 		return false;
 	}
 
-	// Only a name that hides such a word loses its accents and styled letters.
+	// The normal form has no accents and styled letters. Use it only if a word had to be masked.
 	CUtlString strMasked( rgchNormal );
 	bool bMasked = BMaskReservedWords( strMasked );
 	pstrName->Set( bMasked ? strMasked.Get() : rgchClean );

@@ -1,24 +1,28 @@
 #pragma once
 
-// The service's rules for the names that people choose. Letters and digits are ASCII ones in every locale.
-// A count is the room in which the text must end, terminator included; nothing beyond it is read.
+// The service's rules for account names, e-mail addresses and persona (display) names. Letters and digits mean ASCII, in
+// every locale. The cub arguments are the size of the buffer: a text without a terminator inside it is invalid.
 
 class CUtlString;
 
-// Letters, digits and '_'. The empty text passes.
+// Allows letters, digits and '_', and also the empty text.
 bool BIsValidAccountNameCharset( const char *pchName, int cubName );
 
-// Letters, digits, '_' and '-'. Unless it is allowed, a name of digits alone must not read as a valid account id.
+// Allows letters, digits, '_' and '-'. Without bAllowAllDigits, a name of digits is invalid if the number is a valid
+// CTavokID.
 bool BIsValidAccountName( const char *pchName, int cubName, bool bAllowAllDigits );
 
-// By its form alone. Here the count must be exact: the length and one for the terminator.
+// Checks only the syntax. cubAddress must be the exact length plus 1 for the terminator.
 bool BIsValidEmailAddress( const char *pchAddress, int cubAddress );
 
-// Words with which somebody could pose as the service or its staff, and offensive ones; in any case of letters.
+// Returns true if the text contains a reserved word, in upper or lower case: an offensive word, or one with which somebody
+// could pretend to be the service or its staff.
 bool BContainsReservedPersonaWord( const char *pchText );
 
-// Makes a display name fit to show: valid UTF-8, trimmed, without unprintable characters, of at most 32 characters,
-// with asterisks over reserved words, also those written in look-alike letters. True only when a word was masked or
-// nothing was left, which gives "< blank >"; the name may have changed otherwise too. An empty name stays, and one
-// that is too long to be searched once its ligatures are spelled out becomes empty.
+// Cleans a display name: repairs the UTF-8, trims white space, removes unprintable characters, cuts it to 32 characters,
+// and replaces reserved words with asterisks, also if they are written with look-alike letters. If nothing is left, the
+// name becomes "< blank >".
+//
+// Returns true if it replaced a reserved word or set "< blank >", not for other changes. An empty name stays empty. A name
+// whose normal form does not fit 128 bytes becomes empty, because it cannot be searched for reserved words.
 bool BSanitizePersonaName( CUtlString *pstrName );

@@ -2,16 +2,15 @@
 
 #include <setjmp.h>
 
-// libjpeg and libpng cannot return from an error: their handler has to jump out of them. This is the one place
-// where it lands.
+// The error handlers of libjpeg and libpng may not return, so they have to longjmp out of the library. BRun calls
+// setjmp, then the work; a handler inside the work calls Abandon.
 //
-// The jump runs no destructors. So whatever needs one, the codec's own records too, belongs to the caller of
-// BRun, and the work holds only plain values while it calls the codec. That also keeps everything that is read
-// after the jump out of the frame that called setjmp, where it would have to be volatile.
+// The jump runs no destructors. Create everything that has a destructor, the codec's own records too, before BRun, and
+// use only plain values inside the work. Then no variable has to be volatile either.
 class CCodecGuard
 {
 public:
-	// The answer of the work, or false when it was abandoned.
+	// Returns what the work returns, or false if a handler called Abandon.
 	template < class TWork >
 	[[gnu::noinline]] bool BRun( const TWork &work )
 	{
@@ -20,7 +19,7 @@ public:
 		return work();
 	}
 
-	// For the codec's error handler, below BRun.
+	// For the codec's error handler. May be called only while BRun runs.
 	[[noreturn]] void Abandon() { longjmp( m_jumpTarget, 1 ); }
 
 private:

@@ -15,7 +15,7 @@ struct Size_t
 	int m_nHeight;
 };
 
-// Where the picture lies between the bars.
+// The position and size of the picture between the bars.
 struct Placement_t
 {
 	int m_nLeft;
@@ -23,7 +23,7 @@ struct Placement_t
 	Size_t m_size;
 };
 
-// The two neighbouring columns, or rows, between which a sample lies.
+// The two source columns, or rows, on both sides of a sample.
 struct Neighbours_t
 {
 	int m_iFirst;
@@ -39,7 +39,7 @@ int Scale( int nLength, int nNumerator, int nDenominator )
 	return std::clamp< int64 >( int64( nLength ) * nNumerator / nDenominator, 0, INT32_MAX );
 }
 
-// A request that cannot be completed comes back with a side that is not positive.
+// Replaces k_nKeepAspectRatio. If that is not possible, a side of the result is 0 or negative.
 Size_t CompleteRequest( Size_t source, Size_t request )
 {
 	if ( request.m_nWidth == k_nKeepAspectRatio )
@@ -145,7 +145,7 @@ private:
 			const double flAbove = topLeft[i] + flRight * ( topRight[i] - topLeft[i] );
 			const double flBelow = bottomLeft[i] + flRight * ( bottomRight[i] - bottomLeft[i] );
 
-			// Through single precision, which makes a whole number of what is just short of one.
+			// The conversion to float rounds values such as 127.99999999 up before uint8 cuts them off.
 			pixel[i] = uint8( float( flAbove + flBottom * ( flBelow - flAbove ) ) );
 		}
 		if constexpr ( bPremultiplied )

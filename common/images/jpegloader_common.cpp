@@ -20,7 +20,7 @@ static bool BConvertTGAToRGBA( const uint8 *pubData, int cubData, CUtlBuffer &bu
 	return true;
 }
 
-// TGA has no signature, so it is what remains.
+// TGA files have no signature, so TGA is tried last.
 static bool BConvertPNGOrTGAToRGBA( const uint8 *pubData, int cubData, CUtlBuffer &buf, int *pnWidth, int *pnHeight )
 {
 	if ( BGetPNGImageSize( pubData, cubData, pnWidth, pnHeight ) )

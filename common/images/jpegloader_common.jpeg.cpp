@@ -13,7 +13,7 @@ namespace
 // Each scan of a progressive file costs a pass over the whole picture, even if it holds no data. Encoders write about ten.
 constexpr int k_cScansMax = 100;
 
-// A compressor or decompressor whose errors abandon the guarded work in silence.
+// A compressor or decompressor. An error in it ends CCodecGuard::BRun, without a message.
 template < class TRecord >
 class CJpegCodec : public TRecord
 {
@@ -54,8 +54,8 @@ private:
 	jpeg_progress_mgr m_progress = {};
 };
 
-// The library's own memory source makes up an end for a file that is cut short, and grey for its missing
-// rows. This one has no more to give, so the call that wants more fails.
+// libjpeg's own memory source accepts truncated files and fills the missing rows with grey. This source makes the decoder
+// fail instead.
 CJpegReader::CJpegReader( const uint8 *pubData, int cubData )
 {
 	m_source.next_input_byte = pubData;
@@ -117,7 +117,7 @@ bool CJpegReader::BReadEnd()
 	return m_guard.BRun( [&] { return jpeg_finish_decompress( this ) == TRUE; } );
 }
 
-// Takes the compressor's output, a piece at a time, to a file or to a buffer.
+// Writes the compressor's output to a file or a buffer, in pieces of k_cubStaging bytes.
 struct JpegMemoryDestination_t : jpeg_destination_mgr
 {
 	static constexpr int k_cubStaging = 10240;
@@ -206,7 +206,7 @@ bool CJpegWriter::BWrite( int nQuality, int nWidth, int nHeight, const CUtlBuffe
 		jpeg_start_compress( this, TRUE );
 		for ( int y = 0; y < nHeight; y++ )
 		{
-			// The library only reads the row, but knows no const.
+			// libjpeg does not change the row, although its parameter is not const.
 			JSAMPROW pubRow = static_cast< JSAMPROW >( const_cast< void * >( bufRGB.Base() ) ) + y * nWidth * k_cubPixelRGB;
 			jpeg_write_scanlines( this, &pubRow, 1 );
 		}
@@ -222,7 +222,7 @@ bool BDecodeJpeg(
 	if ( pcubConsumed )
 		*pcubConsumed = 0;
 
-	// The limit counts RGB whatever is asked for, so that both forms accept the same files.
+	// The limit is always calculated for RGB, so that RGB and RGBA decoding accept the same files.
 	CJpegReader reader( pubData, cubData );
 	if ( !reader.BReadHeader( pnWidth, pnHeight ) || !BIsDecodableImageSize( *pnWidth, *pnHeight, k_cubPixelRGB ) )
 		return false;
@@ -231,7 +231,7 @@ bool BDecodeJpeg(
 	if ( !pubPixels || !reader.BReadPixels( pubPixels, cubPixel ) )
 		return false;
 
-	// Looking for the end marker skips whatever stands before it, which is no image data.
+	// Get the count before BReadEnd: it skips other data on its way to the end marker.
 	const int cubConsumed = cubData - reader.GetBytesLeft();
 	if ( !reader.BReadEnd() )
 		return false;

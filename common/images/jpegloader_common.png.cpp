@@ -65,7 +65,7 @@ bool CPNGReader::BCreateCodec()
 		return false;
 	png_set_read_fn( m_pCodec, this, OnRead );
 
-	// Chunks that do not make the pixels are skipped. The library would inflate and keep every text, up to a
+	// Skip all chunks that are not needed for the pixels. Otherwise libpng would inflate every text chunk, which can take a
 	// thousand times the size of the file.
 	constexpr int k_nAllButThePixelChunks = -1;
 	png_set_keep_unknown_chunks( m_pCodec, PNG_HANDLE_CHUNK_NEVER, NULL, k_nAllButThePixelChunks );
@@ -84,7 +84,7 @@ bool CPNGReader::BReadHeader( int *pnWidth, int *pnHeight )
 	} );
 }
 
-// Each of these leaves alone a picture that it does not apply to.
+// Each call affects only the kinds of images that need it.
 void CPNGReader::RequestRGBA()
 {
 	png_set_expand( m_pCodec );  // palettes, grey of less than 8 bits, and transparent colours

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-// Makes the first bytes of the block, as they are, all of the buffer's data.
+// Sets the size of the data in the buffer, without changing its bytes.
 static void KeepFirstBytes( CUtlBuffer &buf, int cub )
 {
 	buf.CopyBuffer( buf.Base(), cub );
@@ -29,7 +29,7 @@ uint8 *AllocatePixels( CUtlBuffer &buf, int nWidth, int nHeight, int cubPixel )
 	return static_cast< uint8 * >( buf.Base() );
 }
 
-// In whole numbers, so that a colour over itself stays what it is.
+// Uses integers, so that a colour blended over itself does not change.
 static uint8 Blend( uint32 unFront, uint32 unBack, uint32 unAlpha )
 {
 	return ( unAlpha * unFront + ( k_ubAlphaOpaque - unAlpha ) * unBack ) / k_ubAlphaOpaque;
@@ -75,7 +75,7 @@ bool ConvertRGBToRGBAImage( const CUtlBuffer &bufRGB, uint8 *pubRGBA, int nWidth
 	if ( !BHoldsPixels( bufRGB, nWidth, nHeight, k_cubPixelRGB ) )
 		return false;
 
-	// From the last pixel to the first, so that both pictures may begin at the same address.
+	// Goes from the last pixel to the first, so that both pictures may start at the same address.
 	const uint8 *pubRGB = static_cast< const uint8 * >( bufRGB.Base() );
 	for ( size_t iPixel = nWidth * nHeight; iPixel-- > 0; )
 	{

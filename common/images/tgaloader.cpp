@@ -20,7 +20,7 @@ constexpr uint8 k_ubDescriptorTopRowFirst = 0x20;
 
 struct [[gnu::packed]] TGAHeader_t
 {
-	uint8 m_cubImageID;  // which lies between the header and the pixels
+	uint8 m_cubImageID;  // the size of a field between the header and the pixels
 	uint8 m_ubColorMapType;
 	ETGAImageType m_eImageType;
 	uint8 m_rgubColorMap[5];
@@ -35,8 +35,8 @@ struct [[gnu::packed]] TGAHeader_t
 constexpr int k_cubHeader = 18;
 static_assert( sizeof( TGAHeader_t ) == k_cubHeader );
 
-// Hands out a file's pixels as RGBA, in the file's order. They come in packets, each one pixel to be repeated or
-// a series of different ones, that take no notice of rows. A plain file is one series without an end.
+// Reads the pixels of a file in order, and converts them to RGBA. A run-length encoded file consists of packets: each is one
+// pixel that repeats, or a series of pixels. Packets continue across row ends. A plain file is treated as one long series.
 class CTGAPixelReader
 {
 public:
@@ -45,7 +45,7 @@ public:
 		  m_cLeftInPacket( header.m_eImageType == k_ETGAImageTypePlain ? INT32_MAX : 0 )
 	{}
 
-	// False when the data ends first.
+	// Returns false if the data ends too early.
 	bool BRead( uint8 *pubRGBA, int cPixels );
 
 private:

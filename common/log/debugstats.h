@@ -2,14 +2,14 @@
 
 #include "core0/threadtools.h"
 
-// A named 64-bit counter that a developer can list in a running process. Any thread may change it, each
-// change with one interlocked operation. Usually a static object:
+// A named 64-bit counter that developers can list in a running process. Any thread may change it, without a lock.
+// Usually a static object:
 //
 //	static CDebugStat s_statSentMsg( "client/CCMInterface/SentMsg" );
 class CDebugStat
 {
 public:
-	// A counter that cannot be registered is reported, and counts nothing.
+	// If the counter cannot be registered, this asserts, and the counter stays 0.
 	explicit CDebugStat( const char *pchName );
 	~CDebugStat();
 	CDebugStat( const CDebugStat & ) = delete;

@@ -11,10 +11,10 @@
 
 namespace
 {
-// The file is the record of these lines, so they ask for the logger's own only at its most verbose.
+// The lines are in a file of their own already. The logger's file gets them only at its most verbose level.
 constexpr int k_nLogLevelOfLines = 5;
 
-// Sets the lines of one opening apart from those before.
+// Written when a file is opened, to separate the new lines from older ones.
 constexpr std::string_view k_separator = "\n\n";
 
 ConVar log_files_always_flush( "log_files_always_flush", "0", FCVAR_NONE, "Flush log files after every line" );
@@ -66,7 +66,7 @@ bool CLogFile::BOpen()
 	CUtlStringBuilder current( "%s/logs/%s.txt", pchBaseFolder, m_rgchName );
 	if ( GetFileSizeByPath( current ) >= m_cubMaxFileSize )
 	{
-		// When this fails, the full file simply goes on.
+		// If this fails, the new lines are appended to the full file.
 		CUtlStringBuilder previous( "%s/logs/%s.previous.txt", pchBaseFolder, m_rgchName );
 		BDeleteFile( previous );
 		std::ignore = BRenameFile( current, previous );

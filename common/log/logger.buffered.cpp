@@ -19,7 +19,7 @@ constexpr int64 k_cusBetweenFlushes = 3000000;
 constexpr int k_cMillisecondsForUsersToLeave = 50;
 constexpr const char *k_pchPersistentFolder = "..\\..\\plogs";
 
-// From any thread to the main one.
+// Events that any thread has logged, for the main thread to write.
 class CLogEventQueue
 {
 public:
@@ -34,7 +34,7 @@ public:
 			return;
 		}
 
-		// The oldest goes too, which leaves room for a report that comes back through the logger.
+		// Also drops the oldest event. That leaves room for the assertion below, which may come back as an event.
 		delete m_listEvents.PopHead();
 		bool bReported = std::exchange( m_bReportedFull, true );
 		lock.unlock();
@@ -53,7 +53,7 @@ public:
 		return m_listEvents.Count();
 	}
 
-	// Takes no more events, so that it can be emptied while other threads still log.
+	// From now on Push drops its event. The queue can then be emptied while other threads still log.
 	void Close()
 	{
 		std::lock_guard lock( m_mutex );
@@ -121,17 +121,17 @@ struct BufferedMode_t
 {
 	CLogEventQueue m_queue;
 
-	// Of the primary log: one from Init to Shutdown, and one for whoever writes to it.
+	// References to the primary log: one from Init to Shutdown, and one for each thread that uses it.
 	std::atomic< int > m_cRef = 0;
 
-	// The logger's mutex, for the four members below it. Who is called under it may log.
+	// Guards the next four members. It is recursive, since hooks and listeners are called under it and may log.
 	CThreadMutex m_mutex;
 	CUtlVector< ILogListener * > m_vecLogListeners;
 	CUtlLinkedList< CWatchingLog > m_ListWatchingLogs;
 	CLogger::ConsoleOutputFunc_t m_pfnConsoleOutput = NULL;
 	CLogger::FailureOutputFunc_t m_pfnFailureOutput = NULL;
 
-	// The main thread's own.
+	// For the main thread only.
 	bool m_bWriting = false;
 	CSTime m_STimeFlushed{ 0 };
 };
@@ -143,7 +143,7 @@ BufferedMode_t &Mode()
 	return *s_pMode;
 }
 
-// Keeps the primary log from being freed, unless the shutdown has let go of it already.
+// Keeps the primary log alive. BHeld is false if the shutdown has already released it.
 class CPrimaryLogReference
 {
 public:
@@ -162,8 +162,8 @@ private:
 	bool m_bHeld;
 };
 
-// Writes the events that are queued now. What a hook or a listener logs meanwhile waits for the next time,
-// so that one which answers every event cannot keep the thread here.
+// Writes the events that are queued now. Events that a hook or listener logs meanwhile wait for the next call. Otherwise a
+// listener that logs something for each event would never let the thread go.
 void WriteQueuedEvents( CLogInstance &primary, bool bFileOnly )
 {
 	BufferedMode_t &mode = Mode();
@@ -188,7 +188,7 @@ void WriteQueuedEvents( CLogInstance &primary, bool bFileOnly )
 	mode.m_bWriting = false;
 }
 
-// Empty, after a report, when the number of days is out of range.
+// Asserts and returns an empty string if the number of days is out of range.
 CUtlStringBuilder PersistentLogPath( int cDaysKeepPersistentLogFiles, const char *pchPrefix )
 {
 	AssertMsg( cDaysKeepPersistentLogFiles != 0, "Attempt to create persistent logs with no end date!" );
@@ -204,12 +204,10 @@ CUtlStringBuilder PersistentLogPath( int cDaysKeepPersistentLogFiles, const char
 
 void CLogger::Init( const char *pchBaseFileName )
 {
-	Assert( pchBaseFileName );
-	Assert( !sm_pLogInstance );
-	if ( !pchBaseFileName || sm_pLogInstance )
-		return;
+	AssertOrReturn( pchBaseFileName );
+	AssertOrReturn( !sm_pLogInstance );
 
-	// Without a file the hooks and listeners are still served.
+	// Without a file, the log still calls the hooks and listeners.
 	CLogInstance *pPrimary = new CLogInstance( true, pchBaseFileName );
 	pPrimary->BOpen();
 	Mode().m_cRef = 1;
@@ -249,9 +247,7 @@ bool CLogger::BEventMatchesWatchers( const LogContext_t &context )
 
 void CLogger::FlushEventQueue( bool bFileOnly )
 {
-	Assert( ThreadInMainThread() );
-	if ( !ThreadInMainThread() )
-		return;
+	AssertOrReturn( ThreadInMainThread() );
 	AssertMsg( Mode().m_queue.Count() <= k_cEventsUnreasonable, "Log event queue grew unreasonably large in a short time!" );
 
 	CPrimaryLogReference reference;
@@ -320,7 +316,7 @@ void CLogger::RemoveListener( ILogListener *pListener )
 	Mode().m_vecLogListeners.FindAndRemove( pListener );
 }
 
-// By index, since a listener may add or remove listeners.
+// Loops by index, because a listener may add or remove listeners.
 void CLogger::PublishLogEvent( const CLogEvent &event, const char *pchText )
 {
 	std::lock_guard lock( Mode().m_mutex );
@@ -331,9 +327,7 @@ void CLogger::PublishLogEvent( const CLogEvent &event, const char *pchText )
 bool CLogger::BStartWatchingLog( std::span< const CLogWatchParam > filters, bool bMatchAll, bool bPersistent,
 	int cDaysKeepPersistentLogFiles, const char *pchPrefixPassed )
 {
-	Assert( NULL != pchPrefixPassed );
-	if ( !pchPrefixPassed )
-		return false;
+	AssertOrReturn( NULL != pchPrefixPassed, false );
 
 	CUtlStringBuilder path = bPersistent ? PersistentLogPath( cDaysKeepPersistentLogFiles, pchPrefixPassed )
 										 : CUtlStringBuilder( "%s", pchPrefixPassed );
@@ -362,7 +356,7 @@ void CLogger::ShutdownBufferedMode()
 	for ( int i = 0; i < k_cMillisecondsForUsersToLeave && mode.m_cRef > 0; i++ )
 		ThreadSleep( 1 );
 
-	// Logs that may be in use are left to the end of the process.
+	// If a thread still uses the logs, do not free them.
 	Assert( ThreadInMainThread() );
 	Assert( !sm_bShutDown );
 	AssertAs( mode.m_cRef == 0, "sm_cRef == 0" );

@@ -8,7 +8,7 @@ constinit std::atomic< CLogInstance * > CLogger::sm_pLogInstance = NULL;
 
 namespace
 {
-// Counts how deep the thread is inside the logger, since whatever receives a message may log too.
+// Counts the nested calls of the logger on this thread: the function that prints a message may log too.
 class CReentrancyGuard
 {
 public:
@@ -34,7 +34,7 @@ bool BPassesDirectMode( int iLogGroup, int eSpewType, int nConsoleLevel )
 
 void CLogger::Log( int iLogGroup, int eSpewType, int nConsoleLevel, int nLogLevel, const char *pchFmt, ... )
 {
-	// Most calls end here, before anything is built.
+	// Most calls return here, so this comes before any other work.
 	if ( !BPassesDirectMode( iLogGroup, eSpewType, nConsoleLevel ) && !sm_pLogInstance )
 		return;
 

@@ -31,7 +31,7 @@ enum EArgument
 	k_EArgumentString,
 	k_EArgumentWideString,
 
-	// Refused. What they would take from the list is not known, so nothing behind them can be taken either.
+	// Not supported. The size of their arguments is unknown, so the arguments after them cannot be read either.
 	k_EArgumentStar,
 	k_EArgumentLong,
 	k_EArgumentUnknown,
@@ -42,7 +42,7 @@ struct ConversionKind_t
 	std::string_view m_qualifier;
 	std::string_view m_letters;
 	EArgument m_eArgument;
-	const char *m_pchStoredQualifier;  // with which the stored value is printed
+	const char *m_pchStoredQualifier;  // the qualifier for printing the stored value
 };
 
 constexpr ConversionKind_t k_rgConversionKinds[] = {
@@ -60,7 +60,7 @@ constexpr ConversionKind_t k_rgConversionKinds[] = {
 	{ "l", "s", k_EArgumentWideString, "" },
 };
 
-// Capturing and formatting both read the format through this, so they cannot disagree about it.
+// One conversion of a format, such as "%5.2f". Used both for storing the arguments and for printing them.
 struct Conversion_t
 {
 	explicit Conversion_t( const char *pchPercent );
@@ -79,7 +79,7 @@ struct Conversion_t
 	EArgument m_eArgument = k_EArgumentUnknown;
 	const char *m_pchStoredQualifier = "";
 	char m_chLetter = '\0';
-	const char *m_pchEnd;  // of a refused one, where the options end
+	const char *m_pchEnd;  // the end of the conversion or, if it is not supported, of its options
 };
 
 Conversion_t::Conversion_t( const char *pchPercent )
@@ -169,7 +169,7 @@ void SerializeArgument( CUtlBuffer &buffer, const Conversion_t &conversion, va_l
 
 void SerializeVaArgs( CUtlBuffer &buffer, const char *pchFormat, va_list list )
 {
-	// At 64 bits a va_list parameter is a pointer, which does not bind to a reference.
+	// SerializeArgument takes a reference. At 64 bits a va_list parameter is a pointer and cannot be passed to it.
 	va_list args;
 	va_copy( args, list );
 	for ( const char *pch = strchr( pchFormat, '%' ); pch; )
@@ -188,7 +188,7 @@ void SerializeVaArgs( CUtlBuffer &buffer, const char *pchFormat, va_list list )
 	va_end( args );
 }
 
-// Answers the length written.
+// Returns the number of characters written.
 int FormatArgument( char *pchOut, int cubOut, const Conversion_t &conversion, CUtlBuffer &buffer )
 {
 	CFormatBuffer< 64 > format( "%%%.*s%s%c", int( conversion.m_options.size() ), conversion.m_options.data(),
@@ -234,7 +234,7 @@ std::string_view CLogEvent::Arguments() const
 
 void CLogEvent::DeserializeVaArgs( char *pchOut, int cubOut ) const
 {
-	// Reading moves a buffer's position, and several logs read one event.
+	// Several logs may read the same event, so its own buffer's read position must not change.
 	CUtlBuffer arguments;
 	arguments.Put( m_bufferVarArgs.Base(), m_bufferVarArgs.TellPut() );
 

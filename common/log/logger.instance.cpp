@@ -79,10 +79,8 @@ bool CLogInstance::BTearOffLogFile()
 
 void CLogInstance::EmitEventNow( const std::shared_ptr< CLogEvent > &pLogEvent, bool bFileOnly )
 {
-	Assert( ThreadInMainThread() );
-	Assert( pLogEvent );
-	if ( !ThreadInMainThread() || !pLogEvent )
-		return;
+	AssertOrReturn( ThreadInMainThread() );
+	AssertOrReturn( pLogEvent );
 
 	const CLogEvent &event = *pLogEvent;
 	char rgchText[k_cubText];
@@ -92,7 +90,7 @@ void CLogInstance::EmitEventNow( const std::shared_ptr< CLogEvent > &pLogEvent, 
 	if ( bHooks )
 		CLogger::PublishLogEvent( event, rgchText );
 
-	// A watching log has chosen its events by its filters, and is there for those that the thresholds drop.
+	// A watching log writes every event that its filters accept, whatever its levels.
 	bool bFile = !m_bPrimary || BLogGroupPassesLog( event.m_iLogGroup, event.m_nLogLevel );
 	bool bConsole = bHooks && BLogGroupPassesConsole( event.m_iLogGroup, event.m_nConsoleLevel );
 	bool bFailure = bHooks && event.m_context.BIsFailure();
@@ -114,7 +112,7 @@ void CLogInstance::EmitEventNow( const std::shared_ptr< CLogEvent > &pLogEvent, 
 		CLogger::CallFailureOutput( event.m_context.m_eSpewType, rgchPrefixed, rgchText );
 }
 
-// Changes the text to what is to be written; false when that is nothing.
+// Shortens the text if the message repeats. Returns false if nothing is to be written.
 bool CLogInstance::BShortenRepeats( const std::shared_ptr< CLogEvent > &pLogEvent, char ( &rgchText )[k_cubText] )
 {
 	bool bProgressMark = strcmp( rgchText, "." ) == 0 || strcmp( rgchText, "*" ) == 0;
@@ -177,7 +175,7 @@ void CLogInstance::Validate( CValidator &validator, const char *pchName )
 	CValidateScope scope( validator, "CLogInstance", this, pchName );
 	ValidateObj( m_strPrefixFileName );
 
-	// Several logs may have written the same event last.
+	// Several logs may hold the same event.
 	if ( m_pLogEventPrev && !validator.IsClaimed( m_pLogEventPrev.get() ) )
 	{
 		validator.ClaimMemory( m_pLogEventPrev.get() );

@@ -6,13 +6,13 @@
 #include <memory>
 #include <stdio.h>
 
-// One log of buffered mode: the primary one, which also feeds the hooks and the listeners, or a watching log.
-// It shortens runs of equal messages. For the main thread only.
+// One log of buffered mode: the primary log, which also calls the hooks and the listeners, or a watching log. If the
+// same message repeats, only the first six are written. For the main thread only.
 class CLogInstance
 {
 public:
-	// Naming and opening the file of a prefix is the platform's matter, and this platform has no way to: without
-	// such a function BOpen reports and fails, and whatever is written to the file is skipped.
+	// Sets the function that opens a log's file. This platform has none: BOpen then asserts and fails, and the log
+	// writes no file.
 	typedef FILE *( *OpenFunc_t )( const char *pchPrefixFileName );
 	static void SetOpenFunc( OpenFunc_t pfnOpen );
 
@@ -25,17 +25,17 @@ public:
 
 	bool BOpen();
 
-	// Ends the file with "Log stopped.". One that cannot be flushed stays open, and these answer false.
+	// Writes "Log stopped." and closes the file. If the file cannot be flushed, it stays open and these return false.
 	bool BClose();
-	bool BSetFileName( const char *pchPrefixFileName );  // closes; the caller opens
-	bool BTearOffLogFile();                              // closes and opens; happens by itself past k_cubTearOff
+	bool BSetFileName( const char *pchPrefixFileName );  // closes the file; call BOpen for the new one
+	bool BTearOffLogFile();  // closes the file and opens a new one; called automatically after k_cubTearOff bytes
 
 	const char *GetFileName() const { return m_strPrefixFileName; }
 
-	// With bFileOnly no hook and no listener is called.
+	// With bFileOnly, calls neither hooks nor listeners.
 	void EmitEventNow( const std::shared_ptr< CLogEvent > &pLogEvent, bool bFileOnly );
 
-	// At most 1023 characters.
+	// Writes at most 1023 characters.
 	void WriteToLog( const char *pchFormat, ... ) PRINTF_FORMAT( 2, 3 );
 	void FlushStream();
 
@@ -52,7 +52,7 @@ private:
 	FILE *m_pFile = NULL;
 	uint64 m_cubWritten = 0;
 
-	// A message that continues a line gets no prefix.
+	// Only a message at the start of a line gets a prefix.
 	bool m_bConsoleAtLineStart = true;
 	bool m_bFileAtLineStart = true;
 

@@ -65,7 +65,7 @@ bool CMessageObject::BReadFromBuffer( CUtlBuffer &buf )
 	if ( m_bOwnsKeyValues )
 		return m_pKeyValues->ReadAsBinary( buf );
 
-	// Reading replaces a node's peers too, and those of a wrapped node are keys of another record.
+	// ReadAsBinary also replaces the node's peers. The peers of a wrapped node belong to another record.
 	KeyValues read( k_pchRootName );
 	if ( !read.ReadAsBinary( buf ) )
 		return false;
@@ -178,7 +178,7 @@ KeyValues *CPurchaseReceiptInfo::GetLineItem( int iItem )
 KeyValues *CPurchaseReceiptInfo::AddLineItem()
 {
 	const int iItem = GetLineItemCount();
-	SetLineItemCount( uint32( iItem ) + 1 );  // the count may be a peer's, and as large as can be
+	SetLineItemCount( uint32( iItem ) + 1 );  // unsigned, since a received count may be INT32_MAX
 	return FindOrCreateLineItems( m_pKeyValues )->CreateKey( LineItemName( iItem ) );
 }
 

@@ -10,7 +10,7 @@
 
 using namespace MessageTranslation;
 
-// Each app is followed by a checksum for every section asked for that has one.
+// After each app follows a checksum for each requested section that has one.
 static void ReadRequestedApps( CDeprecatedMsg &msg, CMsgClientAppInfoRequest &body )
 {
 	constexpr uint32 k_unSectionsWithCRC = 0xFFFD;

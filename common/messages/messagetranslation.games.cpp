@@ -66,7 +66,7 @@ bool BConvertMsgGSPlayerList( IMsgNetPacket *pPacket, CProtoBufMsg< CMsgGSPlayer
 	return BConvert< MsgGSPlayerList_Deprecated_t >( pPacket, msgOut, {}, ReadPlayers );
 }
 
-// The id tells the record's generation: the second added the process, the third a blob.
+// There are three versions of this record, each with its own message id. The second added the process id, the third a blob.
 static bool BReadGamePlayed( CDeprecatedMsg &msg, CMsgClientGamesPlayed::GamePlayed *pGame )
 {
 	constexpr uint32 k_cubExtraInfoMax = 64;

@@ -1,16 +1,17 @@
 #pragma once
 
-// Messages that once travelled as structs and now as protobufs. A conversion takes a packet in either form and fills
-// an empty message, so that its handler knows one form only:
+// Many messages used to be structs and are protobufs now. These functions take a packet in either form and fill an empty
+// protobuf message, so that the code that handles it needs to know only one form:
 //
 //	CProtoBufMsg< CMsgClientLogonResponse > msg;
 //	BConvertMsgClientLogonResponse( pPacket, msg );
 //
-// A protobuf packet is bound with InitFromPacket. Of a struct packet the connection, the id, the account, the session
-// and both job ids are carried over, and the fields that the old body had; the message keeps no reference to it.
+// A protobuf packet is passed to InitFromPacket. From a struct packet they copy the connection, the message id, the header
+// and the fields of the old body; the message keeps no reference to the packet.
 //
-// Damage is no failure: a packet too short for its body is reported and reads as if zeros followed, and of variable
-// data that ends early the message keeps what there was. So a conversion answers true unless it says otherwise.
+// Damaged packets are no failure. If a packet is too short for its body, they assert and read the missing bytes as zeros.
+// If the variable data ends early, the message keeps the fields before that. So they all return true, unless the comment
+// says otherwise.
 
 #include "common/messages/msgprotobuf.h"
 
@@ -18,16 +19,16 @@ bool BConvertMsgClientLogonResponse( IMsgNetPacket *pPacket, CProtoBufMsg< class
 
 class CMsgClientLogon;
 
-// The account manager.
+// The namespace of the account manager's function.
 class CAM
 {
 public:
-	// Any of the six old logon requests, as k_EMsgClientLogon. False for a struct packet of another id.
+	// Converts the six old logon requests to k_EMsgClientLogon. Returns false for a struct packet with another message id.
 	static bool BConvertDeprecatedLogonMsg( IMsgNetPacket *pPacket, CProtoBufMsg< CMsgClientLogon > &msgOut );
 };
 
-// Each had two bodies, told apart by their ids, and comes out under the newer id. A struct packet of any other id
-// leaves the message untouched. The older statistics carry no checksum, and are given unStatsCRC.
+// These accept two old messages each, and set the newer message id. For a struct packet with another id they do nothing.
+// The older statistics message has no checksum; unStatsCRC is used instead.
 bool BConvertMsgClientStoreUserStats(
 	IMsgNetPacket *pPacket, CProtoBufMsg< class CMsgClientStoreUserStats2 > &msgOut, uint32 unStatsCRC );
 bool BConvertMsgClientAuthList( IMsgNetPacket *pPacket, CProtoBufMsg< class CMsgClientAuthList > &msgOut );
@@ -69,8 +70,7 @@ bool BConvertMsgClientLBSGetLBEntries( IMsgNetPacket *pPacket, CProtoBufMsg< cla
 bool BConvertMsgClientGetUserStats( IMsgNetPacket *pPacket, CProtoBufMsg< class CMsgClientGetUserStats > &msgOut );
 bool BConvertMsgClientStat2( IMsgNetPacket *pPacket, CProtoBufMsg< class CMsgClientStat2 > &msgOut );
 
-// Game servers, games, apps and depots. The first two, and the games played, come out under the current id whatever
-// theirs was.
+// Game servers, games, apps and depots. UserPlaying3, DisconnectNotice and GamesPlayed always set the current message id.
 bool BConvertMsgGSUserPlaying3( IMsgNetPacket *pPacket, CProtoBufMsg< class CMsgGSUserPlaying > &msgOut );
 bool BConvertMsgGSDisconnectNotice( IMsgNetPacket *pPacket, CProtoBufMsg< class CMsgGSDisconnectNotice > &msgOut );
 bool BConvertMsgGSServerType( IMsgNetPacket *pPacket, CProtoBufMsg< class CMsgGSServerType > &msgOut );
@@ -90,7 +90,7 @@ bool BConvertMsgClientUFSDownloadRequest( IMsgNetPacket *pPacket, CProtoBufMsg< 
 bool BConvertMsgClientUFSDeleteFileRequest(
 	IMsgNetPacket *pPacket, CProtoBufMsg< class CMsgClientUFSDeleteFileRequest > &msgOut );
 
-// False when the number of apps is not what the message says.
+// Returns false if the packet does not hold as many app ids as it says.
 bool BConvertMsgClientUFSGetFileListForApp(
 	IMsgNetPacket *pPacket, CProtoBufMsg< class CMsgClientUFSGetFileListForApp > &msgOut );
 

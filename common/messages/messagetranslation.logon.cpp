@@ -24,7 +24,7 @@ constexpr uint32 k_cubSecret = 20;
 constexpr uint32 k_cubLongPassword = 81;
 constexpr uint32 k_cubEmailOrLanguage = 322;
 
-// More than this behind the beginning of the text is taken for damage.
+// If more bytes than this follow the start of the text, the packet is damaged.
 constexpr uint32 k_cubFromEmailMax = 321;
 constexpr uint32 k_cubFromLanguageMax = 255;
 
@@ -33,7 +33,7 @@ constexpr uint16 k_nMinorWithCellID = 18;
 constexpr uint16 k_nMinorWithLastSession = 19;
 constexpr uint16 k_nMinorWithOSType = 26;
 
-// All three bodies begin alike.
+// Converts the fields with which all three bodies begin.
 template < class S >
 bool BConvertLogon( IMsgNetPacket *pPacket, CProtoBufMsg< CMsgClientLogon > &msgOut,
 	void ( *pfnReadRest )( CDeprecatedMsg &, CMsgClientLogon & ) )
@@ -51,7 +51,7 @@ void ReadAnonUserLogon( CDeprecatedMsg &clientMsg, CMsgClientLogon &body )
 			U32( 112, "client_package_version" ), U32( 120, "cell_id" ), U32( 124, "client_os_type" ), U8( 129, "qos_level" ) } );
 }
 
-// The ticket, the e-mail address, five bytes that mean nothing any more, the language, the client's version.
+// Reads the ticket, the e-mail address, five unused bytes, the language and the client's version.
 void ReadTicketLogon( CDeprecatedMsg &clientMsg, CMsgClientLogon &body )
 {
 	clientMsg.CopyFields( body, { Blob( k_iTicketLength, "tavok2_auth_ticket" ) } );
@@ -77,7 +77,7 @@ void ReadTicketLogon( CDeprecatedMsg &clientMsg, CMsgClientLogon &body )
 		body.set_client_package_version( *unVersion );
 }
 
-// An optional field stands behind a word that is not 0.
+// Reads the word before an optional field. If it is 0 or missing, the field is not there.
 bool BReadMarker( CDeprecatedMsg &clientMsg )
 {
 	return clientMsg.ReadIfThere< uint32 >().value_or( 0 ) != 0;
@@ -96,7 +96,7 @@ void ReadAccountDetails( CDeprecatedMsg &clientMsg, CMsgClientLogon &body )
 		body.set_rtime32_account_creation( rtimeCreated );
 }
 
-// The record is parsed only to find its end.
+// Parses the record only to find its end.
 void ReadMachineID( CDeprecatedMsg &clientMsg, CMsgClientLogon &body )
 {
 	const uint8 *pubRecord = clientMsg.PubReadPos();
@@ -116,7 +116,7 @@ void ReadVersionAndCell( CDeprecatedMsg &clientMsg, CMsgClientLogon &body, uint1
 		body.set_last_session_id( clientMsg.ReadOrZero< uint32 >() );
 }
 
-// A password too long for the fixed body comes here, and the fixed one is then empty.
+// If the password is too long for the fixed body, it is sent here, and the one in the body is empty.
 void ReadKeyAndLongPassword( CDeprecatedMsg &clientMsg, CMsgClientLogon &body, uint16 nMinor )
 {
 	char rgchLoginKey[k_cubSecret] = "";
@@ -138,7 +138,7 @@ void ReadKeyAndLongPassword( CDeprecatedMsg &clientMsg, CMsgClientLogon &body, u
 	explicit_bzero( rgchBuf, sizeof( rgchBuf ) );
 }
 
-// The secret in the fixed body is a password or a login key, as the id says.
+// The message id tells whether the secret in the fixed body is a password or a login key.
 void ReadCredentialsLogon( CDeprecatedMsg &clientMsg, CMsgClientLogon &body )
 {
 	const bool bWithPassword = clientMsg.GetEMsg() == k_EMsgClientLogOnWithCredentials_Deprecated;

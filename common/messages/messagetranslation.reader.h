@@ -1,12 +1,12 @@
 #pragma once
 
-// How the conversions read an old body. Most are no more than a table that says, row by row, where a field of the
-// new body is found:
+// Shared code of the conversions. Most conversions are only a table: each row tells where the value of a protobuf field is
+// in the old message:
 //
 //	BConvert< MsgClientMMSJoinLobby_Deprecated_t >( pPacket, msgOut,
 //		{ U32( 0, "app_id" ), U64( 4, "tavok_id_lobby" ), Text( "persona_name" ) } );
 //
-// Lists, and fields that depend on others, are read by a function that follows the table.
+// For lists and optional fields, pass a function too. It runs after the table.
 
 #include "common/messages/messagetranslation.h"
 #include "common/messages/msgbase.h"
@@ -16,14 +16,14 @@
 
 namespace MessageTranslation
 {
-// A body that only a table looks into.
+// A body of the given size, without named members.
 template < uint32 cub >
 struct Body_t
 {
 	uint8 m_rgub[cub];
 };
 
-// Limits of texts, with their terminators.
+// Maximum sizes of texts, with their terminators.
 constexpr uint32 k_cubAnyText = UINT32_MAX;
 constexpr uint32 k_cubAccountNameMax = 644;
 
@@ -43,7 +43,7 @@ struct Field_t
 	};
 
 	ESource m_eSource;
-	const char *m_pchName;  // in the schema
+	const char *m_pchName;  // of the protobuf field
 	uint32 m_iOffset = 0;
 	uint32 m_cub = 0;
 	uint32 m_unConstant = 0;
@@ -52,7 +52,7 @@ using Fields_t = std::initializer_list< Field_t >;
 
 // clang-format off
 
-// From the fixed body, by offset. A number takes the type of its field; characters end at the first NUL, if any.
+// Values in the fixed body, by offset. Numbers are converted to the type of the field. Chars end at the first NUL.
 constexpr Field_t U8( uint32 i, const char *pchName )                { return { Field_t::k_ENumber, pchName, i, 1 }; }
 constexpr Field_t U16( uint32 i, const char *pchName )               { return { Field_t::k_ENumber, pchName, i, 2 }; }
 constexpr Field_t U32( uint32 i, const char *pchName )               { return { Field_t::k_ENumber, pchName, i, 4 }; }
@@ -60,38 +60,40 @@ constexpr Field_t U64( uint32 i, const char *pchName )               { return { 
 constexpr Field_t Bytes( uint32 i, uint32 cub, const char *pchName ) { return { Field_t::k_EBytes, pchName, i, cub }; }
 constexpr Field_t Chars( uint32 i, uint32 cub, const char *pchName ) { return { Field_t::k_EChars, pchName, i, cub }; }
 
-// From the variable data, in the order of the rows. A blob's length stands in the fixed body, and is cut to what is there.
+// Values in the variable data, in the order of the rows. iLength is the offset of the blob's length in the fixed body. A
+// blob is cut to the bytes that are there; Rest takes all of them.
 constexpr Field_t Blob( uint32 iLength, const char *pchName ) { return { Field_t::k_EBlob, pchName, iLength }; }
 constexpr Field_t Rest( const char *pchName )                 { return { Field_t::k_ERest, pchName }; }
 
-// A text that does not end within cub bytes gives an empty field, or none. The third may be left out by the sender.
+// cub is the maximum size with the terminator. For a longer or unterminated text, Text sets an empty field, and the other
+// two do not set the field. TextIfAny also accepts that the packet ends before the text.
 constexpr Field_t Text( const char *pchName, uint32 cub = k_cubAnyText )      { return { Field_t::k_EText, pchName, 0, cub }; }
 constexpr Field_t TextIfWhole( const char *pchName, uint32 cub = k_cubAnyText ) { return { Field_t::k_ETextIfWhole, pchName, 0, cub }; }
 constexpr Field_t TextIfAny( const char *pchName, uint32 cub = k_cubAnyText ) { return { Field_t::k_ETextIfAny, pchName, 0, cub }; }
 
-// For a field that the old body did not have.
+// For a field that the old message did not have.
 constexpr Field_t Constant( uint32 unValue, const char *pchName ) { return { Field_t::k_EConstant, pchName, 0, 0, unValue }; }
 
 // clang-format on
 
 using MsgOut_t = __MsgProtoBufInternal::CProtoBufMsgBase;
 
-// True when the packet needs no translation, and is now the message's.
+// If the packet is a protobuf packet, passes it to msgOut.InitFromPacket and returns true.
 bool BBindIfProtoBuf( IMsgNetPacket *pPacket, MsgOut_t &msgOut );
 
-// The new header from the old.
+// Sets the header of the protobuf message from that of the struct message.
 void TranslateHeader( const CMsgBase_t< ExtendedClientMsgHdr_t > &msgIn, MsgOut_t &msgOut );
 
-// A view of a struct packet. A read that does not fit moves nothing, and the first such read dumps the packet.
+// A view of a struct packet. A read past the end fails without moving the read position; the first one also calls DumpMsg.
 class CDeprecatedMsg : public CMsgBase_t< ExtendedClientMsgHdr_t >
 {
 public:
-	// Translates the header.
+	// Also calls TranslateHeader.
 	CDeprecatedMsg( IMsgNetPacket *pPacket, uint32 cubStruct, MsgOut_t &msgOut );
 
 	void CopyFields( google::protobuf::Message &body, Fields_t fields );
 
-	// From the fixed body.
+	// Read the fixed body.
 	template < std::integral U >
 	U NumberAt( uint32 iOffset ) const
 	{
@@ -101,7 +103,7 @@ public:
 
 	uint32 CubLeft() const { return std::max( CubReadRemaining(), 0 ); }
 
-	// Stops at the first value that does not fit.
+	// Reads several values. Returns false at the first one that is not there.
 	template < std::integral... U >
 	bool BRead( U *...pValues )
 	{
@@ -115,7 +117,7 @@ public:
 		return value;
 	}
 
-	// For a value that the sender may leave out: no dump.
+	// For an optional value. Does not dump the message if it is missing.
 	template < std::integral U >
 	std::optional< U > ReadIfThere()
 	{
@@ -123,9 +125,9 @@ public:
 	}
 
 	std::string ReadAtMost( uint32 cub );
-	std::optional< std::string > ReadText( uint32 cubMax = k_cubAnyText );  // the limit counts the terminator
+	std::optional< std::string > ReadText( uint32 cubMax = k_cubAnyText );  // cubMax includes the terminator
 
-	// For a list that is filled up with empty elements when the packet holds fewer than it announces.
+	// Calls the function for each of cElements elements, even when the packet has ended, but then at most 1,024 times.
 	template < class FnReadElement >
 	void ReadPaddedList( int64 cElements, FnReadElement fnReadElement )
 	{
@@ -149,7 +151,7 @@ private:
 	bool m_bDumped = false;
 };
 
-// The whole conversion of the old body S. eMsgOut is given where the id has changed too.
+// Converts a packet with the old body S. Pass eMsgOut if the message id has changed too.
 template < class S, EMsg eMsgOut = k_EMsgInvalid, class T >
 bool BConvert(
 	IMsgNetPacket *pPacket, CProtoBufMsg< T > &msgOut, Fields_t fields, void ( *pfnReadRest )( CDeprecatedMsg &, T & ) = NULL )

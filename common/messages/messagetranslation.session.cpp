@@ -1,4 +1,4 @@
-// The answer to a logon, and the other old messages about a session.
+// The old logon response, and the other old messages about sessions and accounts.
 
 #include "common/messages/messagetranslation.reader.h"
 
@@ -41,7 +41,7 @@ bool BConvertMsgClientLogonResponse( IMsgNetPacket *pPacket, CProtoBufMsg< CMsgC
 	body.set_public_ip( msg.Body().m_unIPPublic );
 	body.set_rtime32_server_time( msg.Body().m_rtime32ServerTime );
 
-	// Four bytes with nothing behind them do not count as flags.
+	// The flags count only if more than four bytes follow the body.
 	uint32 unAccountFlags = 0;
 	if ( msg.CubVarData() > sizeof( unAccountFlags ) )
 		msg.BReadUintData( &unAccountFlags );

@@ -48,7 +48,7 @@ bool BConvertMsgClientGetUserStats( IMsgNetPacket *pPacket, CProtoBufMsg< CMsgCl
 		pPacket, msgOut, { U64( 0, "game_id" ), U32( 8, "crc_stats" ), U32( 12, "schema_local_version" ) }, ReadStatsOwner );
 }
 
-// A record that breaks off keeps the fields that it had.
+// If the packet ends inside a record, the record keeps the fields before that.
 static bool BReadStatDetail( CDeprecatedMsg &msg, CMsgClientStat2::StatDetail *pDetail )
 {
 	using Detail_t = CMsgClientStat2::StatDetail;

@@ -13,7 +13,7 @@ ConVar s_bMsgErrorDump( "@bMsgErrorDump", "0", FCVAR_TUNABLE );
 constexpr uint32 k_cubPerDumpLine = 16;
 constexpr uint32 k_cubVarDataDumpMax = 1024;
 
-// Their bodies hold passwords, login keys, tickets or tokens.
+// DumpMsg must not log the bodies of these: they hold passwords, login keys, tickets or tokens.
 constexpr EMsg k_rgeMsgsWithSecrets[] = {
 	k_EMsgClientLogOn_Deprecated,
 	k_EMsgClientContentServerLogOn_Deprecated,
@@ -140,7 +140,7 @@ void CMsgBase::AddVarData( const void *pvData, uint32 cubData )
 	if ( !bCanAppend || cubData == 0 )
 		return;
 
-	// The old buffer is freed last, since the data may lie in it.
+	// Free the old buffer last, since pvData may point into it.
 	uint8 *pubOutgrown = NULL;
 	if ( cubNeeded > m_cubOwnBuffer )
 	{
@@ -188,7 +188,7 @@ bool CMsgBase::BReadVarData( void *pvData, uint32 cubData )
 	return true;
 }
 
-// Steps over the next text and answers it; NULL unless it ends within the packet and within cubMax bytes.
+// Returns the next string and moves past it. Returns NULL if it does not end within the packet and within cubMax bytes.
 const char *CMsgBase::PchTakeStr( uint32 cubMax )
 {
 	const char *pchText = reinterpret_cast< const char * >( m_pubReadPos );

@@ -32,10 +32,11 @@ namespace __MsgProtoBufInternal
 {
 namespace
 {
-// A message below this size is serialized on the stack, where a handler that sends in its turn cannot harm it.
+// A message below this size is serialized into a buffer on the stack. One buffer per thread would not do: a send handler may
+// itself send another message.
 constexpr uint32 k_cubScratch = 2048;
 
-// Between the types of the interface and those of the schema.
+// Convert between the types of IProtoBufMsg and those of CMsgProtoBufHeader.
 auto FromField( std::integral auto nValue )
 {
 	return nValue;
@@ -124,7 +125,7 @@ void CProtoBufMsgBase::InitFromPacket( IMsgNetPacket *pPacket )
 {
 	ZPROF_SCOPE( "CProtoBufMsg::InitFromPacket( IMsgNetPacket )", ServerMain );
 
-	pPacket->AddRef();  // first, since it may be the packet that is let go next
+	pPacket->AddRef();  // before the release, since it may be the same packet
 	ReleaseHeaderAndPacket();
 	m_pNetPacket = pPacket;
 	m_pBody->Clear();
@@ -166,7 +167,7 @@ uint32 CProtoBufMsgBase::CubSerialized() const
 	return sizeof( ProtoBufMsgHeader_t ) + Hdr().ByteSizeLong() + m_pBody->ByteSizeLong();
 }
 
-// Right after CubSerialized, which leaves the sizes in header and body.
+// Call this right after CubSerialized, which stores the sizes in header and body.
 void CProtoBufMsgBase::WriteWithCachedSizes( uint8 *pubDest ) const
 {
 	const ProtoBufMsgHeader_t prefix = { m_eMsg | k_unEMsgProtoBufFlag, uint32( Hdr().GetCachedSize() ) };

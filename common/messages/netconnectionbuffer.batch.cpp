@@ -17,7 +17,7 @@ ConVar s_cMsgLimit(
 ConVar s_bThreaded( "@NetConnectionBufferThreaded", "1", FCVAR_TUNABLE );
 ConVar s_cubZipReserve( "@NetConnectionBufferZipReserveBytes", "1024", FCVAR_TUNABLE );
 
-// A packet joins a batch while the two stay below this; the first of a batch may be larger.
+// The size limit of a batch. Only its first packet may exceed it.
 constexpr uint32 k_cubBatch = 32768;
 constexpr uint32 k_cubWorthCompressing = 1024;
 
@@ -125,7 +125,7 @@ bool CNetConnectionBuffer::SendBufferedClientPacket(
 	pBuffer->m_bCompress = bCompress;
 	pBuffer->AddPacket( pubData, cubData );
 
-	// Last, since a send may come back here and change the map.
+	// Send last, because the send may call this method again and change the map.
 	if ( pFullBuffer )
 		SendAndDeleteBuffer( std::move( pFullBuffer ), hConnection );
 	return true;

@@ -3,23 +3,23 @@
 #include "common/jobs/workitem.h"
 #include "common/messages/netconnectionbuffer.h"
 
-// The multi-message that is being put together for one connection.
+// The current batch of one connection: a multi-message that is not yet sent.
 class CBufferBase
 {
 public:
-	// An empty one, in protobuf or in struct form.
+	// Creates an empty batch, in protobuf or struct form.
 	static std::unique_ptr< CBufferBase > Create( bool bProtoBuf );
 
 	virtual ~CBufferBase() = default;
 
-	// The block of parts, as it would be sent.
+	// The parts block as it will be sent: compressed after SetCompressedData.
 	virtual const uint8 *PubData() const = 0;
 	virtual uint32 CubData() const = 0;
-	virtual uint32 CubUnzipped() const = 0;  // 0 while it is not compressed
+	virtual uint32 CubUnzipped() const = 0;  // its size before compression; 0 if it is not compressed
 
 	virtual void AddPacket( const uint8 *pubData, uint32 cubData ) = 0;
 
-	// Takes the place of the block; nothing may be added afterwards. The caller's buffer is left with any contents.
+	// Replaces the parts block with its compressed form. Do not call AddPacket afterwards. May change bufCompressed.
 	virtual void SetCompressedData( CUtlBuffer &bufCompressed ) = 0;
 
 	virtual bool BSend( HConnection hConnection ) = 0;
@@ -28,8 +28,8 @@ public:
 	int32 m_cMsgs = 0;
 };
 
-// Compresses a batch on a worker, where that is wanted and pays, and sends it on dispatch. Hand it to a pool with
-// BHandOverWorkItem. The connection buffer counts the batch as its own, and must outlive the dispatch.
+// Compresses a batch on a worker thread, if m_bCompress is set and it becomes smaller, and sends it when the item is
+// dispatched. Pass the item to BHandOverWorkItem. The connection buffer keeps the statistics, and must outlive the dispatch.
 class CWorkItemBufferedPacket : public CNamedWorkItem< "CWorkItemBufferedPacket" >
 {
 public:

@@ -1,7 +1,7 @@
 #pragma once
 
-// Multi-messages: several whole packets in one, each behind its 32-bit length, and often compressed together.
-// They come as CMsg< MsgMulti_t > or as CProtoBufMsg< CMsgMulti >.
+// Multi-messages: several complete packets in one message. The parts block holds, for each packet, its length in 32 bits and
+// its bytes. The block is often compressed. The message is a CMsg< MsgMulti_t > or a CProtoBufMsg< CMsgMulti >.
 
 #include "common/messages/connectioncallback.h"
 #include "common/messages/netpacket.h"
@@ -12,7 +12,7 @@ class CBufferBase;
 
 #pragma pack( push, 1 )
 
-// The variable data is the block of parts. The header is MsgHdr_t on every kind of connection.
+// The variable data is the parts block. The header is always MsgHdr_t, also on client connections.
 struct MsgMulti_t
 {
 	static constexpr EMsg k_eMsg = k_EMsgMulti;
@@ -23,12 +23,13 @@ static_assert( sizeof( MsgMulti_t ) == 4 );
 
 #pragma pack( pop )
 
-// Unpacks the multi-messages that arrive. An object of it collects outgoing packets, a batch for each connection,
-// until the batch is full or its owner flushes; it belongs to one thread.
+// The static methods unpack received multi-messages. An object batches outgoing packets: it collects them for each
+// connection, and sends them as a multi-message when the batch is full or on Flush. Nothing in the client library creates
+// such an object; every message is sent alone. An object is for one thread.
 class CNetConnectionBuffer
 {
 public:
-	// How many multi-messages may lie one inside the other.
+	// A multi-message that is nested deeper is dropped.
 	static constexpr int k_cMaxMultiMsgDepth = 8;
 
 	static bool BIsMultiMsg( IMsgNetPacket *pPacket ) { return pPacket->GetEMsg() == k_EMsgMulti; }
@@ -39,20 +40,20 @@ public:
 	static void MultiplexMultiMsg( IMsgNetPacket *pPacket, IConnectionCallback *pCallback );
 
 	CNetConnectionBuffer();
-	~CNetConnectionBuffer();  // what was not flushed is lost
+	~CNetConnectionBuffer();  // drops packets that were not flushed
 
-	// Takes a whole packet; false for one above k_cubMaxExpectedMsgDataSize. The packet that begins a batch decides
-	// its form, the last whether a CWorkItemBufferedPacket may compress it. While "@NetConnectionBufferMsgLimit" is
-	// below 2 the packet is sent at once, and the answer is the network layer's.
+	// Adds a complete packet to the connection's batch. Returns false if it is larger than k_cubMaxExpectedMsgDataSize. The
+	// first packet of a batch decides its form (bProtoBuf), and the last one whether a CWorkItemBufferedPacket may compress
+	// it (bCompress). If "@NetConnectionBufferMsgLimit" is below 2, sends the packet at once and returns the result.
 	bool SendBufferedClientPacket(
 		EMsg eMsg, HConnection hConnection, const uint8 *pubData, uint32 cubData, bool bCompress, bool bProtoBuf );
 
-	// They send without compressing. A batch that the network layer refuses is lost.
+	// Send the batches uncompressed. If a send fails, the batch is lost.
 	void Flush();
 	void FlushConnection( HConnection hConnection );
 
-	// Over the last 200 batches, and 1 before the first: bytes sent for each byte buffered, and, of those that
-	// went through a work item, batches for each packet.
+	// For the last 200 batches: sent bytes divided by uncompressed bytes and, for batches that a CWorkItemBufferedPacket
+	// sent, batches divided by packets. Both return 1 before the first batch.
 	float GetCompressionRatio() const;
 	float GetBatchingRatio() const;
 
@@ -74,6 +75,6 @@ private:
 	CStatT< CThreadMutex > m_statBytesUncompressedSent{ k_cStatSamples };
 	CStatT< CThreadMutex > m_statPacketsSent{ k_cStatSamples };
 	CStatT< CThreadMutex > m_statPacketsPosted{ k_cStatSamples };
-	CUtlBuffer m_bufCompressionData;  // stays empty: each work item compresses into a buffer of its own
+	CUtlBuffer m_bufCompressionData;  // always empty: each work item has a buffer of its own
 	bool m_bInFlush = false;
 };

@@ -1,4 +1,4 @@
-// The receiving side of multi-messages.
+// Unpacks received multi-messages.
 
 #include "common/messages/netconnectionbuffer.h"
 
@@ -15,10 +15,10 @@ namespace
 constexpr uint32 k_cubUnzippedSuspect = 10 << 20;
 constexpr uint32 k_cubUnzippedMax = 1 << 30;
 
-// No packet is freed during the call, so a block of tiny parts takes many times its own size in memory.
+// Packets are not freed before the call returns. A block with very many tiny parts could therefore use up the memory.
 constexpr int k_cLivePacketsMax = 1'000'000;
 
-// Where the two forms differ once the block is found.
+// The differences between the struct form and the protobuf form.
 struct MultiForm_t
 {
 	const char *m_pchSizeField;
@@ -30,7 +30,7 @@ constexpr MultiForm_t k_protoBufForm = { "size_unzipped()", 250 };
 
 using Block_t = std::span< const uint8 >;
 
-// A nested multi-message comes back here by way of the receiver, so only the thread can count the levels.
+// The nesting level. A variable of the thread, because a nested multi-message comes back through IConnectionCallback::RecvPkt.
 constinit thread_local int t_cOpenMultiMsgs = 0;
 
 bool BTakePart( Block_t &block, Block_t *pPart )
@@ -67,7 +67,7 @@ void DeliverParts( Block_t block, HConnection hConnection, IConnectionCallback *
 		"CNetConnectionBuffer::MultiplexMultiMsg: cubSubPacket claims to be larger than remaining data, discarding message." );
 }
 
-// What is merely unusual is reported and passes.
+// Returns false only for an impossible size. Unusual sizes assert, but are accepted.
 bool BCheckClaimedSize( const MultiForm_t &form, uint32 cubZipped, uint32 cubUnzipped )
 {
 	const bool bGrows = cubZipped > 0 && cubUnzipped > cubZipped;
@@ -116,7 +116,7 @@ void UnpackStructForm( IMsgNetPacket *pPacket, IConnectionCallback *pCallback )
 	UnpackBlock( k_structForm, block, msg.Body().m_cubUnzipped, pPacket->GetHConnection(), pCallback );
 }
 
-// A body that does not parse has been reported; what did parse of it still counts.
+// If the body is damaged, CProtoBufMsg has asserted. The fields before the damage are used.
 void UnpackProtoBufForm( IMsgNetPacket *pPacket, IConnectionCallback *pCallback )
 {
 	const CProtoBufMsg< CMsgMulti > msg( pPacket );

@@ -27,7 +27,7 @@ struct PacketStore_t
 	CUtlQueue< NetPacketToDelete_t > m_queueToDelete;
 };
 
-// Never destroyed: the destructors of other statics still release packets.
+// Never destroyed, because destructors of other statics still release packets.
 PacketStore_t &PacketStore()
 {
 	static PacketStore_t *const s_pStore = new PacketStore_t;
@@ -71,7 +71,7 @@ void CNetPacket::AddRef()
 
 void CNetPacket::Release()
 {
-	// A packet that was taken up again and let go within its delay must not be freed twice.
+	// The packet may still be in the queue, if somebody added a reference after the last release. Do not queue it twice.
 	if ( --m_cRef != 0 || m_bQueuedForDelete )
 		return;
 	m_bQueuedForDelete = true;
@@ -104,7 +104,7 @@ void CNetPacket::ReallyRelease()
 	if ( m_cRef != 0 || ( !m_pubData && m_cubData != 0 ) )
 		ReportUnexpectedState();
 
-	// Whoever took it up too late keeps it, and queues it again with the last release.
+	// Somebody added a reference after the last release. Keep the packet; its next last release queues it again.
 	if ( m_cRef != 0 )
 		return;
 
@@ -112,7 +112,7 @@ void CNetPacket::ReallyRelease()
 	PacketStore().m_pool.Free( this );
 }
 
-// Borrowed bytes are long gone by now, so only the packet's own are shown.
+// Shows only bytes that the packet owns. Others, in a receive buffer, are no longer valid.
 void CNetPacket::ReportUnexpectedState() const
 {
 	uint32 unFirstWord;

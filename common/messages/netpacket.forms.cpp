@@ -1,4 +1,4 @@
-// The three forms of a received message, and how they are told apart.
+// The classes for the three headers, and the function that chooses one for a received packet.
 
 #include "common/messages/netpacket.h"
 
@@ -9,7 +9,7 @@
 
 namespace
 {
-// What the two struct headers have in common.
+// The common part of the classes for the two struct headers.
 template < class THeader, EMsgFormatType eFormatType >
 class CStructNetPacketBase : public IMsgNetPacket
 {
@@ -60,7 +60,7 @@ public:
 class CProtoBufNetPacket final : public IMsgNetPacket
 {
 public:
-	// A header that does not parse keeps the fields that came before the damage.
+	// If the header is damaged, the fields before the damage are kept.
 	explicit CProtoBufNetPacket( CNetPacket *pPacket ) : IMsgNetPacket( pPacket )
 	{
 		m_header.ParseFromArray( PubData() + sizeof( ProtoBufMsgHeader_t ), Prefix().m_cubProtoBufHeader );
@@ -120,7 +120,7 @@ void CProtoBufNetPacket::RewriteHeader()
 	m_header.SerializeWithCachedSizesToArray( GetCNetPacket()->PubData() + sizeof( ProtoBufMsgHeader_t ) );
 }
 
-// Gives the packet a new block, with a gap of this size between prefix and body.
+// Copies the packet to a new block that has room for a header of cubHeader bytes.
 void CProtoBufNetPacket::MoveBodyBehindHeaderOf( uint32 cubHeader, uint32 cubBody )
 {
 	const ProtoBufMsgHeader_t prefix = { Prefix().m_EMsgFlagged, cubHeader };
@@ -152,7 +152,7 @@ void LogBadPacket( const uint8 *pub, uint32 cub )
 IMsgNetPacket *WrapIfHeaderFits( CNetPacket *pPacket, bool bClientPacket )
 {
 	const uint32 cubData = pPacket->CubData();
-	if ( cubData < sizeof( ProtoBufMsgHeader_t ) )  // the shortest of the three
+	if ( cubData < sizeof( ProtoBufMsgHeader_t ) )  // the shortest header
 		return NULL;
 
 	const ProtoBufMsgHeader_t &prefix = *reinterpret_cast< const ProtoBufMsgHeader_t * >( pPacket->PubData() );

@@ -1,17 +1,17 @@
 #pragma once
 
-// What the ZIP reader (common/zip/zipreader.h) and the writer (common/zip/zipwriter.h) share: the kinds of source,
-// the results and the handle. Neither logs or asserts; every outcome is a result.
+// Types of both the ZIP reader (common/zip/zipreader.h) and the ZIP writer (common/zip/zipwriter.h). They report every
+// failure as an EZipResult; they do not log or assert.
 
 #include "core0/platform.h"
 
-// Where an archive or a member comes from, or goes to. It says what the pointer beside it means.
+// Says what a pvSource or pvTarget argument is.
 enum EZipSource : uint32
 {
-	k_EZipSourceDescriptor = 1,  // an open descriptor, made a pointer by PvFromZipDescriptor
+	k_EZipSourceDescriptor = 1,  // an open file descriptor, converted by PvFromZipDescriptor
 	k_EZipSourceFileName = 2,
 	k_EZipSourceMemory = 3,
-	k_EZipSourceFolder = 4,  // known to the writer only, which refuses it
+	k_EZipSourceFolder = 4,  // not supported: the writer returns k_EZipResultFailed
 };
 
 inline void *PvFromZipDescriptor( int fd )
@@ -24,11 +24,11 @@ inline int ZipDescriptorFromPv( const void *pv )
 	return static_cast< int >( reinterpret_cast< intptr_t >( pv ) );
 }
 
-// Bits 8 to 15 are for failures of the system, 16 to 23 for the caller's, 24 to 31 for the module's own.
+// System errors use bits 8 to 15, the caller's errors bits 16 to 23, and internal errors bits 24 to 31.
 enum EZipResult : uint32
 {
 	k_EZipResultOK = 0,
-	k_EZipResultRecent = 1,  // never answered: asks for the text of this thread's most recent result
+	k_EZipResultRecent = 1,  // never returned; stands for this thread's last result in DescribeZip...Result
 
 	k_EZipResultNoDuplicate = 0x100,
 	k_EZipResultNoFile = 0x200,
@@ -54,10 +54,10 @@ enum EZipResult : uint32
 	k_EZipResultFlate = 0x5000000,
 };
 
-// An archive that is being read or written. One thread at a time may use it; different handles are independent.
-// A null handle answers k_EZipResultArgs, one of the other kind k_EZipResultWrongMode.
+// An archive that is open for reading or writing. A handle is for one thread at a time. Calls with a NULL handle return
+// k_EZipResultArgs. A reader's handle in a call of the writer, or the reverse, returns k_EZipResultWrongMode.
 struct ZipArchive_t;
 using HZipArchive = ZipArchive_t *;
 
-// Of a member's name, a root folder or a link's target, with the terminator.
+// The maximum size of a member's name, a root folder or a link's target, with the terminator.
 constexpr uint32 k_cchZipPathMax = 4096;

@@ -4,7 +4,7 @@
 
 void *BCompressToZipArchive( const void *pSrc, uint32 cubSrc, CUtlBuffer *pbufDest, uint32 *pcubWritten )
 {
-	// A buffer that cannot grow may still hold the archive.
+	// If the buffer cannot grow, the archive may still fit.
 	pbufDest->EnsureCapacity( CubZipArchiveRoom( cubSrc ) );
 	uint32 cubRoom = pbufDest->IsReadOnly() ? 0 : pbufDest->NumAllocated();
 

@@ -1,19 +1,18 @@
 #pragma once
 
-// Shrinks a block of bytes and restores it: what messages, manifests and cloud files go through. Results and
-// rules are those of common/zip/zip_helpers.h.
+// Compresses and decompresses blocks in memory: messages, manifests and cloud files. The results are those of
+// common/zip/zip_helpers.h.
 
 #include "common/zip/zip_helpers.h"
 
-// Overwrites the buffer from its first byte with a ZIP archive of one deflated member, puts the put position
-// behind it and answers the buffer's base. NULL, and an assertion, when the archive fits neither
-// CubZipArchiveRoom nor what the buffer had allocated before. pcubWritten may be null.
+// Replaces the contents of the buffer with a ZIP archive that has one deflated member, and returns the start of the
+// buffer's memory. If the buffer cannot grow far enough, asserts and returns NULL. pcubWritten may be NULL.
 void *BCompressToZipArchive( const void *pSrc, uint32 cubSrc, CUtlBuffer *pbufDest, uint32 *pcubWritten );
 
-// Appends the content of a gzip member, a ZIP archive's first member or a zlib stream, told apart by their
-// first bytes. Safe on any input, and never asserts. Discard the buffer on any answer but k_EResultOK.
+// Decompresses gzip, zlib or the first member of a ZIP archive, recognised by the first bytes, and appends the result.
+// Safe with untrusted data. After a failure the buffer may hold part of the result.
 EResult EDecompressBuffer( const void *pSrc, uint32 cubSrc, CUtlBuffer *pbufDest, uint32 cubMaxOut = k_cubDecompressMax );
 bool BDecompressBuffer( const void *pSrc, uint32 cubSrc, CUtlBuffer *pbufDest );
 
-// The same into the start of mem, which grows as needed. *pcubOut is set on success only.
+// Like BDecompressBuffer, but replaces the contents of mem, which grows as needed. Sets *pcubOut only on success.
 bool BDecompressBufferToMemory( const void *pSrc, uint32 cubSrc, CUtlMemory< uint8 > &mem, uint32 *pcubOut );

@@ -4,23 +4,22 @@
 
 #include <span>
 
-// Deflates one member of a ZIP archive piece by piece: it pulls the member's bytes through one callback and pushes
-// raw deflate data through the other.
+// Compresses one member of a ZIP archive. It reads the data with one callback and writes raw deflate data with the other.
 struct DeflateState_t
 {
-	// How many bytes it delivered; 0 or -1 ends the input.
+	// Returns the number of bytes read. 0 and -1 mean the end of the data.
 	using ReadFunc_t = int32 ( * )( void *pvParam, uint8 *pubBuffer, uint32 cubBuffer );
 
-	// Sets the count to 0 when it took the bytes. Otherwise the work ends there.
+	// Sets *pcubBuffer to 0 if the bytes were written. Otherwise Compress stops.
 	using FlushFunc_t = void ( * )( void *pvParam, const uint8 *pubBuffer, uint32 *pcubBuffer );
 
 	ReadFunc_t m_pfnRead = NULL;
 	FlushFunc_t m_pfnFlush = NULL;
 	void *m_pvParam = NULL;
 	int m_nLevel = 0;               // 1 (fastest) to 8 (smallest)
-	std::span< uint8 > m_output;    // where deflate data collects between flushes
-	const char *m_pchError = NULL;  // set when the encoder itself failed
+	std::span< uint8 > m_output;    // the buffer for compressed data
+	const char *m_pchError = NULL;  // set if the encoder failed
 
-	// Answers how many bytes were flushed, and notes the level in the member's flags.
+	// Returns the compressed size, and stores the level in the member's flags.
 	uint64 Compress( uint16 *pusMemberFlags );
 };

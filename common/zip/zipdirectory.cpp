@@ -8,7 +8,7 @@
 #include <optional>
 #include <string.h>
 
-// The data of one member, copied or inflated as it is asked for.
+// Reads the data of one member, and inflates it if it is compressed.
 class CZipMemberStream
 {
 public:
@@ -36,7 +36,7 @@ private:
 
 	const ZipSource_t &m_source;
 	const ZipMemberFields_t m_fields;
-	ZipMemberPlace_t m_unread;  // moves on as data and extra field are read
+	ZipMemberPlace_t m_unread;  // the data and extra field that are not yet read
 	uint32 m_cubCompressedLeft;
 	uint32 m_cubProduced = 0;
 	const bool m_bCheckCRC;
@@ -76,7 +76,7 @@ int32 CZipMemberStream::Copy( void *pvDest, uint32 cub )
 	return cub;
 }
 
-// An archive in memory is inflated where it lies, all in one piece; a file comes block by block.
+// Passes the whole data at once if the archive is in memory, and a block of it if it is in a file.
 bool CZipMemberStream::BRefillInflater()
 {
 	uint32 cub = m_cubCompressedLeft;
@@ -128,8 +128,8 @@ ZipDirectory_t::ZipDirectory_t( const ZipSource_t &source ) : m_source( source )
 
 ZipDirectory_t::~ZipDirectory_t() = default;
 
-// The last signature in the source, or 0. A comment of unknown length follows the record, so it is searched for
-// backwards, in blocks that overlap by enough to miss no signature on a border.
+// Returns the position of the last end record, or 0. A comment of unknown length follows the record, so this searches backwards.
+// The blocks overlap, so that a signature on a border is found.
 uint64 ZipDirectory_t::FindEndRecord() const
 {
 	constexpr uint32 k_cubSearched = 65535;

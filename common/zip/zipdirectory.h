@@ -1,6 +1,6 @@
 #pragma once
 
-// The lower layer of reading a ZIP archive: a cursor over its directory, and the data of one member.
+// The lower layer of the ZIP reader: a cursor over the directory of an archive, and access to the data of one member.
 
 #include "common/zip/zipformat.h"
 #include "common/zip/zipsource.h"
@@ -8,7 +8,7 @@
 #include <memory>
 #include <span>
 
-// What this layer answers. Reading a member can also pass on one of zlib's codes, which are negative too.
+// The results of this layer. ReadMember can also return an error code of zlib, which is negative too.
 enum EZipStatus : int32
 {
 	k_EZipStatusOK = 0,
@@ -20,7 +20,7 @@ enum EZipStatus : int32
 	k_EZipStatusBadCRC = -105,
 };
 
-// Where a member's parts lie in the source, as its local header says.
+// The positions of a member's extra field and data in the source, from its local header.
 struct ZipMemberPlace_t
 {
 	uint64 m_ulExtra = 0;
@@ -30,7 +30,7 @@ struct ZipMemberPlace_t
 
 class CZipMemberStream;
 
-// One entry of the directory is current, and at most one member is open. Moving on leaves that member open.
+// One entry of the directory is the current one, and at most one member is open. Going to another entry does not close it.
 class ZipDirectory_t
 {
 public:
@@ -38,46 +38,49 @@ public:
 	explicit ZipDirectory_t( const ZipSource_t &source );
 	~ZipDirectory_t();
 
-	// Finds the end record and makes the first entry current. Other bytes may stand before the archive; one that
-	// is spread over disks, or is nothing but its end record, is refused.
+	// Finds the directory and goes to the first entry. Other data may precede the archive. Empty archives and archives that
+	// are split over several disks are refused.
 	bool BOpen();
 
 	int GetEntryCount() const { return m_endRecord.m_cEntries; }
 	uint32 GetCommentLength() const { return m_endRecord.m_cubComment; }
 
-	// Texts are cut to their buffer, and terminated only when they are shorter than it.
+	// The text is cut to the buffer, and has a terminator only if it is shorter than the buffer.
 	EZipStatus GetComment( std::span< char > comment ) const;
 
-	// After a failure no entry is current, except at the end of the list.
+	// At the end of the list the current entry stays. After any other failure there is no current entry.
 	EZipStatus GoToFirstEntry();
 	EZipStatus GoToNextEntry();
 	EZipStatus GoToEntry( int iEntry );
 
-	// The first entry of that name, by a walk from the start; when there is none, the current entry stays. Only
-	// ASCII letters are folded, and a name of 256 bytes or more is a bad parameter.
+	// Goes to the first entry with the name. If there is none, the current entry stays. bIgnoreCase applies to ASCII letters
+	// only. For a name of 256 bytes or more, returns k_EZipStatusBadParameter.
 	EZipStatus LocateEntry( const char *pchName, bool bIgnoreCase );
 
 	int GetEntryIndex() const { return m_cursor.m_iEntry; }
 
-	// NULL when no entry is current.
+	// Returns the current entry, or NULL if there is none.
 	const ZipDirectoryEntry_t *GetEntry() const { return m_cursor.m_bValid ? &m_cursor.m_entry : NULL; }
 	EZipStatus GetEntryTexts( std::span< char > name, std::span< char > extra = {}, std::span< char > comment = {} ) const;
 
-	// The current entry's local header must agree with the directory, and its method be stored or deflate.
+	// Reads the current entry's local header. Fails if it does not match the directory, or if the compression method is
+	// neither "stored" nor "deflate".
 	EZipStatus CheckLocalHeader( ZipMemberPlace_t *pPlace ) const;
 
-	// The CRC costs time with every byte, so it is worked out only for a caller that wants it compared.
+	// Opens the current entry's data. With bCheckCRC, CloseMember also compares the CRC, which makes reading slower.
 	EZipStatus OpenMember( bool bCheckCRC );
 
-	// The next bytes of the open member: how many, 0 at its end, or a negative status.
+	// Reads the next bytes of the open member. Returns their number, 0 at the end, or a negative status.
 	int32 ReadMember( void *pvDest, uint32 cubDest );
 
-	// Each answers k_EZipStatusBadParameter when no member is open.
+	// Return k_EZipStatusBadParameter if no member is open.
 	int64 TellMember() const;
 	int32 IsMemberAtEnd() const;
-	int32 ReadMemberLocalExtra( void *pvDest, uint32 cubDest );  // goes on where it stopped; NULL asks how much is left
 
-	// k_EZipStatusBadCRC when the member was opened for that, was read whole, and differs.
+	// Reads the next bytes of the open member's extra field. With NULL, returns how many are left.
+	int32 ReadMemberLocalExtra( void *pvDest, uint32 cubDest );
+
+	// Returns k_EZipStatusBadCRC if the member was opened with bCheckCRC, was read completely, and has a wrong CRC.
 	EZipStatus CloseMember();
 
 private:
@@ -96,7 +99,7 @@ private:
 	const ZipSource_t &m_source;
 	ZipEndRecord_t m_endRecord;
 	uint64 m_ulEndRecord = 0;
-	uint64 m_cubPrefix = 0;  // what stands before the archive, and so is added to each of its offsets
+	uint64 m_cubPrefix = 0;  // the size of the data before the archive; to be added to every offset in it
 	Cursor_t m_cursor;
 	std::unique_ptr< CZipMemberStream > m_pMember;
 };

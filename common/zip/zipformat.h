@@ -1,7 +1,7 @@
 #pragma once
 
-// The records of a ZIP archive as they lie in it, without encryption, spanning or 64-bit extensions. Their
-// numbers are little-endian, like this machine's.
+// The records of the ZIP file format, without encryption, split archives or 64-bit extensions. All numbers are
+// little-endian. An archive consists of:
 //
 //   local header, name, extra field, data        for each member
 //   directory entry, name, extra field, comment  for each member
@@ -20,15 +20,15 @@ constexpr uint16 k_usZipMethodDeflate = 8;
 
 constexpr uint16 k_usZipFlagDeflatedBest = 0x2;
 constexpr uint16 k_usZipFlagDeflatedFast = 0x4;
-constexpr uint16 k_usZipFlagSizesFollowData = 0x8;  // the local header's CRC and sizes say nothing
+constexpr uint16 k_usZipFlagSizesFollowData = 0x8;  // the local header has no valid CRC and sizes
 
-// The extra record "UT": a byte of flags, then for each flag a time in seconds since 1970, in this order.
+// The extra record "UT": a byte of flags, then one time in seconds since 1970 for each set flag, in this order.
 constexpr uint16 k_usZipExtraTimes = 0x5455;
 constexpr uint8 k_ubZipTimeModify = 0x1;
 constexpr uint8 k_ubZipTimeAccess = 0x2;
 constexpr uint8 k_ubZipTimeCreate = 0x4;
 
-// Local time to two seconds: the date in the high half, the time of day in the low one.
+// Local time in steps of two seconds. The high 16 bits are the date, the low 16 bits the time of day.
 constexpr uint32 k_unDosTimeFirst = 0x00210000;  // 1980-01-01 00:00:00
 uint32 DosTimeFromTime( time_t time );           // an earlier time becomes the first
 time_t TimeFromDosTime( uint32 unDosTime );
@@ -36,7 +36,7 @@ tm CalendarFromDosTime( uint32 unDosTime );
 
 #pragma pack( push, 1 )
 
-// What both the local header and the directory entry say of a member.
+// The fields that both the local header and the directory entry of a member have.
 struct ZipMemberFields_t
 {
 	uint16 m_usVersionNeeded = 20;
@@ -83,7 +83,7 @@ struct ZipEndRecord_t
 };
 static_assert( sizeof( ZipEndRecord_t ) == 22 );
 
-// An extra field is a row of these, each followed by its data.
+// An extra field consists of records: each has this header, followed by its data.
 struct ZipExtraHeader_t
 {
 	uint16 m_usID = 0;

@@ -1,6 +1,6 @@
 #pragma once
 
-// Inside the ZIP module: what lies behind a handle, and what the entry points of reader and writer have in common.
+// Internal to common/zip: the handles of the ZIP reader and writer.
 
 #include "common/zip/ziparchive.h"
 
@@ -14,12 +14,12 @@ struct ZipArchive_t
 
 uint32 DescribeZipResult( uint32 unResult, char *pchBuf, uint32 cubBuf );
 
-// The handles of one kind, whose objects are T, and each thread's most recent result with that kind.
+// Creates, checks and closes the handles of one kind. T is the class behind them. Also remembers each thread's last result.
 template < class T, uint32 t_unKind >
 class CZipHandles
 {
 public:
-	// A handle to a new object, or NULL when fnOpen( T & ) answers a failure.
+	// Creates an object and calls fnOpen( T & ). Returns NULL if that fails.
 	static HZipArchive Create( auto fnOpen )
 	{
 		auto pObject = std::make_unique< T >();
@@ -28,7 +28,7 @@ public:
 		return new ZipArchive_t{ t_unKind, pObject.release() };
 	}
 
-	// Checks the handle, then answers what fn( T & ) does.
+	// Checks the handle, then returns fn( T & ).
 	static EZipResult Call( HZipArchive hArchive, auto fn )
 	{
 		if ( !hArchive )

@@ -36,7 +36,7 @@ private:
 
 	EZipResult ExtractToMemory( int32 iIndex, void *pvTarget, uint32 cubTarget );
 
-	// These take the entry that was described last.
+	// These extract the entry of the last Describe.
 	EZipResult ExtractFolder();
 	EZipResult ExtractLink( const char *pchPath );
 	EZipResult ExtractFile( const char *pchPath );
@@ -54,7 +54,7 @@ private:
 	ZipEntry_t m_described;
 };
 
-// Archives come from systems with either separator.
+// Archives may use both separators.
 static constexpr char k_szSeparators[] = "/\\";
 
 static bool BMayLeaveFolder( std::string_view path )
@@ -76,7 +76,7 @@ static uint32 AttributesFromExternal( uint32 unExternal )
 	return unAttributes;
 }
 
-// What follows the header of the first record of that id, up to the end of the field; empty when there is none.
+// Returns the data of the first record with the id, and everything after it. Empty if there is no such record.
 static std::span< const uint8 > FindExtraRecord( std::span< const uint8 > extra, uint16 usID )
 {
 	ZipExtraHeader_t header;
@@ -154,7 +154,7 @@ bool CZipReader::BOpenMember( int32 iIndex )
 	return true;
 }
 
-// Callers are told no count and go by the entry's size, so data that ends before that size is a failure.
+// Fails if the data ends before the entry's size. The callers of ZipReaderExtract get no byte count and rely on that size.
 int32 CZipReader::ReadMember( void *pvDest, uint32 cubDest )
 {
 	const int32 cubRead = m_directory.ReadMember( pvDest, cubDest );
@@ -305,7 +305,7 @@ EZipResult CZipReader::ExtractLink( const char *pchPath )
 	return PathMatchSymlink( szTarget, pchPath ) == 0 ? k_EZipResultOK : k_EZipResultWrite;
 }
 
-// The folder's path without links, ending in '/'; empty when there is no such folder.
+// Returns the folder's path without symbolic links, ending with '/'. Empty if there is no such folder.
 static std::string RealFolder( const std::string &sFolder )
 {
 	char szReal[PATH_MAX];
@@ -315,8 +315,9 @@ static std::string RealFolder( const std::string &sFolder )
 	return sReal.ends_with( '/' ) ? sReal : sReal + '/';
 }
 
-// Later entries follow a link, so it must not lead out of the root folder whatever they create. That holds when
-// it climbs only at its start, and no higher than it really stands: a ".." behind a name could undo another link.
+// Returns true if a link cannot lead out of the root folder, whatever later entries of the archive create. So ".." is allowed
+// only at the start of the target, and only as often as there are folders below the root. After a name, ".." could start from
+// the target of another link.
 bool CZipReader::BLinkStaysInside( std::string_view path, std::string_view target ) const
 {
 	if ( target.starts_with( '/' ) )
@@ -383,7 +384,7 @@ EZipResult CZipReader::ExtractToDescriptor( int fd )
 	return bGood ? k_EZipResultOK : k_EZipResultWrite;
 }
 
-// A folder that cannot be made shows when a file is to be created in it.
+// Ignores errors. If a folder is missing afterwards, creating the file in it fails.
 void CZipReader::EnsureFolder( std::string_view root, std::string_view relative )
 {
 	std::string sPath = std::string( root ).append( relative );

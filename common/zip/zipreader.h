@@ -1,15 +1,21 @@
 #pragma once
 
-// Reads ZIP archives: lists their entries, finds one by name, and extracts it into memory or onto the disk.
-// Extraction does not compare a member's CRC; whoever must trust the content checks a digest of their own.
+// Reads ZIP archives: lists the entries, finds them by name, and extracts them to memory or files.
 //
-// Each call that can fail also leaves its result as the calling thread's most recent one.
+//	HZipArchive hZip = ZipReaderOpen( pchPath, 0, k_EZipSourceFileName, "/tmp/out/", true );
+//	ZipEntry_t entry;
+//	if ( ZipReaderFindEntry( hZip, "readme.txt", true, NULL, &entry ) == k_EZipResultOK )
+//		ZipReaderExtract( hZip, entry.m_nIndex, pchTarget, 0, k_EZipSourceFileName );
+//	ZipReaderClose( hZip );
+//
+// Extraction does not check a member's CRC. To detect changed data, compare a digest of your own. To unpack a single block
+// in memory, use common/zip/zipbuffer.h.
 
 #include "common/zip/ziparchive.h"
 
 #include <time.h>
 
-// The kinds in ZipEntry_t::m_unAttributes. Folder and link can stand together, and count as a folder then.
+// Values of ZipEntry_t::m_unAttributes. An entry can have the bits of both folder and link, and is then a folder.
 constexpr uint32 k_unZipAttributesFile = 0x8000;
 constexpr uint32 k_unZipAttributesFolder = 0xC000;
 constexpr uint32 k_unZipAttributesLink = 0xA000;
@@ -17,7 +23,7 @@ constexpr uint32 k_unZipAttributesLink = 0xA000;
 struct ZipEntry_t
 {
 	int32 m_nIndex;
-	char m_szName[k_cchZipPathMax];  // as the archive has it, so not yet a path that is safe to write to
+	char m_szName[k_cchZipPathMax];  // as in the archive: not safe as a path, it may contain ".."
 	uint32 m_unAttributes;
 	time_t m_tAccess;
 	time_t m_tCreate;
@@ -26,33 +32,35 @@ struct ZipEntry_t
 	uint32 m_cubUncompressed;
 };
 
-// NULL on failure. Memory must outlive the handle; a descriptor need not, and the archive begins at its position.
-// The root folder, under which folders are created, ends in '/'; null or empty means the working folder.
+// Returns NULL on failure. An archive in memory must outlive the handle. A descriptor is duplicated, and the archive starts
+// at its current position. With bCreateFolders, extraction creates missing folders below pchRootFolder, which must end
+// with '/'; NULL or "" means the working folder.
 HZipArchive ZipReaderOpen(
 	const void *pvSource, uint32 cubSource, uint32 eSource, const char *pchRootFolder, bool bCreateFolders );
 
-// Index -1 answers the number of entries in m_nIndex.
+// Describes an entry. For index -1, m_nIndex becomes the number of entries.
 EZipResult ZipReaderGetEntry( HZipArchive hArchive, int32 iIndex, ZipEntry_t *pEntry );
 
-// The first entry of that name, or k_EZipResultNotFound and index -1. Each output may be null.
+// Finds the first entry with the name. If there is none, returns k_EZipResultNotFound, and the index is -1. piIndex and
+// pEntry may be NULL.
 EZipResult ZipReaderFindEntry( HZipArchive hArchive, const char *pchName, bool bIgnoreCase, int32 *piIndex, ZipEntry_t *pEntry );
 
-// Into memory: each call delivers the member's next cubTarget bytes and answers k_EZipResultMore, also with the
-// last of them; the call that finds nothing left answers k_EZipResultOK. Describing, finding or extracting
-// another entry in between makes the member begin again. Data that is malformed, or less than the entry's size,
-// answers k_EZipResultFlate.
+// To memory: each call copies the next cubTarget bytes of the entry and returns k_EZipResultMore, even if these are the last
+// ones. When nothing is left, a call returns k_EZipResultOK. Any call about another entry restarts the extraction. If the
+// data is damaged or shorter than the entry's size, returns k_EZipResultFlate.
 //
-// To a descriptor or a file name: the whole member, with its times. By name, a folder entry becomes a folder under
-// the root folder, and a link entry a link, unless it could lead out of the root folder (k_EZipResultWrite).
+// To a descriptor or file name: writes the whole entry and sets its times. With a file name, a folder entry creates a folder
+// below the root folder, and a link entry creates a symbolic link. A link that could lead out of the root folder is
+// refused with k_EZipResultWrite.
 EZipResult ZipReaderExtract( HZipArchive hArchive, int32 iIndex, void *pvTarget, uint32 cubTarget, uint32 eTarget );
 
 EZipResult ZipReaderClose( HZipArchive hArchive );
 
-// True for a null handle too.
+// Also returns true for NULL.
 bool BIsZipReaderHandle( HZipArchive hArchive );
 
-// As much of the first member of an archive in memory as pvDest holds.
+// Extracts the first entry of an archive in memory, at most cubDest bytes.
 bool BUnzipFirstEntryToMemory( const void *pvZip, uint32 cubZip, void *pvDest, uint32 cubDest );
 
-// Copies as much of a result's text as fits, terminated, and answers its whole length. pchBuf may be null.
+// Copies the text of a result, cut to the buffer, and returns its full length. pchBuf may be NULL.
 uint32 DescribeZipReaderResult( uint32 unResult, char *pchBuf, uint32 cubBuf );

@@ -2,8 +2,8 @@
 
 #include "common/zip/ziparchive.h"
 
-// The bytes of an archive, in memory or in a file. Every read names its position and is checked against the
-// size, so positions may come straight from the archive.
+// The bytes of an archive in memory or in a file. Reads are checked against the size, so a position may be taken from the
+// archive itself without a check.
 class ZipSource_t
 {
 public:
@@ -12,17 +12,17 @@ public:
 	ZipSource_t( const ZipSource_t & ) = delete;
 	ZipSource_t &operator=( const ZipSource_t & ) = delete;
 
-	// Memory stays the caller's and must outlive the source. A descriptor is duplicated, and the source begins at
-	// its position, which reading does not move. What is no regular file opens, but has no bytes.
+	// Memory is not copied and must outlive the source. A descriptor is duplicated; the source starts at its current
+	// position, and reading does not move that. For anything but a regular file, the source is empty.
 	EZipResult Open( const void *pvSource, uint32 cubSource, uint32 eSource );
 	void Close();
 
 	uint64 Size() const { return m_cubSize; }
 
-	// All the bytes or false.
+	// Returns false if not all bytes could be read.
 	bool BRead( uint64 ulPosition, void *pvDest, uint32 cub ) const;
 
-	// The bytes in place. NULL for a file, and for what lies outside the source.
+	// Returns a pointer to bytes in memory. Returns NULL for a file, and for bytes outside the source.
 	const uint8 *Peek( uint64 ulPosition, uint32 cub ) const;
 
 private:

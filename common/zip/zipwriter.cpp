@@ -21,11 +21,11 @@
 static constexpr uint16 k_usVersionMadeBy = 0x0B17;
 static constexpr int k_nDeflateLevel = 8;
 
-// Sizes and offsets have 32 bits, and all of them set means something else.
+// The limit of sizes and offsets. They have 32 bits, and 0xFFFFFFFF has a special meaning.
 static constexpr uint64 k_cubFieldMax = UINT32_MAX - 1;
 static constexpr size_t k_cMembersMax = UINT16_MAX;
 
-// The extra record of times. The local header has all of it, the directory only the first time.
+// The extra record with a member's times. The directory has only the first of them.
 #pragma pack( push, 1 )
 struct ZipExtraTimes_t
 {
@@ -38,7 +38,7 @@ struct ZipExtraTimes_t
 #pragma pack( pop )
 static_assert( sizeof( ZipExtraTimes_t ) == 17 );
 
-// What is kept of a member until the directory is written.
+// The data of a member that the directory needs.
 struct ZipMemberRecord_t
 {
 	ZipDirectoryEntry_t m_entry;
@@ -46,7 +46,7 @@ struct ZipMemberRecord_t
 	ZipExtraTimes_t m_times;
 };
 
-// The bytes of one member, counted and summed as they are read.
+// Reads the data of one member, and calculates its size and CRC.
 class CZipMemberInput
 {
 public:
@@ -58,7 +58,7 @@ public:
 	EZipResult Open( const void *pvSource, uint32 cubSource, uint32 eSource );
 	const struct stat &GetStatus() const { return m_status; }
 
-	// 0 at the end, -1 after a failure.
+	// Returns 0 at the end, and -1 after a failure.
 	int32 Read( uint8 *pubDest, uint32 cubDest );
 
 	bool BFailed() const { return m_bFailed; }
@@ -109,7 +109,7 @@ EZipResult CZipMemberInput::Open( const void *pvSource, uint32 cubSource, uint32
 	}
 }
 
-// Memory passes for a plain file that was written just now.
+// Treats memory like a regular file that was written just now.
 EZipResult CZipMemberInput::OpenMemory( const void *pv, uint32 cub )
 {
 	if ( cub == 0 )
@@ -126,7 +126,7 @@ EZipResult CZipMemberInput::OpenDescriptor( int fd )
 	m_fd = fd;
 	if ( fstat( fd, &m_status ) != 0 )
 		return k_EZipResultNoFile;
-	lseek( fd, 0, SEEK_SET );  // a pipe refuses, and is read from where it stands
+	lseek( fd, 0, SEEK_SET );  // fails for a pipe, which is then read from its current position
 	return k_EZipResultOK;
 }
 
@@ -179,14 +179,14 @@ private:
 	EZipResult End();
 	EZipResult WriteCentralDirectory();
 
-	// The output is one of the two.
+	// The output: either memory or a file.
 	CUtlMemory< uint8 > m_memory;
 	int m_fd = -1;
 
 	uint64 m_cubWritten = 0;
 	bool m_bMemoryRanFull = false;
 	std::vector< ZipMemberRecord_t > m_vecMembers;
-	std::optional< EZipResult > m_eEndResult;  // how writing the directory went, once it was tried
+	std::optional< EZipResult > m_eEndResult;  // the result of writing the directory, after it was tried
 	uint8 m_rgubBuffer[16384];
 };
 
@@ -198,7 +198,7 @@ bool BIsPrecompressedName( const char *pchName )
 		std::ranges::any_of( k_rgpchEndings, [&]( const char *pch ) { return Q_stricmp( pchEnding, pch ) == 0; } );
 }
 
-// The archive tells only what the owner may do, and lets the owner do whatever anyone could.
+// The archive has only permissions of the owner. The owner gets each permission that anybody has.
 static uint32 ExternalAttributesFromMode( mode_t mode )
 {
 	uint32 unMode = ( S_ISDIR( mode ) ? S_IFDIR : S_IFREG ) | S_IRUSR;
@@ -227,7 +227,7 @@ static ZipMemberRecord_t DescribeMember( const char *pchName, const struct stat 
 	return member;
 }
 
-// A local header or a directory entry, with the member's name and the first cubExtra bytes of its times.
+// Returns a local header or directory entry, followed by the member's name and the first cubExtra bytes of its times.
 template < class THeader >
 static std::string SerializeHeader( THeader header, const ZipMemberRecord_t &member, uint16 cubExtra )
 {
@@ -279,7 +279,8 @@ EZipResult CZipWriter::CreateInMemory( void *pvTarget, uint32 cubTarget )
 	return k_EZipResultOK;
 }
 
-// What a failed write got into a file counts as written, so that the end record is always the file's last bytes.
+// After a failed write to a file, m_cubWritten includes the bytes that were written. The next data must come after them, so that
+// the end record is at the end of the file.
 bool CZipWriter::BWriteAt( uint64 ulPosition, const void *pv, uint32 cub )
 {
 	int64 cubDone = cub;
@@ -343,7 +344,7 @@ EZipResult CZipWriter::Deflate( CZipMemberInput &input, uint16 *pusFlags )
 	return state.m_pchError ? k_EZipResultFlate : ends.m_eResult;
 }
 
-// The local header is written twice: first to keep its place, and again when the CRC and the sizes are known.
+// Writes the local header twice: first to reserve the space, and again when the CRC and the sizes are known.
 EZipResult CZipWriter::WriteMember( ZipMemberRecord_t &member, CZipMemberInput &input )
 {
 	ZipMemberFields_t &fields = member.m_entry.m_member;

@@ -1,32 +1,31 @@
 #pragma once
 
-// Writes a ZIP archive into memory or a file, a member at a time. An archive holds at most 65,535 members and
-// 4 GiB; a member beyond that is refused with k_EZipResultFailed.
-//
-// Each call that can fail also leaves its result as the calling thread's most recent one.
+// Writes ZIP archives to memory or a file. An archive has at most 65,535 members and 4 GiB; further members are refused
+// with k_EZipResultFailed. Nothing in the client library uses this; see BCompressToZipArchive for a single block.
 
 #include "common/zip/ziparchive.h"
 
-// NULL on failure. A file is created or emptied. Memory of cubTarget bytes holds an archive of one byte less; with
-// a null pvTarget the writer allocates it, and frees it when it is closed.
+// Returns NULL on failure. An existing file is emptied. In memory, the archive can have at most cubTarget - 1 bytes; if
+// pvTarget is NULL, the writer allocates the memory, and frees it in ZipWriterClose.
 HZipArchive ZipWriterCreate( void *pvTarget, uint32 cubTarget, uint32 eTarget );
 
-// Adds a whole file, wherever a descriptor stands, or memory that is not empty. Backslashes in the name become
-// slashes. A member that fails is not listed and the archive goes on, except that memory which has run full takes
-// no more members.
+// Adds a file or a block of memory, which must not be empty. From a descriptor, adds the whole file, not only the part after
+// the current position. Backslashes in the name become slashes. After a failure, other members can still be added, unless
+// the target memory is full.
 EZipResult ZipWriterAdd( HZipArchive hArchive, const char *pchName, const void *pvSource, uint32 cubSource, uint32 eSource );
 
-// Ends the archive, and may be asked again. Each output may be null.
+// Finishes the archive and returns the memory that holds it. Nothing can be added afterwards. The outputs may be NULL.
 EZipResult ZipWriterGetMemory( HZipArchive hArchive, void **ppvData, uint32 *pcubData );
 
-// Ends the archive and frees the handle. Only k_EZipResultOK means that the archive is whole.
+// Finishes the archive and frees the handle. The archive is complete only if this returns k_EZipResultOK.
 EZipResult ZipWriterClose( HZipArchive hArchive );
 
-// True for a null handle too.
+// Also returns true for NULL.
 bool BIsZipWriterHandle( HZipArchive hArchive );
 
-// Copies as much of a result's text as fits, terminated, and answers its whole length. pchBuf may be null.
+// Copies the text of a result, cut to the buffer, and returns its full length. pchBuf may be NULL.
 uint32 DescribeZipWriterResult( uint32 unResult, char *pchBuf, uint32 cubBuf );
 
-// Whether the name's ending shows compressed content. Such a member is stored, any other deflated.
+// Returns true if the name ends with the extension of a compressed file, such as ".zip". The writer stores such members
+// without compressing them again.
 bool BIsPrecompressedName( const char *pchName );
