@@ -2,12 +2,13 @@
 
 #include "common/net/netfilter.h"
 
-// The public keys of the service, one a universe, from the texts of common/settings/deployment.h. For the main loop only.
+// The service's public keys, one for each universe, from the settings in common/settings/deployment.h. For the main
+// loop only.
 class CClientKeyMgr final : public INetFilterKeyCallback
 {
 public:
-	// A text is decoded when its key is first asked for, and that key then stays. NULL for any class but
-	// k_EKeyClassSystem, for what is no universe, and while the text holds no RSA public key.
+	// Returns NULL unless eKeyClass is k_EKeyClassSystem, eUniverse is valid and its setting holds an RSA public key. A
+	// key is decoded at the first call that finds one, and does not change after that.
 	const ClientKey_t *GetKey( EKeyClass eKeyClass, EUniverse eUniverse ) override;
 
 	const ClientKey_t *GetPrivateKey( EKeyClass, EUniverse ) override;

@@ -3,8 +3,9 @@
 #include "common/jobs/workitem.h"
 #include "common/net/net.h"
 
-// Does something to a connection once the encryption that is queued now has been dispatched: the pool serves only
-// to keep that order. An item that goes round twice also lets through what those dispatches queue in their turn.
+// Calls an action for a connection after all encryption that is queued now has been dispatched. The pool has no other
+// work with the item: it only keeps the order. With cPasses 2, the item goes through the pool twice, so that it also
+// follows the items that those dispatches have queued.
 template < WorkItemNames_t names, class TAction >
 class CConnectionWorkItem final : public CNamedWorkItem< names >
 {
@@ -33,7 +34,8 @@ private:
 constexpr int k_cOnePass = 1;
 constexpr int k_cTwoPasses = 2;
 
-// The action is called with the connection, if that still exists. False when it does not even now.
+// Queues the action. It gets a CNetConnection *, and is not called if the connection no longer exists by then. Returns
+// false if the connection does not exist now.
 template < WorkItemNames_t names, class TAction >
 bool BQueueForConnection( HConnection hConnection, int cPasses, TAction action )
 {

@@ -22,7 +22,7 @@ enum EConnectionState
 	k_EConnectionStateUnconnected = 4,
 };
 
-// What CNet tells a transport's factory. The connection owns none of the pointers.
+// The arguments of CTCPConnection::Create and CUDPConnection::Create. The connection owns none of the pointers.
 struct ConnectionSetup_t
 {
 	HConnection m_hConnection;
@@ -34,58 +34,60 @@ struct ConnectionSetup_t
 	INetSSLConnectionCallback *m_pSSLCallback = NULL;
 };
 
-// What TCP and reliable UDP have in common. Sends and received messages pass through either a TLS session or a
-// chain of filters on their way between the owner and the transport:
+// The base class of TCP and reliable UDP connections. Sends and received messages pass through either a TLS session or
+// a chain of filters on their way between the owner and the transport:
 //
-//	owner -> BAsyncSend -> session or filter -> BInternalAsyncSend -> wire
-//	owner <- RecvPkt    <- session or filter <- DeliverPacket      <- wire
+//	owner -> BAsyncSend -> TLS session or filter -> BInternalAsyncSend -> wire
+//	owner <- RecvPkt    <- TLS session or filter <- DeliverPacket      <- wire
 //
-// Owners know it by its handle alone. It lives, in whatever state, until Destroy.
+// Owners never see this class. They use CNet with the connection's handle. A closed connection still exists until
+// Destroy.
 class CNetConnection : private ISSLConnectionCallback, private IStreamParserMessageCallback
 {
 public:
 	CNetConnection( const CNetConnection & ) = delete;
 	CNetConnection &operator=( const CNetConnection & ) = delete;
 
-	// Takes the connection out of its transport's table and deletes it. Go through CNet::DestroyNetConnection,
-	// which first calls DetachSSLSession: no pool thread may call an object that is being taken apart.
+	// Removes the connection from its transport's table and deletes it. Call CNet::DestroyNetConnection instead, which
+	// calls DetachSSLSession first. That waits for a certificate check that is running on a pool thread.
 	virtual void Destroy() = 0;
 	void DetachSSLSession();
 
 	virtual EConnectionType GetConnectionType() const = 0;
 
-	// False when the attempt cannot start. No pointer is NULL.
+	// Returns false if the attempt cannot start. No pointer may be NULL.
 	virtual bool BAsyncConnect( const netadr_t *pAdrs, int cAdrs, const netadr_t *pAdrLocal, uint32 uNetFlags ) = 0;
 	virtual void InitFromAcceptedSocket( int hSocket, const netadr_t &adrRemote );
 
-	// The owner's send. A refusal leaves the connection as it is.
+	// Sends a message of the owner. If this returns false, the connection stays as it is.
 	bool BAsyncSend( const void *pubData, uint32 cubData, bool bDatagram );
 	virtual bool BAsyncUnbufferedSend( const void *pubData, uint32 cubData, IUnbufferedSendCallback *pCallback );
 
-	// Puts the bytes on the wire as they are, or copies them for later.
+	// Sends the bytes without encryption. What cannot go out at once is copied and sent later.
 	virtual bool BInternalAsyncSend( const void *pubData, uint32 cubData, bool bAsDatagram ) = 0;
 	virtual bool BHasQueuedSends() const = 0;
 	virtual bool BIsSendBlocked() = 0;
 
-	// One frame's work on the socket; true when there was some.
+	// Does one frame's work on the socket. Returns true if there was any.
 	virtual bool BPollConnection() = 0;
 
-	// The orderly end: the TLS session gets a moment to say goodbye, the queued encryption is finished, and then
-	// BStartDisconnect tells the peer.
+	// Closes the connection in order. The TLS session gets some time for its shutdown, and the queued encryption is
+	// finished. Then BStartDisconnect tells the peer.
 	bool AsyncDisconnect();
 	virtual bool BStartDisconnect() = 0;
 
-	// The connection is over. It is closed, and its owner told, in a later frame.
+	// Closes the connection in a later frame, and then tells its owner.
 	void NotifyDisconnect( EResult eReason );
 
-	// The same now, unless a TLS session has work to finish. Nothing happens to one that is closed already.
+	// Like NotifyDisconnect, but at once, unless the TLS session still has work to finish. Does nothing if the
+	// connection is already closed.
 	void CloseConnection( EResult eReason );
 
-	// Leaves the connection unconnected, and tells nobody.
+	// Closes the socket without calling the owner. The state is then k_EConnectionStateUnconnected.
 	virtual void CloseSocket();
 	bool BSetLingerOff();
 
-	// Connected, and every filter has finished its handshake.
+	// True if the connection is connected and every filter has completed its handshake.
 	bool BIsConnected() const;
 
 	HConnection GetHConnection() const { return m_hConnection; }
@@ -107,53 +109,54 @@ public:
 	virtual const char *GetDisconnectText() const { return ""; }
 	virtual bool Test_FakeConnectionTimeout() = 0;
 
-	// The connection is polled while it has been added more often than removed.
+	// CNet polls the connection while AddToPolling has been called more often than RemoveFromPolling.
 	void AddToPolling();
 	void RemoveFromPolling();
 
-	// An entry that falls due calls WakeUp, which wakes every filter.
+	// Makes CNet call WakeUp at that time. WakeUp calls BOnWakeUp of every filter. Returns the entry for
+	// RemoveFromWakeUpList.
 	int AddToWakeUpList( CSTime timeWakeUp );
 	void RemoveFromWakeUpList( int hWakeup );
 	bool WakeUp();
 
-	// A filter that is added is attached and owned; one that is removed is the caller's again.
+	// AddNetFilter takes ownership of the filter. RemoveNetFilter gives it back to the caller.
 	void AddNetFilter( CNetFilter *pNetFilter );
 	bool RemoveNetFilter( CNetFilter *pNetFilter );
 	bool BHasNetFilter( const CNetFilter *pNetFilter ) const;
 
-	// See CNet.
+	// These implement the functions of the same names in CNet.
 	bool BRemoveConnectionCallback( IConnectionCallback *pConnectionCallback );
 	IConnectionCallback *ReplaceConnectionCallback( IConnectionCallback *pConnectionCallback );
 	bool BRemoveSSLConnectionCallback();
 
-	// Claims what the connection owns, but not the connection.
+	// Claims the memory that the connection owns, but not the connection itself.
 	virtual void Validate( CValidator &validator, const char *pchName );
 
 protected:
-	friend class CNetFilter;  // takes the place of m_pConnectionCallback
+	friend class CNetFilter;  // a filter sets m_pConnectionCallback to itself
 
 	CNetConnection();
 	virtual ~CNetConnection();
 
-	// Right after construction.
+	// Create calls this directly after the constructor.
 	void Init( const ConnectionSetup_t &setup );
 
-	// The remote address, and the local one as far as it asks for anything: without a port it does not.
+	// Stores both addresses. A local address without a port is ignored, since the system then chooses it.
 	void SetAddresses( const netadr_t &adrRemote, const netadr_t &adrLocal );
 
-	// One of these ends the state "connecting".
+	// The transport calls one of these when its attempt to connect has ended.
 	virtual void OnConnectionSucceeded();
 	void OnConnectFailure( EResult eReason );
 
-	// Hands a received message or datagram to the TLS session, the first filter or the owner. The second form
-	// makes the packet: pubNetworkBuffer is as for CNetPacket::Init.
+	// Passes a received message or datagram to the TLS session, to the first filter or to the owner. DeliverBytes
+	// creates the packet; pubNetworkBuffer has the meaning that it has in CNetPacket::Init.
 	void DeliverPacket( CNetPacket *pPacket );
 	void DeliverBytes( const void *pubData, uint32 cubData, void *pubNetworkBuffer );
 
-	// How many received bytes still wait in the TLS session, a filter or the owner.
+	// Returns how many received bytes the TLS session, the filters and the owner have not processed yet.
 	int64 CubRecvBacklog();
 
-	// nOld is 0 as the connection is made.
+	// Called for every change, and once with nOld 0 when the connection is created.
 	virtual void OnPriorityChanged( int /* nNew */, int /* nOld */ ) {}
 
 	int m_nPriority = eNetQOSLevelMedium;
@@ -165,7 +168,7 @@ protected:
 	netadr_t m_adrRemote;
 	netadr_t m_adrLocal;
 	uint32 m_uNetFlags = 0;
-	IConnectionCallback *m_pConnectionCallback = NULL;  // the first filter, where there is one
+	IConnectionCallback *m_pConnectionCallback = NULL;  // the first filter, if there is one, else the owner's
 	CNetFilter *m_pNetFilter = NULL;                    // head of the chain
 	IStreamParser *m_pStreamParser = NULL;
 	CSTime m_timeLastRecv;

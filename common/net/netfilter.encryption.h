@@ -1,13 +1,13 @@
 #pragma once
 
-// Channel encryption, over either transport. The server speaks first:
+// Channel encryption for TCP and reliable UDP. The server starts the handshake:
 //
-//	server: MsgChannelEncryptRequest_t    which universe's public key to use
-//	client: MsgChannelEncryptResponse_t   a fresh session key, encrypted under it
-//	server: MsgChannelEncryptResult_t     that it has the session key
+//	server: MsgChannelEncryptRequest_t    names the universe whose public key the client is to use
+//	client: MsgChannelEncryptResponse_t   sends a new session key, encrypted with that public key
+//	server: MsgChannelEncryptResult_t     confirms that it has the session key
 //
-// From then on each message travels in CCrypto's AES envelope. All cryptography runs on the "CNet Encrypt" pool,
-// whose items complete in the order of their queueing; that alone keeps messages in order.
+// After that, each message is encrypted with AES (CCrypto::SymmetricEncrypt). The "CNet Encrypt" pool does all of this
+// work. It completes its items in the order in which they were queued, which keeps the messages in order.
 
 #include "common/crypto/crypto.h"
 #include "common/messages/emsg.h"
@@ -21,7 +21,7 @@ class IMsgNetPacket;
 
 #pragma pack( push, 1 )
 
-// All three follow a MsgHdr_t.
+// Each of these bodies follows a MsgHdr_t.
 struct MsgChannelEncryptRequest_t
 {
 	static constexpr EMsg k_eMsg = k_EMsgChannelEncryptRequest;
@@ -31,7 +31,7 @@ struct MsgChannelEncryptRequest_t
 };
 static_assert( sizeof( MsgChannelEncryptRequest_t ) == 8 );
 
-// The variable data is the encrypted key, its CRC-32, and 32 bits of zero.
+// Followed by the encrypted session key, its CRC-32, and a uint32 of 0.
 struct MsgChannelEncryptResponse_t
 {
 	static constexpr EMsg k_eMsg = k_EMsgChannelEncryptResponse;
@@ -58,23 +58,23 @@ public:
 
 	~CNetFilterEncryption() override;
 
-	// A message that cannot be decrypted is logged and dropped; the connection stays.
+	// If a message cannot be decrypted, it is logged and dropped, and the connection continues.
 	void RecvPkt( CNetPacket *pPacket ) override;
 	int64 CubRecvBacklog() override { return m_cubRecvBacklog + m_pConnectionCallbackOrig->CubRecvBacklog(); }
 
-	// Only queues the encryption. When the connection refuses the message afterwards, that ends the connection.
-	// A datagram whose envelope would be too long for one is refused at once.
+	// Queues the message for encryption. If the connection refuses the encrypted message later, the connection ends. A
+	// datagram that would be too long after encryption is refused at once.
 	bool BAsyncSend( const void *pubData, uint32 cubData, bool bDatagram ) override;
 
 	bool BFlushSends() override;
 	bool BHasQueuedSends() const override { return !m_queueBlockedSends.IsEmpty(); }
 	const char *GetFilterName() const override { return "Encryption"; }
 
-	// For the side that has accepted the connection: opens the key of a client's response, and answers with the result.
+	// For the accepting side: decrypts the session key from a client's response, and sends the result.
 	void AcceptSessionKey( const ClientKey_t *pRSAKey, std::span< const uint8 > encryptedSessionKey );
 
 private:
-	// Each work item has a copy, and each copy is wiped as it goes.
+	// Each work item has its own copy. The destructor wipes the key.
 	struct SessionKey_t
 	{
 		~SessionKey_t() { explicit_bzero( m_rgubSessionKey, sizeof( m_rgubSessionKey ) ); }
@@ -100,8 +100,8 @@ private:
 	void Send( const CWorkItemNetFilterEncrypt &item );
 
 	SessionKey_t m_sessionKey;
-	int64 m_cubRecvBacklog = 0;    // the memory of the messages that wait for decryption
-	uint32 m_cRequests = 0;        // only the latest one is answered
-	bool m_bResponseSent = false;  // to that one. Before, no result can mean that the server has our key
-	CUtlQueue< CWorkItemNetFilterEncrypt * > m_queueBlockedSends;  // encrypted, each with a reference
+	int64 m_cubRecvBacklog = 0;    // bytes of memory that messages use while they wait for decryption
+	uint32 m_cRequests = 0;        // received so far; only the latest one gets a response
+	bool m_bResponseSent = false;  // to the latest request; a result that arrives earlier is refused
+	CUtlQueue< CWorkItemNetFilterEncrypt * > m_queueBlockedSends;  // encrypted but not yet sent; holds references
 };

@@ -5,22 +5,22 @@
 
 #include <optional>
 
-// An RSA key in DER.
+// An RSA key, encoded as DER.
 struct ClientKey_t
 {
 	uint8 m_rgubKey[1024];
 	uint32 m_cubKey;
 };
 
-// Where an encrypted connection gets its keys. Each answers NULL when there is none. A key stays where it is:
-// a pool thread reads it during the handshake.
+// Supplies the keys of encrypted connections. Each function returns NULL if there is no such key. The key must stay
+// valid and unchanged, because a pool thread reads it during the handshake.
 class INetFilterKeyCallback
 {
 public:
-	// The public key of the universe's servers.
+	// Returns the public key of the universe's servers.
 	virtual const ClientKey_t *GetKey( EKeyClass eKeyClass, EUniverse eUniverse ) = 0;
 
-	// Only a server has these.
+	// Only servers have private keys. The previous key is for clients that still use the old public key.
 	virtual const ClientKey_t *GetPrivateKey( EKeyClass eKeyClass, EUniverse eUniverse ) = 0;
 	virtual const ClientKey_t *GetPreviousPrivateKey( EKeyClass eKeyClass, EUniverse eUniverse ) = 0;
 
@@ -36,18 +36,19 @@ enum EHandshakeState
 	k_EHandshakeStateFailed = 3,
 };
 
-// Stands between a connection and its owner: it takes the owner's place as the connection's callback, and
-// the owner's sends pass through it. The connection owns it, and is not ready until its handshake is complete.
+// A filter changes or inspects the messages between a connection and its owner. It replaces the owner as the
+// connection's callback, and the owner's sends pass through it. The connection owns the filter, and is not ready until
+// the filter's handshake is complete.
 //
-// This class keeps the state and the time limit of the handshake. Whatever goes wrong before its end, the owner
-// hears one ConnectFailed and nothing more.
+// This base class has the state and the time limit of the handshake. If anything fails during the handshake, the owner
+// gets one ConnectFailed and no other callback.
 class CNetFilter : public IConnectionCallback
 {
 public:
-	// How long the peer may be silent during the handshake.
+	// The handshake fails if the peer is silent for this long.
 	static constexpr int64 k_cMicroSecHandshakeTimeout = 20'000'000;
 
-	// Gives the connection its former callback back.
+	// Restores the connection's former callback.
 	virtual ~CNetFilter();
 
 	virtual void SetNetConnection( CNetConnection *pConnection );
@@ -58,17 +59,18 @@ public:
 	bool BQueryUnused() override;
 	void OnTransportReady( HConnection hConnection, const netadr_t *pAdrRemote, const netadr_t *pAdrLocal ) override;
 
-	// The bytes are good only for the call.
+	// Sends a message of the owner. The bytes are valid only during the call.
 	virtual bool BAsyncSend( const void *pubData, uint32 cubData, bool bDatagram ) = 0;
 
-	// Hands the connection what was held back while it was blocked; true when there was something. An orderly
-	// disconnect waits while BHasQueuedSends.
+	// Passes messages to the connection that the filter held back while the connection could not send. Returns true if
+	// there were any. An orderly disconnect waits while BHasQueuedSends is true.
 	virtual bool BFlushSends() { return false; }
 	virtual bool BHasQueuedSends() const { return false; }
 
 	virtual const char *GetFilterName() const = 0;
 
-	// Its entry in the wake-up list was due, and is gone. False when that has ended the handshake.
+	// Called when the filter's entry in the wake-up list is due. Returns false if the handshake has failed because of
+	// it.
 	virtual bool BOnWakeUp();
 
 	bool BIsHandshakeComplete() const { return m_EHandshakeState == k_EHandshakeStateComplete; }
@@ -76,10 +78,10 @@ public:
 protected:
 	friend class CNetConnection;
 
-	// The first word of a side that has accepted the connection.
+	// Sends the first message of the handshake, if this side has accepted the connection.
 	virtual void StartServerHandshake() = 0;
 
-	// These two end the handshake, and tell the owner.
+	// These end the handshake and call the owner.
 	void CompleteHandshake();
 	virtual void FailHandshake( EResult eReason );
 
@@ -87,7 +89,7 @@ protected:
 
 	CNetConnection *m_pNetConnection = NULL;
 	CNetFilter *m_pNetFilterNext = NULL;
-	IConnectionCallback *m_pConnectionCallbackOrig = NULL;  // read it anew for each call: the owner may withdraw
+	IConnectionCallback *m_pConnectionCallbackOrig = NULL;  // the owner, which may change during any call to it
 	EHandshakeState m_EHandshakeState = k_EHandshakeStateNone;
 
 private:

@@ -5,8 +5,9 @@
 #include "common/net/netconnection.h"
 #include "common/net/netfilter.h"
 
-// A filter's work on the "CNet Encrypt" pool. The connection may be destroyed meanwhile, so ThreadProcess works on
-// the item's own copies, and the filter is called only once it has been found again.
+// A work item of a filter, for the "CNet Encrypt" pool. The connection and the filter may be destroyed before the item
+// completes. So ThreadProcess must use only the item's own copies, and OnCompleted is called only if the filter still
+// exists.
 template < class TFilter >
 class CNetFilterWorkItem : public CWorkItem
 {
@@ -27,7 +28,7 @@ public:
 	}
 
 protected:
-	// On the main loop, also for an item that timed out.
+	// Called on the main loop, even if the item timed out before a thread ran it.
 	virtual void OnCompleted( TFilter &filter ) = 0;
 
 	const HConnection m_hConnection;

@@ -1,6 +1,6 @@
 #pragma once
 
-// What an owner says about a connection when it asks CNet for one.
+// The types with which an owner describes the connection that it wants from CNet.
 
 #include "public/tavoktypes.h"
 
@@ -17,18 +17,18 @@ enum EConnectionMode
 	k_EConnectionModeServer = 2,  // this side accepted
 };
 
-// The bits of uNetFlags.
-constexpr uint32 k_uNetFlagNoIOCP = 0x1;             // driven by polling; every connection needs it
-constexpr uint32 k_uNetFlagBindPortRange = 0x2;      // binds to the first free of 200 ports
-constexpr uint32 k_uNetFlagAuthenticate = 0x4;       // for servers only
+// The uNetFlags of CNet's connect functions, to be combined.
+constexpr uint32 k_uNetFlagNoIOCP = 0x1;             // required: the connection is driven by polling
+constexpr uint32 k_uNetFlagBindPortRange = 0x2;      // binds to the first free of 200 ports, from the given one on
+constexpr uint32 k_uNetFlagAuthenticate = 0x4;       // not supported by this library: only a server authenticates its peers
 constexpr uint32 k_uNetFlagEncrypt = 0x8;            // channel encryption; needs a key callback
-constexpr uint32 k_uNetFlagRawStream = 0x10;         // TCP without frames in either direction
-constexpr uint32 k_uNetFlagRawStreamSend = 0x20;     // TCP without frames on the way out
-constexpr uint32 k_uNetFlagUnboundSocket = 0x40;     // not bound to the local address before it connects
-constexpr uint32 k_uNetFlagRawStreamRecv = 0x80;     // TCP without frames on the way in
+constexpr uint32 k_uNetFlagRawStream = 0x10;         // TCP without message frames in either direction, as for HTTP
+constexpr uint32 k_uNetFlagRawStreamSend = 0x20;     // TCP without message frames around what is sent
+constexpr uint32 k_uNetFlagUnboundSocket = 0x40;     // the system chooses the local address when the socket connects
+constexpr uint32 k_uNetFlagRawStreamRecv = 0x80;     // TCP without message frames around what is received
 constexpr uint32 k_uNetFlagSSL = 0x100;              // TLS; needs an INetSSLConnectionCallback
 constexpr uint32 k_uNetFlagLargeSendBuffer = 0x200;  // a send buffer of "@nTCPLargeSendBufSizeMB"
-constexpr uint32 k_uNetFlagGrowingWindow = 0x400;    // for downloads: the system sizes the receive buffer as they go
+constexpr uint32 k_uNetFlagGrowingWindow = 0x400;    // for downloads: the system enlarges the receive buffer as needed
 
 // A connection's priority. Reliable UDP tells it to the peer; TCP has no use for it.
 enum ENetQOSLevel
@@ -38,7 +38,7 @@ enum ENetQOSLevel
 	eNetQOSLevelHigh = 3,
 };
 
-// How many connections the process is laid out for.
+// How many connections the process expects. It decides the sizes of socket buffers and memory pools.
 enum ENetSizingMode
 {
 	k_ENetSizingClient = 0,
@@ -47,10 +47,10 @@ enum ENetSizingMode
 
 constexpr int INVALID_SOCKET = -1;
 
-// The most that an owner may send unreliably; k_cubMaxExpectedMsgDataSize is the limit of reliable sends.
+// The size limit of BAsyncSendDatagram. The limit of BAsyncSend is k_cubMaxExpectedMsgDataSize.
 constexpr uint32 k_cubMaxDatagramSize = 1164;
 
-// The largest message that a transport carries, with all that filters have added to it.
+// The size limit of a message on the wire, after encryption has made it longer.
 constexpr uint32 k_cubMaxMsgNetworkSize = 12583008;
 
 class CNetConnection;
@@ -58,14 +58,15 @@ class COpenSSLCertificate;
 class COpenSSLConnection;
 class COpenSSLContext;
 
-// What the owner of a connection with k_uNetFlagSSL decides.
+// The owner of a connection with k_uNetFlagSSL implements this.
 class INetSSLConnectionCallback
 {
 public:
-	// Asked once, inside the call that connects. The connection takes a reference of its own.
+	// Returns the TLS settings. Called once, during CNet::AsyncConnect. The connection takes its own reference.
 	virtual COpenSSLContext *GetSSLContext() = 0;
 
-	// Whether the peer's certificate will do. Called on a pool thread, while the main loop goes on.
+	// Returns whether the peer's certificate is acceptable. Its chain has been verified; the host name has not. Called
+	// on a pool thread while the main loop continues.
 	virtual bool BVerifyCertificate(
 		CNetConnection *pConnection, COpenSSLConnection *pSession, const COpenSSLCertificate *pCertificate ) = 0;
 
@@ -73,7 +74,8 @@ protected:
 	~INetSSLConnectionCallback() = default;
 };
 
-// Hears that the bytes of an unbuffered send are no longer needed: k_EResultOK or k_EResultIOFailure.
+// For CNet::BAsyncUnbufferedSend: called when the bytes are no longer needed. eResult is k_EResultOK or
+// k_EResultIOFailure.
 class IUnbufferedSendCallback
 {
 public:
@@ -83,7 +85,7 @@ protected:
 	~IUnbufferedSendCallback() = default;
 };
 
-// Whoever reads a socket that belongs to no single connection.
+// The base of classes that read a socket which several connections share.
 class ISocketOwnerCallback
 {
 protected:

@@ -1,7 +1,8 @@
 #pragma once
 
-// Plain UDP with game servers, master servers and peers on the LAN. One thread receives for all sockets, so that
-// the time of an answer does not depend on its owner's frames; the owner dispatches when it likes.
+// UDP sockets for game servers, master servers and peers on the LAN. One thread receives for all sockets, so the
+// arrival time of a message is exact even if its owner's frames are slow. The owner calls DispatchMessages when it is
+// ready.
 //
 //	CSocket socket( "server query", -1 );
 //	socket.AddMsgHandler( new CDetailsHandler );
@@ -16,25 +17,25 @@
 
 class CSocket;
 
-// Which messages a handler is interested in.
+// Which messages a handler gets.
 enum EMsgMatchType
 {
 	k_EMsgMatchAny = 0,
-	k_EMsgMatchByte = 1,    // the first byte is the key
-	k_EMsgMatchString = 2,  // the leading string is the key, in any letter case
+	k_EMsgMatchByte = 1,    // messages whose first byte is the key
+	k_EMsgMatchString = 2,  // messages that begin with this NUL-terminated string, in any letter case
 };
 
-// A link in a socket's chain of those who read its messages.
+// Reads the messages of a socket. A socket asks its handlers in turn until one of them accepts the message.
 class CMsgHandler
 {
 public:
-	// The key, one byte or a text, is copied.
+	// pKey is a byte or a string, depending on nMatchType. It is copied.
 	explicit CMsgHandler( int nMatchType = k_EMsgMatchAny, const void *pKey = NULL );
 	virtual ~CMsgHandler() = default;
 	CMsgHandler( const CMsgHandler & ) = delete;
 	CMsgHandler &operator=( const CMsgHandler & ) = delete;
 
-	// Process, for a message that matches.
+	// Calls Process if the message matches, and returns its result.
 	bool BHandleMessage( const netadr_t &adrFrom, CMsgBuffer *pMsg );
 
 	CMsgHandler *GetNext() const { return m_pNext; }
@@ -45,8 +46,8 @@ public:
 	virtual void Validate( CValidator &validator, const char *pchName );
 
 protected:
-	// The message is unread, and without the datagram's marker. False passes it on to the next handler.
-	// It may remove handlers, but must delete neither itself nor the socket: DispatchMessages goes on with both.
+	// Reads the message, which begins after the datagram's marker. Return false to pass it to the next handler. The
+	// function may remove handlers, but must not delete this handler or the socket.
 	virtual bool Process( const netadr_t &adrFrom, CMsgBuffer *pMsg ) = 0;
 
 private:
@@ -59,51 +60,56 @@ private:
 	CSocket *m_pSocket = NULL;
 };
 
-// A UDP socket that may broadcast, with the messages that have arrived on it. It belongs to one thread.
+// A UDP socket, which may also broadcast, and the queue of messages that it has received. Use it on one thread only.
 class CSocket
 {
 public:
-	// A longer one is dropped.
+	// Longer datagrams are dropped.
 	static constexpr int k_cubMaxDatagram = CMsgBuffer::k_cubMaxSize - 1;
 
-	// Anyone can send to the port, and each waiting message takes 8 KB. While this many wait, further ones are dropped.
+	// Anyone can send to the port, and each waiting message takes 8 KB. So further messages are dropped while this many
+	// wait.
 	static constexpr int k_cMaxQueuedMessages = 4096;
 
-	// With the port 0 or -1 the system picks one at the first send. The name is not copied.
+	// With port 0 or -1, the system chooses a port at the first send. pszName is not copied.
 	CSocket( const char *pszName, int nPort );
 
-	// Deletes the handlers that it still has. Its port is free when this returns.
+	// Deletes the handlers that were not removed. The port is free when this returns.
 	~CSocket();
 
 	CSocket( const CSocket & ) = delete;
 	CSocket &operator=( const CSocket & ) = delete;
 
-	// One that could not be made or bound sends and receives nothing.
+	// False if the socket could not be created or bound. It then sends and receives nothing.
 	bool BValid() const { return m_hSocket != INVALID_SOCKET; }
 	int GetSocket() const { return m_hSocket; }
 
-	// As it was at the first call.
+	// The address that the socket had at the first call. Call it after the first send, when the port is known.
 	const netadr_t &GetLocalAddress();
 
-	// One datagram of the bytes as they are; NULL stands for the send buffer. Answers their number, or 0.
+	// Sends the contents of pMsg, or of the send buffer if pMsg is NULL, as one datagram. Returns the number of bytes
+	// sent, or 0 on failure.
 	int SendMessage( const netadr_t &adrTo, CMsgBuffer *pMsg = NULL );
 	int SendBroadcast( uint16 nPort, CMsgBuffer *pMsg = NULL );
 	CMsgBuffer *GetSendBuffer() { return &m_SendBuffer; }
 
-	// Receiving begins with this, or with the first send.
+	// Starts to receive. The first send does this too.
 	void RegisterWithSocketThread();
 
-	// The newest handler is asked first. One that is added is the socket's, one that is removed the caller's again.
+	// The handler that was added last is asked first. AddMsgHandler takes ownership of the handler, and
+	// RemoveMsgHandler gives it back to the caller.
 	void AddMsgHandler( CMsgHandler *pHandler );
 	void RemoveMsgHandler( CMsgHandler *pHandler );
 
-	// Offers what has arrived to the handlers, in order. A message that none takes is dropped.
+	// Passes the received messages to the handlers, in the order of their arrival. A message that no handler accepts is
+	// dropped.
 	void DispatchMessages();
 
 	void SetOwnerValue( uint32 unValue ) { m_unOwnerValue = unValue; }
 	uint32 GetOwnerValue() const { return m_unOwnerValue; }
 
-	// The clock of the messages' times: Plat_FloatTime as the receiving thread last saw it.
+	// The receiving thread's current time, on the clock of CMsgBuffer::GetTime. It can be slightly behind
+	// Plat_FloatTime.
 	static double GetSocketThreadTime();
 
 	void Validate( CValidator &validator, const char *pchName );
@@ -112,7 +118,7 @@ public:
 private:
 	friend class CSocketThread;
 
-	// On the socket thread. False when no datagram was waiting.
+	// Called on the socket thread. Returns false if no datagram was waiting.
 	bool BReceive( double flTime );
 	bool BReadMessage( std::span< const uint8 > datagram, const netadr_t &adrFrom, CMsgBuffer *pMessage );
 
@@ -124,8 +130,8 @@ private:
 	uint32 m_unOwnerValue = 0;
 	bool m_bRegistered = false;
 
-	CThreadMutex m_mutex;  // guards the next; taken after the socket thread's lock
+	CThreadMutex m_mutex;  // guards m_MsgBuffers; lock the socket thread first
 	CUtlVector< CMsgBuffer > m_MsgBuffers;
 
-	CSplitMessageJoiner m_joiner;  // under the socket thread's lock
+	CSplitMessageJoiner m_joiner;  // guarded by the socket thread's lock
 };

@@ -7,30 +7,33 @@
 
 class CSocket;
 
-// The thread that receives for every CSocket, from the first one's registration to the end of the process.
+// The thread that receives for every CSocket. It starts when the first socket registers, and runs until the process
+// ends.
 class CSocketThread
 {
 public:
-	// Good to the very end: a socket may be destroyed after the thread has stopped.
+	// Valid until the process ends, because a socket may be destroyed after the thread has stopped.
 	static CSocketThread &Instance();
 
-	// For a valid socket. False when the system has no thread or descriptor to spare.
+	// Starts to receive for the socket, which must be valid. Returns false if the system cannot create the thread or a
+	// descriptor.
 	bool AddSocket( CSocket *pSocket );
 
-	// When this returns, the thread has let go of the socket and of its descriptor.
+	// After this returns, the thread no longer uses the socket or its descriptor.
 	void RemoveSocket( CSocket *pSocket );
 
-	// No socket receives, comes or goes in between.
+	// While locked, no socket receives, and none is added or removed.
 	void Lock() { m_mutex.Lock(); }
 	void Unlock() { m_mutex.Unlock(); }
 
-	// By descriptor. Only under the lock.
+	// The sockets by descriptor. Use it only while locked.
 	const CUtlHashMap< int, CSocket * > &GetSocketList() const { return m_mapSockets; }
 
-	// Setting it ends the thread for good.
+	// Set this event to stop the thread. It cannot be started again.
 	CThreadEvent &GetStopEvent() { return m_eventStop; }
 
-	// Moves on every millisecond while there are sockets.
+	// The time at which the thread last looked for datagrams. While there are sockets, it is at most a few milliseconds
+	// old.
 	double GetLoopStartTime() const { return m_flLoopStartTime; }
 
 	void Validate( CValidator &validator, const char *pchName );
@@ -55,7 +58,7 @@ private:
 	bool BHasSockets();
 	void WaitAndReceive();
 
-	CThreadMutex m_mutex;  // guards the next three
+	CThreadMutex m_mutex;  // guards the next three members
 	CUtlHashMap< int, CSocket * > m_mapSockets;
 	int m_hWaitDescriptor = -1;  // never changes once the thread runs
 	bool m_bStarted = false;

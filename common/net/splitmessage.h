@@ -1,13 +1,13 @@
 #pragma once
 
-// A game server's datagram begins with a marker. What is too long for one datagram is split, and each part has
-// one of two headers:
+// Joins the parts of game server messages that were too long for one datagram. Every datagram begins with
+// k_nMarkerSingle or k_nMarkerSplit. A part has one of two headers:
 //
 //	nine bytes:  k_nMarkerSplit, uint32 id, uint8 number << 4 | count
 //	ten bytes:   k_nMarkerSplit, uint32 id, int8 count, int8 number
 //
-// The parts add up to the single datagram that was too long, with its marker. With the top bit of the id set,
-// they add up to that datagram's size, its CRC-32 and its bzip2 stream; such parts have ten bytes of header.
+// The joined parts are a datagram with k_nMarkerSingle. If the top bit of the id is set, they are the size of that
+// datagram, its CRC-32 and its bzip2 data instead; such parts always have the ten-byte header.
 
 #include "common/messages/msgbuffer.h"
 #include "core1/utlvector.h"
@@ -19,18 +19,19 @@
 inline constexpr int32 k_nMarkerSingle = -1;
 inline constexpr int32 k_nMarkerSplit = -2;
 
-// Puts split messages together, one at a time. While one is unfinished the parts of any other are dropped, and
-// the third of them gives it up.
+// Joins one message at a time. Until it is complete, parts of other messages are dropped, and the third such part makes
+// the joiner give up the unfinished message.
 class CSplitMessageJoiner
 {
 public:
 	using Bytes_t = std::span< const uint8 >;
 
-	// Parts beyond these are awaited, but left out.
+	// A message may have more parts than this, but the joined message contains only the first ones.
 	static constexpr int k_cMaxPartsKept = 16;
 
-	// Takes a datagram that begins with k_nMarkerSplit, whatever follows. True when it was the last one missing;
-	// the message, without its marker, has then been written to the empty buffer, as far as whole parts fit.
+	// Adds a part. The datagram must begin with k_nMarkerSplit; the rest is checked. Returns true if the message is now
+	// complete, and writes it to pMessage without its marker. pMessage must be empty. Parts that no longer fit are left
+	// out.
 	bool BAddPart( Bytes_t datagram, const netadr_t &adrFrom, CMsgBuffer *pMessage );
 
 	void Validate( CValidator &validator, const char *pchName );
@@ -58,7 +59,7 @@ private:
 	void Join( CMsgBuffer *pJoined ) const;
 	bool BFinish( CMsgBuffer *pMessage );
 
-	std::optional< Split_t > m_split;         // the unfinished message
-	bool m_bTenByteForm = false;              // once seen, it is taken for every later part
-	CUtlVector< CMsgBuffer > m_SplitBuffers;  // by number; kept from one message to the next
+	std::optional< Split_t > m_split;         // the message that is being joined
+	bool m_bTenByteForm = false;              // once a part has the ten-byte header, all later ones do
+	CUtlVector< CMsgBuffer > m_SplitBuffers;  // the parts by number; the memory is reused for the next message
 };

@@ -4,25 +4,25 @@
 #include "common/net/tcpsendqueue.h"
 #include "core1/utlhashmap.h"
 
-// A connection over a non-blocking TCP socket of its own, polled once a frame. It has no time limit for
-// connecting, and a connect that the server refuses counts as a success whose first read fails.
+// A connection over its own non-blocking TCP socket, which is polled once a frame. Connecting has no time limit. If the
+// server refuses the connection, the owner is told of a success, and then of the end when the first read fails.
 class CTCPConnection final : public CNetConnection
 {
 public:
-	// Also initialises CNet. Only the first call counts, until CNet::Shutdown.
+	// Initialises TCP, and CNet if needed. Later calls do nothing until CNet::Shutdown.
 	static void GlobalInit( ENetSizingMode eSizingMode, CFrameFunctionMgr *pFrameFunctionMgr );
 
-	// For CNet.
+	// Only CNet calls these.
 	static CTCPConnection *Create( const ConnectionSetup_t &setup );
 	static CTCPConnection *Find( HConnection hConnection ) { return sm_THashPTCPConnection.FindOrDefault( hConnection ); }
 	static int GetConnectionCount() { return sm_THashPTCPConnection.Count(); }
 	static void GlobalShutdown();
 	static void ValidateStatics( CValidator &validator );
 
-	// Every connection with that local address.
+	// Destroys all connections that use this local address.
 	static void DestroyAllForOwner( const netadr_t &adrLocal );
 
-	// A line in the log for each of the first 250.
+	// Logs a line about each connection, at most 250.
 	static void DumpConnections();
 
 	void Destroy() override;
@@ -59,7 +59,7 @@ private:
 	void UpdateWatch();
 	void LogSocketError( const char *pchWhere, const char *pchCall ) const;
 
-	// Each answers whether to read again at once.
+	// These return true if the socket should be read again in this frame.
 	bool BReadOnce();
 	bool BOnDataArrived( int cubNew );
 	bool BAppendToIncomingMessage( int cubNew );
@@ -79,21 +79,21 @@ private:
 	static CUtlHashMap< HConnection, CTCPConnection * > sm_THashPTCPConnection;
 
 	int m_cubRecvChunk = k_cubDefaultRecvChunk;
-	CUtlMemory< uint8 > m_memRecv;  // made for the first read
-	int m_cubRecvBufferKept = 0;    // the beginning of a header, at its start
+	CUtlMemory< uint8 > m_memRecv;  // allocated by the first read
+	int m_cubRecvBufferKept = 0;    // bytes of an incomplete header at the start of m_memRecv
 	bool m_bRecvEnded = false;
 	bool m_bRecvPaused = false;  // too much received data waits for decryption
 
-	// The message that is being collected. Its block becomes the packet's.
+	// The message that is being received. Its packet takes over the memory.
 	uint8 *m_pubMsgIncoming = NULL;
 	int m_cubMsgIncomingAlloc = 0;
 	int m_cubMsgIncomingRecv = 0;
 
 	CTCPSendQueue m_sendQueue;
 	CSTime m_timeBacklogStart;
-	bool m_bSendEnded = false;  // shut down, or a frame was lost and none may follow it
+	bool m_bSendEnded = false;  // the sending side is shut down, or a frame was lost, so that nothing may follow
 
-	// What CNet::WatchSocket was last told.
+	// The arguments of the last call of CNet::WatchSocket.
 	bool m_bAwaitsWritable = false;
 	bool m_bAwaitsReadable = true;
 

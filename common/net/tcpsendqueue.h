@@ -19,7 +19,7 @@ public:
 	CTCPSendQueue( const CTCPSendQueue & ) = delete;
 	CTCPSendQueue &operator=( const CTCPSendQueue & ) = delete;
 
-	// Both answer false, with the reason in errno, when the socket has failed. One that is full has not.
+	// Both return false if the socket has failed, with the reason in errno. A full socket is not a failure.
 	bool BSend( int hSocket, Bytes_t header, Bytes_t payload );
 	bool BOnWritable( int hSocket );
 

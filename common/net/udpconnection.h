@@ -1,13 +1,13 @@
 #pragma once
 
-// Reliable UDP: ordered messages as over TCP, and unreliable datagrams beside them. All connections share one
-// socket. Owners go through CNet; everything here belongs to the main loop.
+// Reliable UDP: delivers messages in order, as TCP does, and also unreliable datagrams. All connections share one
+// socket. Owners use CNet; everything here belongs to the main loop.
 //
-//	udppacket.h                 the wire format
+//	udppacket.h                 the packets
 //	udpconnection.cpp           the table of connections, the shared socket, the router, the frame functions
-//	udpconnection.connect.cpp   how a connection begins and ends, and the search for the best server
-//	udpconnection.send.cpp      the window, resends, and the acknowledgements that arrive
-//	udpconnection.receive.cpp   order, reassembly, and the acknowledgements that leave
+//	udpconnection.connect.cpp   connecting, disconnecting, and the search for the best server
+//	udpconnection.send.cpp      sending, resending, and received acknowledgements
+//	udpconnection.receive.cpp   receiving in order, reassembly, and sent acknowledgements
 
 #include "common/jobs/scheduler.h"
 #include "common/net/netconnection.h"
@@ -18,7 +18,7 @@
 #include "core1/utlstring.h"
 #include "public/stat.h"
 
-// Reads the shared socket: checks each datagram's header and hands it to the connection that it names.
+// Receives from the shared socket. Checks each datagram's header and passes it to the connection that the header names.
 class CUDPConnectionRouter final : public IUDPSocketCallback
 {
 public:
@@ -26,13 +26,14 @@ public:
 	void OnFatalUDPError( int hSocket, int nError ) override;
 };
 
-// A message is cut into numbered packets, of which k_nMaxUnackedPkts travel at a time. Each is sent every three
-// seconds until it is acknowledged, "@cUDPSendRetries" times at most; then the connection fails. So does one whose
-// owner sends while about 2 MiB still wait: nothing here pushes back.
+// A message is split into numbered packets. At most k_nMaxUnackedPkts are on their way at a time. Each packet is sent
+// again every three seconds until it is acknowledged. If "@cUDPSendRetries" sends were not enough, the connection
+// fails. It also fails if the owner sends while about 2 MiB still wait, because BIsSendBlocked is never true here.
 class CUDPConnection final : public CNetConnection, public IUDPSocketCallback
 {
 public:
-	// Initialises CNet too. Only the first call counts, until CNet::Shutdown has called GlobalShutdown.
+	// Initialises reliable UDP, and CNet if needed. Later calls do nothing until CNet::Shutdown, which calls
+	// GlobalShutdown.
 	static void GlobalInit( ENetSizingMode eScale, CFrameFunctionMgr *pFrameFunctionMgr );
 	static void GlobalShutdown();
 	static void ValidateStatics( CValidator &validator );
@@ -45,11 +46,11 @@ public:
 	void Destroy() override;
 	EConnectionType GetConnectionType() const override { return k_EConnectionTypeUDP; }
 
-	// Of several addresses, all are pinged and the fastest is taken. The local address counts for the connect
-	// that opens the shared socket, and for no later one.
+	// With several addresses, pings all of them and connects to the one that responds fastest. pAdrLocal has an effect
+	// only if the shared socket is not open yet.
 	bool BAsyncConnect( const netadr_t *pAdrs, int cAdrs, const netadr_t *pAdrLocal, uint32 uNetFlags ) override;
 
-	// A send that finds too much waiting ends the connection, and its owner hears of that before the call returns.
+	// If too much is waiting already, this ends the connection, and calls the owner before it returns.
 	bool BInternalAsyncSend( const void *pubData, uint32 cubData, bool bAsDatagram ) override;
 	bool BHasQueuedSends() const override { return false; }
 	bool BIsSendBlocked() override { return false; }
@@ -57,7 +58,7 @@ public:
 	bool BStartDisconnect() override;
 	void CloseSocket() override;
 
-	// After a failure: what was still on its way.
+	// Empty, or after a failure a description of what was not acknowledged.
 	const char *GetDisconnectText() const override { return m_sFailureInfo.Get(); }
 
 	bool BPollConnection() override;
@@ -66,7 +67,7 @@ public:
 	bool Test_FakeConnectionTimeout() override;
 	void Validate( CValidator &validator, const char *pchName ) override;
 
-	// For packets that have passed the router.
+	// CUDPConnectionRouter calls these.
 	void UDPRecvPkt( int hSocket, const netadr_t &adrFrom, const void *pPkt, int cubPkt ) override;
 	void OnFatalUDPError( int hSocket, int nError ) override;
 
@@ -76,13 +77,13 @@ private:
 	static constexpr int64 k_cMicroSecAckDelay = 200000;
 	static constexpr int64 k_cMicroSecResend = 3000000;
 
-	// An outgoing message, from its queuing until its last packet is acknowledged.
+	// An outgoing message. It exists until its last packet is acknowledged.
 	class CPendingMsg
 	{
 	public:
 		struct SendSlot_t
 		{
-			CSTime m_timeLastSend{ 0 };  // 0 is due at once
+			CSTime m_timeLastSend{ 0 };  // 0 means that it must be sent now
 			int m_cSendsLeft = 0;
 		};
 
@@ -95,11 +96,11 @@ private:
 		uint32 GetSeqStart() const { return m_nSeqStart; }
 		uint32 GetSeqEnd() const { return m_nSeqStart + m_cPkts - 1; }
 
-		// Of a packet within the window.
+		// The packet must be one of the k_nMaxUnackedPkts after m_nSeqFirstUnacked.
 		SendSlot_t &Slot( uint32 nSeq );
 		void SendPkt( uint32 nSeq );
 
-		// Moves the window on, for an acknowledgement that ends inside this message.
+		// For an acknowledgement of some of this message's packets, but not of the last.
 		void OnPartlyAcked( uint32 nSeqAcked );
 
 		CPendingMsg *m_pNext = NULL;
@@ -110,10 +111,10 @@ private:
 		const uint32 m_nSeqStart;
 		const uint32 m_cPkts;
 		uint32 m_nSeqFirstUnacked;
-		SendSlot_t m_rgSlots[k_nMaxUnackedPkts];  // from m_nSeqFirstUnacked on
+		SendSlot_t m_rgSlots[k_nMaxUnackedPkts];  // the first is for m_nSeqFirstUnacked
 	};
 
-	// A packet that came early and waits for those before it.
+	// A packet that arrived before an earlier one, and is kept until that has arrived.
 	class CReceivedPkt
 	{
 	public:
@@ -132,15 +133,15 @@ private:
 		uint8 m_rgPacketData[CUDPSocket::k_cubRecvBuffer];
 	};
 
-	// A candidate in the search for the best server. Times are milliseconds.
+	// A server in the search for the best one. Times are in milliseconds.
 	struct ConnectPingResults_t
 	{
 		bool BHasAnswered() const { return m_cMilliSecRoundTrip >= 0; }
 
 		netadr_t m_adr;
-		int64 m_cMilliSecRoundTrip = -1;  // with the server's load penalty
+		int64 m_cMilliSecRoundTrip = -1;  // includes the server's load penalty
 		bool m_bPingSent = false;
-		int64 m_cMilliSecPingSent = 0;  // since the search began
+		int64 m_cMilliSecPingSent = 0;  // since the start of the search
 		uint32 m_nConnectAnswer = 0;
 	};
 
@@ -157,7 +158,7 @@ private:
 	uint8 GetPriorityFlags() const;
 	void AdoptPriorityOfPeer( uint8 nFlags );
 
-	// Connected or disconnecting: the peer knows this connection.
+	// True while connected or disconnecting, when the peer knows this connection.
 	bool BIsEstablished() const;
 	bool BIsClosed() const { return m_EConnectionState == k_EConnectionStateUnconnected; }
 
@@ -178,7 +179,7 @@ private:
 	const ConnectPingResults_t *FindWinner() const;
 	int64 GetMilliSecsFindingBestServer() const;
 
-	// Copies the bytes. False when the connection has failed of its backlog.
+	// Copies the bytes. Returns false if the connection has failed because too much was waiting.
 	bool BQueueMessage( EUDPPktType eType, const void *pubData, uint32 cubData );
 	CPendingMsg *FindPendingMsg( uint32 nSeq ) const;
 	void FreeFirstPendingMsg();
@@ -208,11 +209,12 @@ private:
 	void SendNackIfCurSeqUnNacked();
 
 	uint32 m_nOurConnectionID = 0;
-	uint32 m_nRemoteConnectionID = 0;  // 0 until the Accept, and after the end
-	bool m_bBlackHole = false;         // nothing leaves and nothing arrives
+	uint32 m_nRemoteConnectionID = 0;  // 0 before the Accept and after the end
+	bool m_bBlackHole = false;         // for tests: drops everything that is sent or received
 	CUtlString m_sFailureInfo;
 
-	// Outgoing: acknowledged <= sent < m_nOurSeqCur, which the next message takes.
+	// Sequence numbers of outgoing packets. m_nOurSeqAcked <= m_nOurSeqSent < m_nOurSeqCur, which is the next message's
+	// first number.
 	CPendingMsg *m_pPendingMsgFirst = NULL;
 	CPendingMsg *m_pPendingMsgLast = NULL;
 	uint32 m_nOurSeqCur = 1;
@@ -221,22 +223,24 @@ private:
 	uint32 m_cPktsPendingUnsent = 0;
 	uint32 m_cPktsUnackedSent = 0;
 
-	// Incoming: the highest number that arrived in order, and what it was when the peer was last told.
+	// Sequence numbers of incoming packets: the last one received in order, and the values that it had when this side
+	// last sent an acknowledgement and a request to resend.
 	uint32 m_nTheirSeqReceived = 0;
 	uint32 m_nTheirSeqAcked = 0;
 	uint32 m_nTheirSeqNacked = 0;
 	CSTime m_timeAckDelayStart;
-	CReceivedPkt *m_pReceivedPktFirst = NULL;  // by rising number
+	CReceivedPkt *m_pReceivedPktFirst = NULL;  // sorted by sequence number
 	CScheduledFunction< CUDPConnection > m_ScheduledNackCheck{ this, &CUDPConnection::ScheduledNackCheck };
 
-	// The message of several packets that is coming in. Its block, of g_pMemAllocTavok, goes to the owner's packet.
+	// A message of several packets that is being received. Its memory, from g_pMemAllocTavok, is then passed to the
+	// owner's packet.
 	uint8 *m_pubRecvMsg = NULL;
 	uint32 m_cubRecvMsg = 0;
 	uint32 m_cubRecvMsgAlloc = 0;
 
 	bool m_bFindingBestServer = false;
 	CUtlVector< ConnectPingResults_t > m_vecConnectPingResults;
-	uint64 m_cycleFindingBestServerStart = 0;  // pings are timed in cycles, as server time stands still within a frame
+	uint64 m_cycleFindingBestServerStart = 0;  // in CPU cycles, because server time does not advance within a frame
 	CSTime m_timeFindingBestServerStart;
 	CScheduledFunction< CUDPConnection > m_ScheduledUpdateFindingBestServer{ this,
 		&CUDPConnection::ScheduledUpdateFindingBestServer };
@@ -246,13 +250,14 @@ private:
 	static CMemoryPool *sm_pMemPoolPendingMsg;
 	static CMemoryPool *sm_pMemPoolReceivedPkt;
 
-	// In place of a timer a packet. Entries are never taken back: one whose reason has gone finds nothing to do.
-	static CScheduler sm_SchedulerACK;     // a handle
-	static CScheduler sm_SchedulerResend;  // a handle, and its m_nOurSeqSent at the time
+	// Replace one timer for each packet. Entries are never removed early; an entry whose packet has been acknowledged
+	// does nothing.
+	static CScheduler sm_SchedulerACK;     // an entry is a connection's handle
+	static CScheduler sm_SchedulerResend;  // the same with its m_nOurSeqSent at that time
 
-	static CStatT< CThreadMutex > sm_StatMicroSecLatency;  // from a packet to its acknowledgement
+	static CStatT< CThreadMutex > sm_StatMicroSecLatency;  // time between a packet and its acknowledgement
 
-	// The first serves connections with k_uNetFlagNoIOCP, and is the one that is read.
+	// Connections with k_uNetFlagNoIOCP use sm_hSocketSharedClient. It is the only one that is read.
 	static int sm_hSocketSharedClient;
 	static int sm_hSocketSharedClientIOCP;
 	static HConnection sm_hSocketOwnerSharedClient;

@@ -6,7 +6,7 @@
 class IUDPSocketCallback : public ISocketOwnerCallback
 {
 public:
-	// The bytes are good only for the call. There may be none.
+	// Called for each datagram, which may be empty. The bytes are valid only during the call.
 	virtual void UDPRecvPkt( int hSocket, const netadr_t &adrFrom, const void *pPkt, int cubPkt ) = 0;
 	virtual void OnFatalUDPError( int hSocket, int nError ) = 0;
 
@@ -14,28 +14,29 @@ protected:
 	~IUDPSocketCallback() = default;
 };
 
-// Datagrams over a plain descriptor, counted in g_UDPConnectionStats. Nothing here waits.
+// Sends and receives datagrams on a socket descriptor, and counts them in g_UDPConnectionStats. No function blocks.
 class CUDPSocket
 {
 public:
-	// A longer datagram arrives cut to this size.
+	// A longer datagram is truncated to this size.
 	static constexpr int k_cubRecvBuffer = 2048;
 
 	CUDPSocket() = delete;
 
-	// For any thread. A failure is logged.
+	// Any thread may call this. A failure is logged.
 	static bool BSendTo( int hSocket, const netadr_t &adrTo, const void *pubPkt, int cubPkt );
 
-	// The same for a block of g_pMemAllocTavok, which is freed whatever happens. bIOCP means nothing on Linux.
+	// Like BSendTo, and always frees pubPkt with g_pMemAllocTavok. bIOCP has no effect on Linux.
 	static bool BSend( int hSocket, bool bIOCP, const netadr_t *pAdrTo, void *pubPkt, int cubPkt );
 
-	// Hands over datagrams until the socket is empty, or cMaxPackets of them. False when there was neither a datagram nor
-	// an error.
+	// Passes datagrams to pCallback until the socket is empty or cMaxPackets have been read. Returns false if there was
+	// neither a datagram nor an error.
 	static bool BReceivePackets( int hSocket, IUDPSocketCallback *pCallback, int cMaxPackets = INT32_MAX );
 
 	static bool BIsReadable( int hSocket );
 
-	// For any kind of socket; each output may be NULL. One that has failed is readable and writable, so that the
-	// next call on it tells why; pbError is urgent data. True when any of the three holds.
+	// Tells what a socket of any kind is ready for. Each pointer may be NULL. *pbError means urgent data. A socket that
+	// has failed is readable and writable, so the next call on it returns the error. Returns true if any of the three
+	// is true.
 	static bool BSelect( int hSocket, bool *pbRead, bool *pbWrite, bool *pbError );
 };

@@ -4,8 +4,8 @@
 
 #include <atomic>
 
-// The counters that the session reports to the service, named as in CMsgClientConnectionStats: those of its
-// Stats_UDP, and those of its Stats_VConn.
+// Counters that the CM session reports to the service in CMsgClientConnectionStats. The names are those of the fields
+// of its Stats_UDP and Stats_VConn.
 #define UDP_SOCKET_STATS( FIELD )                                                                                                \
 	FIELD( uint64, pkts_sent )                                                                                                   \
 	FIELD( uint64, bytes_sent )                                                                                                  \
@@ -33,8 +33,8 @@
 	FIELD( uint32, micro_sec_max_latency )                                                                                       \
 	FIELD( uint32, mem_pool_msg_in_use )
 
-// What has gone over UDP since the process began. The socket's counters are for any thread, the others belong to
-// the main loop.
+// Counts the UDP traffic since the process started. Any thread may use the fields of UDP_SOCKET_STATS; the others
+// belong to the main loop.
 struct UDPConnectionStats_t
 {
 #define DECLARE_SHARED_FIELD( type, name ) std::atomic< type > name = 0;
@@ -44,15 +44,15 @@ struct UDPConnectionStats_t
 #undef DECLARE_FIELD
 #undef DECLARE_SHARED_FIELD
 
-	// Not reported.
-	uint64 m_cHandshakeTimeouts = 0;   // of channel encryption, over either transport
+	// These are not reported.
+	uint64 m_cHandshakeTimeouts = 0;   // of channel encryption, over TCP too
 	uint64 m_cConnectionlessPkts = 0;  // began with 0xFFFFFFFF
 	uint64 m_cForeignPkts = 0;         // began with "ZQKW"
 	uint64 m_cAcceptsReceived = 0;
 	uint64 m_cGracefulDisconnects = 0;
 	uint64 m_cEstablishedFailures = 0;
 	uint64 m_cPrioritiesAdopted = 0;
-	uint64 m_rgcAcceptedByPriority[3] = {};  // live connections, from low to high
+	uint64 m_rgcAcceptedByPriority[3] = {};  // open connections by priority, from low to high
 };
 
 inline constinit UDPConnectionStats_t g_UDPConnectionStats;

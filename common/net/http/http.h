@@ -1,16 +1,17 @@
 #pragma once
 
-// What is asked of a web server and what it answers, and the text in which both travel.
+// HTTP requests and responses, and the syntax of their headers.
 //
 //	auto pRequest = AdoptRef( new CHTTPClientRequest( k_EHTTPMethodPOST, "https://shop.example/basket?v=2" ) );
 //	pRequest->SetPOSTParamRaw( "item", "17", 2 );
 //	pRequest->SetRequestHeaderValue( "Accept-Language", "de" );
 //
-// The client that sends them is in httpclient.h. Their references may be counted on any thread, but their
-// contents have no lock.
+// CHTTPClient in httpclient.h sends them. Any thread may add or release references, but only one thread at a time may
+// use the contents.
 //
-// Headers are the children of a KeyValues section, in the order of the wire. Their names match without regard to
-// case, and a '/' in one separates nothing: reach them through the functions here, never by a path.
+// Headers are the children of a KeyValues section, in the order in which they are sent or were received. Header names
+// match in any letter case, and may contain a '/'. KeyValues would read that as a path, so use the functions here to
+// get and set headers.
 
 #include "core1/KeyValues.h"
 #include "core1/netadr.h"
@@ -26,19 +27,19 @@ class IHTTPRedirectHandler;
 
 inline constexpr char k_pchHTTPDateGMTFormat[] = "%a, %d %b %Y %H:%M:%S GMT";
 
-// Takes a response's body as it arrives, in place of the response object.
+// Receives a response's body while it arrives. The response object then has no body.
 class IHTTPStreamingResponseHandler : public CRefCount
 {
 public:
 	virtual void OnHeadersReceived( CHTTPRequestHandle *, KeyValues * /* pkvHeaders */ ) {}
 
-	// The chunk begins at that offset of the body. The handler may take its memory by swapping buffers.
+	// unOffset is the chunk's position in the body. The handler may take the chunk's memory by swapping buffers.
 	virtual void OnBodyData( CHTTPRequestHandle *, CUtlBuffer * /* pbufChunk */, uint32 /* unOffset */ ) {}
 
 	virtual void OnBodyComplete( CHTTPRequestHandle *, uint32 /* cubBody */ ) {}
 };
 
-// A GET or POST parameter, decoded. Its value may hold any bytes; a NUL follows them.
+// A GET or POST parameter, without URL encoding. Its value may contain any bytes, and is followed by a NUL.
 class CHTTPRequestParam
 {
 public:
@@ -48,7 +49,7 @@ public:
 	const char *GetValue() const { return m_vecValue.Base(); }
 	uint32 GetValueLength() const { return m_vecValue.Count() - 1; }
 
-	// The text itself, or the decimal number that it begins with. For the types of the getters below.
+	// Returns the string, or the decimal number at its start. T is one of the types of the getters below.
 	template < class T >
 	T GetValueAs() const;
 
@@ -66,17 +67,17 @@ public:
 
 	static constexpr int k_cMaxPostParams = 65534;
 
-	// No method, no host, and the URL "/".
+	// Has no method, no host and the URL "/".
 	CHTTPRequest() = default;
 
 	EHTTPMethod GetMethod() const { return m_eMethod; }
 	void SetMethod( EHTTPMethod eMethod ) { m_eMethod = eMethod; }
 
-	// With its ":port", if it has one.
+	// Includes ":port", if there is one.
 	const char *GetHostname() const { return m_strHostname; }
 	void SetHostname( const char *pchHostname ) { m_strHostname = pchHostname; }
 
-	// The path. It goes onto the wire as it is, and the GET parameters behind it.
+	// The path. It is sent as it is, followed by the GET parameters.
 	const char *GetURL() const { return m_strURL; }
 	void SetURL( const char *pchURL ) { m_strURL = pchURL; }
 
@@ -86,36 +87,40 @@ public:
 	uint32 GetLogURLLength() const { return m_cchLogURL; }
 	void SetLogURLLength( uint32 cchLogURL ) { m_cchLogURL = cchLogURL; }
 
-	// A header that exists keeps its place and its spelling. The text lives until the header changes.
+	// SetRequestHeaderValue replaces the value of an existing header, which keeps its position and the spelling of its
+	// name. A returned string is valid until the header changes.
 	KeyValues *AccessRequestHeaders() const { return m_pkvRequestHeaders; }
 	const char *GetRequestHeaderValue( const char *pchName, const char *pchDefault = NULL ) const;
 	void SetRequestHeaderValue( const char *pchName, const char *pchValue );
 
-	// The default "User-Agent" with this in parentheses behind it. NULL changes nothing.
+	// Appends "(pchInfo)" to the default "User-Agent". NULL has no effect.
 	void SetUserAgentInfo( const char *pchInfo );
 
-	// The last address in "X-Forwarded-For", 0 if that is none. False without the header.
+	// Writes the last address in the header "X-Forwarded-For", or 0 if that is not an address. Returns false if there
+	// is no such header.
 	bool BGetForwardedForIP( uint32 *punIP ) const;
 
-	// They replace the value of the parameter that is spelt exactly so, or append one.
+	// Set a parameter's value. Its name matches only in the same letter case.
 	void SetGETParamRaw( const char *pchName, const void *pvValue, uint32 cubValue );
 	void SetPOSTParamRaw( const char *pchName, const void *pvValue, uint32 cubValue );
 
-	// Appends the pairs of "a=1&b=2", also those whose name is taken; a token without "=" is dropped. False when
-	// there are more than k_cMaxPostParams POST parameters afterwards.
+	// Appends the parameters in "a=1&b=2", even if there are others of the same name. Text without "=" is ignored.
+	// Returns false if there are more than k_cMaxPostParams POST parameters afterwards.
 	bool BParseURLEncodedDataAndSetGetOrPostParams( const char *pchData, uint32 cubData, bool bPost );
 	static void RetrieveURLEncodedData( const char *pchData, uint32 cubData, Params_t &vecParams );
 
-	// In the order of the wire.
+	// In the order in which they are sent.
 	const Params_t &GetGETParams() const { return m_vecGetParams; }
 	const Params_t &GetPOSTParams() const { return m_vecPostParams; }
 
-	// The first of that name, or NULL; good until a parameter is set. Of both kinds, a POST parameter wins.
+	// Return the first parameter of that name, or NULL. The pointer is valid until a parameter is set.
+	// GetGETOrPOSTParam looks at the POST parameters first.
 	const CHTTPRequestParam *GetGETParam( const char *pchName, bool bMatchCase = false );
 	const CHTTPRequestParam *GetPOSTParam( const char *pchName, bool bMatchCase = false );
 	const CHTTPRequestParam *GetGETOrPOSTParam( const char *pchName, bool bMatchCase = false );
 
-	// Each of these three with a type: GetPOSTParamInt32( "count", nDefault ), GetGETParamString( "v", NULL ) ...
+	// The same look-ups with a conversion: GetPOSTParamInt32( "count", nDefault ), GetGETParamString( "v", NULL ) and
+	// so on.
 #define HTTP_PARAM_GETTER( Lookup, Type, T )                                                                                     \
 	T Lookup##Type( const char *pchName, T defaultValue, bool bMatchCase = false )                                               \
 	{                                                                                                                            \
@@ -138,12 +143,13 @@ public:
 #undef HTTP_PARAM_GETTERS
 #undef HTTP_PARAM_GETTER
 
-	// The body ends at its put position. A POST's parameters replace it.
+	// The body is the buffer's contents up to the put position. If a POST request has parameters, they replace the
+	// body.
 	const CUtlBuffer &GetBody() const
 	{
 		return m_bufBody;
 	}
-	bool SetRawBody( const void *pvData, uint32 cubData );  // false only when there is no memory for it
+	bool SetRawBody( const void *pvData, uint32 cubData );  // false only if there is not enough memory
 	void SwapBodyBuffer( CUtlBuffer &buf )
 	{
 		m_bufBody.Swap( buf );
@@ -166,7 +172,8 @@ private:
 	Params_t m_vecGetParams;
 	Params_t m_vecPostParams;
 
-	// Empty until a lookup finds the parameters too many to compare. From then on node i is the hash of name i.
+	// An index of the POST parameters: node i is the hash of the name of parameter i. It is built by the first look-up
+	// among many parameters.
 	CUtlRBTree< uint32, uint16 > m_treePostParamNameHashes;
 
 	CUtlString m_strHostname;
@@ -175,59 +182,59 @@ private:
 	CUtlBuffer m_bufBody;
 };
 
-// A request with all that the client must know to send it.
+// A request that CHTTPClient can send.
 class CHTTPClientRequest : public CHTTPRequest
 {
 public:
-	// No method, no host and an empty URL.
+	// Has no method, no host and an empty URL.
 	explicit CHTTPClientRequest( bool bHTTPS );
 
-	// Host and URL are kept as they are: a query stays in the URL.
+	// pchHost and pchURL are used as they are. A query stays part of the URL, and does not become GET parameters.
 	CHTTPClientRequest( EHTTPMethod eMethod, const char *pchHost, const char *pchURL, bool bHTTPS );
 
 	CHTTPClientRequest( EHTTPMethod eMethod, const char *pchAbsoluteURL );
 
-	// The request that follows a redirect: the source's method, timeout, certificate and handlers, but neither its
-	// parameters nor its body. Of the headers it leaves out "Cookie", "Host" and the cache's conditions, and
-	// "Authorization" on the way to another host or from HTTPS to HTTP.
+	// The request that follows a redirect. It takes over the method, the timeout, the client certificate and the
+	// handlers, but neither the parameters nor the body. It also takes over the headers, except "Cookie", "Host" and
+	// those of SetCacheConditions. "Authorization" is omitted if the host changes or HTTPS turns into HTTP.
 	CHTTPClientRequest( const CHTTPClientRequest *pSrcRequest, const char *pchAbsoluteURL );
 
-	// Takes "scheme://host[:port][/path][?query]" apart, and appends the query to the GET parameters. Any scheme but
-	// "https" means plain HTTP, and a fragment is dropped. False, with host and URL as they were, for a text without
-	// a scheme, which is reported, and for one with a user before the host.
+	// Sets host and URL from "scheme://host[:port][/path][?query]", and appends the query to the GET parameters. Every
+	// scheme except "https" means plain HTTP. A "#fragment" is ignored. Returns false and changes nothing if there is
+	// no scheme, which is also reported, or if the URL contains a user name.
 	bool BSetFromAbsoluteURL( const char *pchAbsoluteURL );
 
-	// Scheme, host and URL, without the GET parameters. Answers the length.
+	// Writes scheme, host and URL, without the GET parameters. Returns the length.
 	int GetFullURL( CUtlString *pstrURL ) const;
 
 	bool BIsHTTPS() const { return m_bHTTPS; }
 	void SetHTTPS( bool bHTTPS ) { m_bHTTPS = bHTTPS; }
 
-	// How long the network may stay silent.
+	// The request fails if nothing is received for this long. The default is 60 seconds.
 	uint32 GetTimeoutSeconds() const { return m_nTimeoutSeconds; }
 	void SetTimeoutSeconds( uint32 nSeconds ) { m_nTimeoutSeconds = nSeconds; }
 
-	// The request holds a reference on each. Without a streaming handler the body is collected in the response.
-	// It starts with the default redirect handler; without one, no redirect is followed.
+	// The request holds a reference to each handler. Without a streaming handler, the response object collects the
+	// body. A new request has a handler that follows redirects; set NULL to follow none.
 	IHTTPStreamingResponseHandler *GetStreamingResponseHandler() const { return m_pStreamingResponseHandler; }
 	void SetStreamingResponseHandler( IHTTPStreamingResponseHandler *pHandler ) { m_pStreamingResponseHandler = pHandler; }
 	IHTTPRedirectHandler *GetRedirectHandler() const { return m_pRedirectHandler; }
 	void SetRedirectHandler( IHTTPRedirectHandler *pHandler );
 
-	// Two PEM files, for a server that asks for a certificate. A missing file is reported.
+	// The names of two PEM files, for servers that ask for a client certificate. A missing file is reported.
 	void SetClientCertAndKey( const char *pchCertPEMFile, const char *pchPrivKeyPEMFile );
 	const char *GetCertPEMFile() const { return m_strPathCertPEMFile; }
 	const char *GetPrivKeyPEMFile() const { return m_strPathPrivKeyPEMFile; }
 
 	void Validate( CValidator &validator, const char *pchName ) override;
 
-	// The rest is for the client and its cache.
+	// The rest is internal, for the client and its cache.
 
-	// Sets "If-None-Match" and "If-Modified-Since" to those of the two that are not NULL. They speak of the cached
-	// copy of this URL, and so do not follow a redirect.
+	// Sets the headers "If-None-Match" and "If-Modified-Since", unless the argument is NULL. They belong to the cached
+	// response of this URL, so a redirect does not take them over.
 	void SetCacheConditions( const char *pchETag, const char *pchLastModified );
 
-	// The route. The connect address is the proxy's, or the target again.
+	// Where to connect. The connect address is the proxy's if there is one, and else equals the target address.
 	bool BUsesProxy() const { return m_bUsesProxy; }
 	void SetUsesProxy( bool bUsesProxy ) { m_bUsesProxy = bUsesProxy; }
 	const netadr_t &GetConnectAddress() const { return m_adrConnect; }
@@ -235,12 +242,12 @@ public:
 	const netadr_t &GetTargetAddress() const { return m_adrTarget; }
 	void SetTargetAddress( const netadr_t &adr ) { m_adrTarget = adr; }
 
-	// Once the route is known: makes the body of the POST parameters, and sets the client's own headers. Of those
-	// the caller may choose only "Host" and "User-Agent".
+	// Turns the POST parameters into the body, and sets the headers that the client needs. Of these, callers can choose
+	// only "Host" and "User-Agent". Call it after SetUsesProxy.
 	void PrepareForSend();
 
-	// Replaces the contents of a binary buffer with the request line, the headers and the empty line. A header
-	// that holds a line break is reported and left out. "Proxy-Authorization" is written only where a proxy reads it.
+	// Writes the request line, the headers and the empty line to a binary buffer, whose old contents are lost. A header
+	// with a line break is reported and omitted. "Proxy-Authorization" is included only if a proxy reads this head.
 	void SerializeRequestHead( CUtlBuffer &bufHead ) const;
 
 protected:
@@ -273,7 +280,7 @@ enum EHTTPContentCoding
 class CHTTPResponse : public CRefCount
 {
 public:
-	// Status 500, no headers and no body; Reset makes it so again.
+	// A new response has status 500, no headers and no body. Reset restores that state.
 	CHTTPResponse() = default;
 	virtual void Reset();
 
@@ -281,18 +288,18 @@ public:
 	int GetStatusCode() const { return m_nStatusCode; }
 	virtual void SetStatusCode( int nStatusCode ) { m_nStatusCode = nStatusCode; }
 
-	// Setting replaces a value. The section is another one after a Reset.
+	// SetResponseHeaderValue replaces an existing value. Reset creates a new section, so do not keep the pointer.
 	KeyValues *AccessResponseHeaders() const { return m_pkvResponseHeaders; }
 	const char *GetResponseHeaderValue( const char *pchName, const char *pchDefault = NULL ) const;
 	virtual void SetResponseHeaderValue( const char *pchName, const char *pchValue );
 
-	// What "content-encoding" says of the body on the wire.
+	// How the body was encoded when it was received, from the header "content-encoding".
 	EHTTPContentCoding GetContentCoding() const;
 
-	// "date" is now, and "expires" that much later.
+	// Sets the headers "date" and "expires".
 	void SetDateAndExpiresHeaders( int nSecondsFromNow );
 
-	// Decoded. It ends at its put position.
+	// The decoded body: the buffer's contents up to the put position.
 	const CUtlBuffer &GetBody() const { return m_bufBody; }
 	CUtlBuffer &AccessBody() { return m_bufBody; }
 
@@ -304,35 +311,35 @@ private:
 	CKeyValuesAutoDelete m_pkvResponseHeaders{ new KeyValues( "ResponseHeaders" ) };
 };
 
-// A response with its progress, and where it came from.
+// A response to CHTTPClient, with its progress and its origin.
 class CHTTPClientResponse : public CHTTPResponse
 {
 public:
-	// The host and the URL stay.
+	// Keeps the request's host and URL.
 	void Reset() override;
 
-	// The body as it was received, whose "content-encoding" they undo. False for data that does not inflate or
-	// gives more than 512 MiB, and for an unknown coding, which is reported. The first may take the buffer's
-	// memory, and leave its own in exchange.
+	// Set the body from the received bytes, and decompress it if "content-encoding" says so. Return false if the data
+	// is damaged or decompresses to more than 512 MiB, or if the encoding is unknown, which is also reported. The first
+	// form may swap buffers instead of copying.
 	bool BSetBodyData( CUtlBuffer &bufData );
 	bool BSetBodyData( const void *pvData, uint32 cubData );
 
-	// The body as it shall be, whatever the headers say. False only when there is no memory for it.
+	// Sets the body to these bytes, whatever "content-encoding" says. Returns false only if there is not enough memory.
 	bool BSetDecodedBodyData( const void *pvData, uint32 cubData );
 
-	// In bytes of the wire. The length is 0 when the server has announced none.
+	// Both count bytes before decompression. The content length is 0 if the server did not send one.
 	uint32 GetBodyBytesReceived() const { return m_cubBodyReceived; }
 	void SetBodyBytesReceived( uint32 cubReceived ) { m_cubBodyReceived = cubReceived; }
 	uint32 GetContentLength() const { return m_cubContentLength; }
 	void SetContentLength( uint32 cubContentLength ) { m_cubContentLength = cubContentLength; }
 
-	// Copies the request's host, URL and HTTPS flag.
+	// Sets the next three values from the request.
 	void SetOrigin( const CHTTPClientRequest &request );
 	const char *GetRequestHost() const { return m_strRequestHost; }
 	const char *GetRequestURL() const { return m_strRequestURL; }
 	bool BIsHTTPS() const { return m_bHTTPS; }
 
-	// A name in the server's certificate covers the request's host.
+	// True if the server's certificate is valid for the request's host.
 	bool BCertificateHostMatched() const { return m_bCertificateHostMatched; }
 	void SetCertificateHostMatched( bool bMatched ) { m_bCertificateHostMatched = bMatched; }
 
@@ -347,45 +354,47 @@ private:
 	bool m_bCertificateHostMatched = false;
 };
 
-// The rules of HTTP's text. A NULL where bytes or an output are needed is reported, and nothing is written.
+// Functions for the syntax of HTTP. A NULL pointer for a required argument is reported, and nothing is written.
 class CHTTPUtil
 {
 public:
-	// Both give the first and the last byte of a section within [ nStart, nEnd ), behind any spaces and tabs, and -1
-	// for what has not arrived. The first section ends before a space or a tab. The second ends with its line, and the
-	// next line begins three bytes further on; so a line that ends in a bare LF loses its last byte.
+	// Find a piece of text in pchData[nStart, nEnd), after leading spaces and tabs, and write the indexes of its first
+	// and last byte. They write -1 if the piece is not complete yet. FindNextNonSpaceOrTabStringSection finds a word,
+	// which ends before a space or a tab. FindStringUntilCRLFStripLWS finds the rest of the line; the next line begins
+	// three bytes after the last byte, so a line that ends with a bare LF loses its last character.
 	static void FindNextNonSpaceOrTabStringSection(
 		const char *pchData, int nStart, int nEnd, int *pnSectionStart, int *pnSectionEnd );
 	static void FindStringUntilCRLFStripLWS( const char *pchData, int nStart, int nEnd, int *pnSectionStart, int *pnSectionEnd );
 
-	// Moves the header at *pnOffset into the section, and the offset behind it. With a handle, a "Set-Cookie" also
-	// goes to its client's cookies. Otherwise false: at the empty line, at a malformed header (the only case that sets
-	// *pbError), or when the data up to the put position does not hold the header and one byte more.
+	// Reads the header at *pnOffset into pkvHeaders, and advances the offset. With a handle, "Set-Cookie" is also
+	// stored in its client's cookies. Returns false at the empty line, if the header is damaged, which alone sets
+	// *pbError, or if the buffer does not contain the whole header and one more byte.
 	static bool BFindNextHeader(
 		CHTTPRequestHandle *pHandle, const CUtlBuffer *pBuffer, int *pnOffset, KeyValues *pkvHeaders, bool *pbError );
 
-	// The value, or the default for a header that is not there.
+	// Returns the header's value, or pchDefault if there is no such header.
 	static const char *GetHeaderValue( const KeyValues *pkvHeaders, const char *pchName, const char *pchDefault = NULL );
 	static void RemoveHeader( KeyValues *pkvHeaders, const char *pchName );
 
-	// For headers that a server has named. KeyValues never forgets a name, so all servers together may bring only
-	// so many new ones into the process; after that, a header of an unknown name is left out. The names that HTTP
-	// itself depends on are always known.
+	// Sets a header that was received. KeyValues never frees a name, so the number of new names that servers can add to
+	// the process is limited. After that, headers with unknown names are ignored. The names that HTTP itself needs
+	// always work.
 	static void SetReceivedHeaderValue( KeyValues *pkvHeaders, const char *pchName, const char *pchValue );
 
-	// The same, but a value that is there is kept, and the new one follows it after a comma. False, and no change,
-	// when the two would be longer than k_cchMaxJoinedHeader.
+	// Like SetReceivedHeaderValue, but appends to an existing value after a comma. Returns false and changes nothing if
+	// the result would be longer than k_cchMaxJoinedHeader.
 	static constexpr int k_cchMaxJoinedHeader = 64 * 1024;
 	static bool SetOrAppendHeaderValue( KeyValues *pkvHeaders, const char *pchName, const char *pchValue );
 
-	// Whether the value of an "Accept-Encoding" header, which may be NULL, admits that coding.
+	// Returns true if the value of an "Accept-Encoding" header allows this encoding. The value may be NULL.
 	static bool BIsContentCodingAcceptable( const char *pchAcceptEncoding, const char *pchCoding );
 
-	// For the text behind a coding: ";q=0" and its other spellings. Three decimals count.
+	// Returns true for ";q=0" and its other spellings, such as "; q=0.000". Only three decimals count. pchText is what
+	// follows the name of an encoding.
 	static bool BIsQValueZero( const char *pchText );
 
 	static bool BStatusCodeAllowsBody( int nStatusCode );
 
-	// The redirects, and the two demands for credentials.
+	// True for 301, 302, 303, 307, 401 and 407.
 	static bool BStatusCodeNeedsRedirectHandler( int nStatusCode );
 };

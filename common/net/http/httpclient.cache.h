@@ -1,11 +1,11 @@
 #pragma once
 
-// The HTTP client's disk cache: one file for each request whose response may be kept, up to a limit beyond which
-// the least recently used go. It holds nothing that came over HTTPS, and answers no HTTPS request.
+// The HTTP client's disk cache. It has one file for each request whose response may be stored. When their size exceeds
+// the limit, the least recently used files are deleted. HTTPS responses are never stored, and HTTPS requests are never
+// answered from the cache.
 //
-// Everything here belongs to the main loop. Files are read, written and deleted by one thread, in the order in
-// which that was asked for. httpclient.cachefile.h has their form, httpclient.cacherules.h what may be kept
-// and for how long.
+// Call everything on the main loop. One thread reads, writes and deletes the files, in the order of the calls.
+// httpclient.cachefile.h has the file format, and httpclient.cacherules.h decides what is stored and for how long.
 
 #include "common/net/http/http.h"
 #include "common/net/http/httpclient.h"
@@ -17,44 +17,45 @@ struct HTTPCacheTimes_t;
 class CHTTPRequestCache final : public IHTTPRequestHandler
 {
 public:
-	// Returns at once: a thread makes the folder or takes stock of it. The folder is the cache's alone, and
-	// whatever else lies there may be deleted. A limit of 0 is 1.
+	// Returns at once. A thread creates the folder or lists its files. The folder must be for the cache alone, because
+	// other files in it may be deleted. A limit of 0 means 1 MB.
 	CHTTPRequestCache( const char *pszCacheDirectory, uint32 cMaxCacheSizeMB, CHTTPClient *pClient );
 
-	// Fails the requests that are in its hands. Writes and deletions that have not begun are dropped.
+	// Fails the requests that wait for the cache. Files that are not being written or deleted yet stay as they are.
 	~CHTTPRequestCache();
 	CHTTPRequestCache( const CHTTPRequestCache & ) = delete;
 	CHTTPRequestCache &operator=( const CHTTPRequestCache & ) = delete;
 
-	// Once its file has been looked for, the request is answered from that, with or without asking the server
-	// whether it is still good; or sent to the network; or, if it forbids that, answered with a 504.
+	// Looks for the request's file, and then does one of three things. It completes the request from the file, after
+	// asking the server if the response may have changed. It sends the request to the network. Or, if the request
+	// forbids that with "only-if-cached", it completes it with status 504.
 	void SubmitRequest( CHTTPRequestHandle *pRequestHandle );
 
-	// True when work remains.
+	// Returns true if there is more work.
 	bool BRunFrame( const CCycleTimer &budget );
 
-	// For every completed request; true when its response is being written. A POST, PUT or DELETE that went
-	// through removes the files of its URL. Waits for the start-up scan if that still runs.
+	// Call this for every completed request. Returns true if the response is being written to a file. A successful
+	// POST, PUT or DELETE deletes the files of its URL. Blocks until the folder has been listed.
 	bool BStoreRequestResponseToCache( CHTTPRequestHandle *pRequestHandle );
 
-	// Waits for the start-up scan.
+	// Blocks until the folder has been listed.
 	bool BInitializeIfNeeded();
 
-	// So much waits to be written, by all caches together, that no request should start.
+	// True if so much data waits to be written, by all caches together, that no new request should start.
 	static bool BIsFileIOBacklogged();
 
 	bool BHasPendingWork() const { return m_FileIOThreadPool.BHasPendingWork(); }
 
-	// These take files out of the index at once, and off the disk behind the work that is queued.
+	// These remove files from the index at once, and delete them after the work that is already queued.
 	void UnlinkCacheFile( const char *pszFilename );
 	void DeleteCachedResponseForRequest( CHTTPRequestHandle *pRequestHandle );
-	void DeleteCachedResponsesMatchingURL( CHTTPRequestHandle *pRequestHandle );  // whatever their GET parameters
+	void DeleteCachedResponsesMatchingURL( CHTTPRequestHandle *pRequestHandle );  // with any GET parameters
 
-	// The two halves of a file's name, both final: of host and URL, and of the GET parameters.
+	// Compute the two halves of the file's name: *pURL from host and URL, and *pParams from the GET parameters.
 	static void ComputeRequestHashes( CSHA1 *pURL, CSHA1 *pParams, CHTTPRequestHandle *pRequestHandle );
 
-	// The number behind a directive, which is 0 when something else follows it. False when the directive is
-	// missing or ends the text.
+	// Writes the number that follows a directive, or 0 if it is not a number. Returns false if the directive is missing
+	// or nothing follows it.
 	static bool BGetCacheControlDirectiveValue( const char *pszCacheControl, const char *pszDirective, int64 *pnValue );
 
 	void Validate( CValidator &validator, const char *pchName );
@@ -107,20 +108,20 @@ private:
 
 	CWorkThreadPool m_FileIOThreadPool{ "CHTTPCacheFileThreadPool" };
 	CUtlMap< CRefPtr< CHTTPRequestHandle >, RequestWaitingValidationData_t > m_mapOutstandingConditionalRequests;
-	CUtlString m_strCacheDirectory;  // absolute; from the end of the scan on, in the letters that it has on disk
+	CUtlString m_strCacheDirectory;  // absolute; once the folder has been listed, in the upper and lower case that it has on disk
 	const uint32 m_cMaxCacheSizeMB;
 	CHTTPClient *const m_pHTTPClient;
 	std::atomic< bool > m_bInitialized = false;
 	CUtlVector< CRefPtr< CHTTPRequestHandle > > m_vecRequestsWaitingForCache;
 
-	// What the file thread has been given and has not handed back, oldest first.
+	// Work that the file thread has not completed yet, oldest first.
 	CUtlLinkedList< CRefPtr< CHTTPRequestHandle > > m_listRequestsBeingLookedUp;
 	CUtlLinkedList< CUtlString > m_listFilesBeingWritten;
 
-	// The index. It is the start-up thread's until that has set m_bInitialized.
+	// The index of the files. Only m_pInitializationThread uses it until m_bInitialized is true.
 	int64 m_cubCacheTotal = 0;
 	CUtlMap< CUtlString, CachedFileMapData_t > m_mapCacheFiles;
-	CUtlLinkedList< CachedFileLRUData_t, int > m_listCacheFileLRU;  // the head is the next to go
+	CUtlLinkedList< CachedFileLRUData_t, int > m_listCacheFileLRU;  // the head is deleted first
 
 	std::unique_ptr< CThread > m_pInitializationThread;
 };

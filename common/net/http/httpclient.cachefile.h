@@ -1,20 +1,20 @@
 #pragma once
 
-// The bytes of one file of the HTTP cache. Numbers are little-endian, and a NUL ends each text.
+// The format of a file of the HTTP cache. Numbers are little-endian, and each string ends with a NUL.
 //
 //	int32   version, 2
 //	int64   freshness lifetime, in seconds
 //	uint32  time stored
 //	int32   method, GET or HEAD
-//	text    host
-//	text    URL
-//	int32   count, then { text name, text value }: the request's headers
-//	int32   count, then { text name, uint32 length, bytes }: the GET parameters
+//	string  host
+//	string  URL
+//	int32   count, then { string name, string value }: the request's headers
+//	int32   count, then { string name, uint32 length, bytes }: the GET parameters
 //	int32   status
-//	int32   count, then { text name, text value }: the response's headers
+//	int32   count, then { string name, string value }: the response's headers
 //	uint32  length, then bytes: the decoded body
 //
-// Credentials and cookies are left out, and so are the request's headers about its connection.
+// Credentials, cookies and the request's headers about its connection are not written.
 
 #include "common/net/http/http.h"
 
@@ -27,14 +27,14 @@ struct HTTPCacheTimes_t
 enum EHTTPCacheFile
 {
 	k_EHTTPCacheFileAnswers,
-	k_EHTTPCacheFileOtherRequest,  // one that shares the file's name, or a HEAD where a GET asks
+	k_EHTTPCacheFileOtherRequest,  // another request with the same file name, or a HEAD response for a GET request
 	k_EHTTPCacheFileCorrupt,
 };
 
 void WriteHTTPCacheFile(
 	CUtlBuffer &bufCachedData, const CHTTPRequest &request, const CHTTPResponse &response, const HTTPCacheTimes_t &times );
 
-// Fills a new response, and for a HEAD request leaves out its body. Unless the file answers the request, what has
-// been filled in is of no use.
+// Reads a file into pCachedResponse, which must be new. For a HEAD request, the body is omitted. Use the response only
+// if this returns k_EHTTPCacheFileAnswers.
 EHTTPCacheFile ReadHTTPCacheFile(
 	CUtlBuffer &bufCachedData, const CHTTPRequest &request, CHTTPClientResponse *pCachedResponse, HTTPCacheTimes_t *pTimes );

@@ -1,7 +1,7 @@
 #pragma once
 
-// What HTTP/1.1 allows a cache: which responses it may keep, for how long they are fresh, and when it may hand one
-// out without asking the server. A "Cache-Control" directive counts wherever its letters stand in that header.
+// The caching rules of HTTP/1.1: which responses may be stored, how long they are fresh, and when one may be used
+// without asking the server. A "Cache-Control" directive is found anywhere in the header's value.
 
 #include "common/net/http/http.h"
 
@@ -9,17 +9,17 @@ enum EHTTPCacheStore
 {
 	k_EHTTPCacheStoreNo,
 	k_EHTTPCacheStoreYes,
-	k_EHTTPCacheStoreInvalidate,  // the request has changed the resource, so what is kept of it must go
+	k_EHTTPCacheStoreInvalidate,  // the request has changed the resource, so its stored responses must be deleted
 };
 
-// For a response that has arrived whole.
+// The response must be complete.
 EHTTPCacheStore EDecideOnStoring( const CHTTPClientRequest &request, const CHTTPResponse &response );
 
-// In seconds from now, and never negative.
+// Returns the number of seconds from now for which the response is fresh, or 0.
 int64 ComputeFreshnessLifetime( const CHTTPResponse &response, RTime32 rtNow );
 
-// False when the server must be asked first. Logs why.
+// Returns false, and logs the reason, if the server must be asked first.
 bool BMayServeWithoutValidation( const CHTTPRequest &request, const CHTTPResponse &response, int64 nLifetime, uint32 unAge );
 
-// The request must not reach the network.
+// True if the request must not be sent to the server.
 bool BIsOnlyIfCached( const CHTTPRequest &request );

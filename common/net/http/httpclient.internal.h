@@ -1,6 +1,6 @@
 #pragma once
 
-// What the client's own files share.
+// Helpers for the source files of the HTTP client.
 
 #include "common/net/http/http.h"
 #include "core1/validateptr.h"

@@ -5,7 +5,8 @@
 class CHTTPRequestHandle;
 struct HTTPParseFailure_t;
 
-// Where a connection stands. From the status line to the complete response, the states are its parser's.
+// The state of a CHTTPClientConnection. CHTTPResponseParser sets those from WAITING_RESPONSELINE_VERSION to
+// RESPONSE_COMPLETE.
 enum EHTTPClientConnectionState
 {
 	k_EHTTPClientConnectionState_CONNECTING,
@@ -24,12 +25,12 @@ enum EHTTPClientConnectionState
 	k_EHTTPClientConnectionState_KEEPALIVE,
 };
 
-// Reads the responses of one connection into the handles of their requests, however the bytes are cut. It knows no
-// socket and calls no handler, so nothing can vanish under it:
+// Parses the responses that arrive on one connection, in pieces of any size, into the response objects of their
+// requests. It does not use the socket and calls no callbacks, so nothing can delete it while it works.
 //
 //	parser.BeginResponse( pHandle, false );
-//	parser.Receive( bytes );    // each time some arrive,
-//	parser.Parse();             // and again after k_EHeadComplete
+//	parser.Receive( bytes );    // for each received piece
+//	parser.Parse();             // after each Receive, and again after k_EHeadComplete
 class CHTTPResponseParser
 {
 public:
@@ -38,26 +39,27 @@ public:
 		k_ENeedsMore,
 		k_EHeadComplete,
 		k_EResponseComplete,
-		k_EFailed,  // the reason has been logged; the connection is of no further use
+		k_EFailed,  // the reason has been logged; close the connection
 	};
 
-	// The handle must live while its response is read. What came behind the last response is the start of this one.
-	// The reply to a CONNECT has no body and sets no cookies.
+	// pHandle must exist until the response is complete. Bytes that followed the previous response are the start of
+	// this one. Set bTunnelReply for the reply to CONNECT, which has no body and sets no cookies.
 	void BeginResponse( CHTTPRequestHandle *pHandle, bool bTunnelReply );
 
-	// Between responses the bytes are only kept.
+	// Between two responses, the bytes are only stored.
 	void Receive( std::string_view bytes );
 	EProgress Parse();
 
-	// The server has closed the connection. True when that was the end of the body, and the body is good.
+	// Call this when the server has closed the connection. Returns true if that completed a response without a length,
+	// and its body is valid.
 	bool BFinishAtClose();
 
 	void DiscardUnparsed();
 
 	EHTTPClientConnectionState GetState() const { return m_eState; }
 
-	// These hold from the end of the head on. A body is streamed when the request has a handler for that and no
-	// redirect may follow. It gathers in the buffer then, which the caller empties after each Parse.
+	// These are valid from k_EHeadComplete on. A body is streamed if the request has a streaming handler and the
+	// response is not a redirect. The caller then passes on and clears AccessStreamedData after each Parse.
 	bool BIsStreaming() const { return m_bStreaming; }
 	CUtlBuffer &AccessStreamedData() { return m_BodyDataBuffer; }
 	uint32 GetBodyBytes() const { return m_cubBodyBytes; }  // so far
@@ -66,7 +68,7 @@ public:
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
-	// What became of the attempt to leave a state.
+	// The result of one parsing step.
 	enum EStep
 	{
 		k_EStepWait,
@@ -103,10 +105,10 @@ private:
 	bool m_bResponseHTTP11 = false;
 	bool m_bStreaming = false;
 
-	CUtlBuffer m_ReceiveBuffer;  // a head or trailer from its first byte; of a body, only what is not parsed
+	CUtlBuffer m_ReceiveBuffer;  // a whole head or trailer, or the bytes of a body that are not parsed yet
 	int m_nParsePos = 0;
 
 	CUtlBuffer m_BodyDataBuffer;
 	uint64 m_cubBodyBytes = 0;
-	uint32 m_cubRemaining = 0;  // of the announced length, or of the chunk
+	uint32 m_cubRemaining = 0;  // until the end of the body or of the current chunk
 };

@@ -1,14 +1,14 @@
 #pragma once
 
-// The threads on which the HTTP client chooses a request's route. The proxy is the one that the client's owner has
-// set or, while there is none, that of the environment:
+// The HTTP client's worker threads, which decide whether a request uses a proxy. The proxy is the one of
+// CHTTPClient::SetManualProxy, or else comes from the environment:
 //
 //	http_proxy, else all_proxy   [scheme://][user:password@]host:port[/...]   for HTTPS too; the user is ignored
 //	no_proxy                     "*", or a list of exclusions
 //
-// A proxy without a port, or whose name has no address, is none: requests go direct. An exclusion is a host, a
-// network such as "10.0.0.0/8" for hosts that are written as numbers, or "<local>" for "127.0.0.1" and "localhost".
-// There are no wildcards, suffixes or ports, and blanks count.
+// If the proxy has no port, or its name cannot be resolved, requests go directly to the server. An exclusion is a host,
+// a network such as "10.0.0.0/8" for hosts that are given as addresses, or "<local>" for "127.0.0.1" and "localhost".
+// Wildcards, domain suffixes and ports are not supported, and spaces are not ignored.
 
 #include "common/jobs/workthreadpool.h"
 #include "core1/netadr.h"
@@ -17,7 +17,7 @@
 class CHTTPClient;
 class CHTTPClientRequest;
 
-// Each thread looks the proxy up by itself and keeps its own copies, so nothing here takes a lock.
+// Each thread resolves the proxy itself and has its own copy of the settings, so it needs no lock.
 class CHTTPClientWorkThread final : public CWorkThread
 {
 public:
@@ -35,12 +35,12 @@ private:
 	struct Route_t
 	{
 		netadr_t m_adrTarget;
-		netadr_t m_adrConnect;  // the target again for a direct connection
+		netadr_t m_adrConnect;  // equals m_adrTarget for a direct connection
 	};
 
 	void LoadAutoDetectedProxySettings();
 
-	// Each writes the address only when it answers true.
+	// These write *pAdrProxy only if they return true.
 	bool BGetUserProxy( const CHTTPClientRequest *pRequest, netadr_t *pAdrProxy ) const;
 	bool BGetAutoDetectedProxy( const CHTTPClientRequest *pRequest, netadr_t *pAdrProxy ) const;
 	bool BGetRememberedProxy( const CHTTPClientRequest *pRequest, netadr_t *pAdrProxy );
@@ -48,13 +48,13 @@ private:
 	bool m_bAutoDetectedProxySettingsLoaded = false;
 	netadr_t m_adrAutoDetectedProxy;
 	CUtlVector< CUtlString > m_vecAutoDetectedProxyExcludedHosts;
-	bool m_bAutoDetectProxy = false;  // the environment has been asked
-	bool m_bUsingUserProxy = false;   // the last decision was by the manual settings
+	bool m_bAutoDetectProxy = false;  // the proxy settings come from the environment
+	bool m_bUsingUserProxy = false;   // the last request was decided by the manual settings
 
-	// The client's manual settings, as they were when their host text last changed.
+	// A copy of the client's manual settings, made when the proxy host last changed.
 	CUtlString m_strLastUserProxyHostString;
 	netadr_t m_adrUserProxy;
 	CUtlVector< CUtlString > m_vecUserProxyExcludedHosts;
 
-	CUtlVector< Route_t > m_vecProxyResultsByHost;  // the least recently used first
+	CUtlVector< Route_t > m_vecProxyResultsByHost;  // the least recently used is the first
 };

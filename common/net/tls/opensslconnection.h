@@ -1,11 +1,11 @@
 #pragma once
 
-// TLS beside a connection that somebody else owns.
+// A TLS session for a connection that its owner manages. See sslconnection.h for the functions and callbacks.
 //
 //	m_pSession = new COpenSSLConnection( this, k_ESSLConnectionType_Client, pContext, &pool );
 //	m_pSession->SetServerName( pchHost );
 //	m_pSession->StartHandshake();
-//	...  // RecvPkt, BAsyncSend and the callbacks; for an orderly end StartShutdown, until BHasPendingWork is false
+//	...  // RecvPkt, BAsyncSend and the callbacks; to close in order, StartShutdown and wait until BHasPendingWork is false
 //	m_pSession->DetachCallback( this );
 //	m_pSession->Release();
 
@@ -20,18 +20,19 @@
 
 class CWorkThreadPool;
 
-// The owner's calls only queue. OpenSSL works on a pool thread in runs, one at a time, and what a run produced is
-// delivered when the pool dispatches it; so the owner's thread is the one that dispatches. Any callback may call the
-// session, also to detach and release it.
+// The owner's calls only queue data. A pool thread then runs OpenSSL, one run at a time for each session. The results
+// are delivered when the pool dispatches the run, so the owner must use the session on the thread that dispatches. Any
+// callback may call the session, and may also detach and release it.
 class COpenSSLConnection final : public CRefCounted1< ISSLConnection >
 {
 public:
-	// Takes a reference on the context. The pool must be there for as long as the owner calls the session.
+	// Takes its own reference to the context. The pool must exist until the owner has released the session.
 	COpenSSLConnection(
 		ISSLConnectionCallback *pCallback, ESSLConnectionType eType, COpenSSLContext *pContext, CWorkThreadPool *pPool );
 
-	// Before the handshake: the host by which a server chooses its certificate. A port is left out, and a numeric
-	// address is not sent. To compare the certificate's names with it is up to the owner.
+	// Sets the host name that is sent in the handshake, so that the server can choose its certificate. Call it before
+	// the handshake. A port is removed, and an address such as "10.0.0.1" is not sent. The session does not compare the
+	// name with the certificate; the owner does that in BVerifyCertificate.
 	void SetServerName( const char *pchHost );
 
 	void DetachCallback( ISSLConnectionCallback *pCallback ) override;
@@ -46,14 +47,14 @@ public:
 	bool BHasPendingWork() const override;
 	void Validate( CValidator &validator, const char *pchName ) override;
 
-	// From the end of the handshake on; a later one changes none of them. Verified is a peer whose chain leads into
-	// the context's trust store and whose certificate the owner accepted. If it negotiates anew, it must pass both
-	// checks again or the session fails.
+	// These are valid after the handshake, and renegotiation does not change them. BIsPeerVerified is true if the
+	// context's trust store contains the root of the peer's certificate chain, and the owner accepted the certificate.
+	// If a verified peer renegotiates, it must pass both checks again, or the session fails.
 	bool BIsPeerVerified() const { return m_bPeerVerified; }
 	const char *GetCipherName() const { return m_pszCipher; }
 	int GetCipherBits() const { return m_nCipherBits; }
 
-	// For the context's verify callback, on the pool thread. True when there is no owner any more.
+	// Called by the context's verify callback, on the pool thread. Returns true if there is no owner any more.
 	bool BOwnerAcceptsCertificate( const COpenSSLCertificate &certificate );
 
 private:
@@ -72,7 +73,7 @@ private:
 	bool BHasEnded() const { return BHasFailed() || m_bShutdownSeen; }
 	bool BRunInFlight() const { return m_ulRunQueued > m_ulRunCompleted; }
 
-	// On the owner's thread.
+	// These run on the owner's thread.
 	bool BCreateSSL();
 	void QueueRunSSL();
 	void OnThreadedWorkItemCompleted( uint64 ulWorkItemID );
@@ -82,7 +83,7 @@ private:
 	void ReportStateChanges();
 	void WakeJobsWaitingOnSends();
 
-	// On the pool thread.
+	// These run on the pool thread.
 	void ThreadedRunSSL();
 	bool BThreadedRunPass();
 	bool BThreadedOutputIsFull() const;
@@ -96,7 +97,8 @@ private:
 	void ThreadedHandleSSLError( int nRet );
 	bool BThreadedCiphertextIsPending();
 
-	// OpenSSL reads m_bufThreadCiphertext through the one, and writes m_bufEncryptedSendBuffer through the other.
+	// OpenSSL reads m_bufThreadCiphertext through the source BIO, and writes to m_bufEncryptedSendBuffer through the
+	// sink BIO.
 	BIO *CreateSourceBIO();
 	BIO *CreateSinkBIO();
 
@@ -104,12 +106,12 @@ private:
 	CWorkThreadPool *const m_pWorkThreadPool;
 	const bool m_bServer;
 
-	// The owner's thread changes it under the lock, and the pool thread calls it under the lock.
+	// Guarded by m_mutexCallback: the owner's thread locks it to change the pointer, and the pool thread to call it.
 	ISSLConnectionCallback *m_pConnectionCallback;
 	CThreadMutex m_mutexCallback;
 
-	// The owner's thread's own.
-	uint64 m_ulRunQueued = 0;  // the pool's numbers of the latest runs
+	// Only the owner's thread uses these.
+	uint64 m_ulRunQueued = 0;  // sequence numbers of the last work items queued and completed
 	uint64 m_ulRunCompleted = 0;
 	int64 m_cubRecvBacklog = 0;
 	bool m_bHandshakeNotified = false;
@@ -118,21 +120,21 @@ private:
 	CScheduledFunction< COpenSSLConnection > m_SendsTimeout{ this, &COpenSSLConnection::WakeJobsWaitingOnSends };
 	CScheduledFunction< COpenSSLConnection > m_ScheduledFreeLargeBuffers{ this, &COpenSSLConnection::FreeLargeBuffers };
 
-	// Ciphertext gathers here until the run exchanges the buffer for the one that it has read. So a download keeps
-	// to the same two blocks, where a reference to each packet would mean a new block for each.
+	// Received ciphertext. A run swaps this buffer with the one that it has finished reading, so a download uses the
+	// same two buffers all the time. To keep the packets instead would allocate memory for each of them.
 	CUtlBuffer m_bufPendingCiphertext;
 	CThreadMutex m_mutexPendingCiphertext;
 
-	// Between the two threads.
+	// Both threads use these.
 	CTSQueue< CUtlBuffer * > m_queuePendingWrites;
-	std::atomic< int > m_nRunRequests = 0;          // since the run in flight was queued
-	std::atomic< int > m_nBuffersQueuedForSSL = 0;  // sends that OpenSSL has not had yet
-	std::atomic< int > m_nWritesPending = 0;        // sends whose ciphertext the owner has not had yet
+	std::atomic< int > m_nRunRequests = 0;          // requests for another run since the current one was queued
+	std::atomic< int > m_nBuffersQueuedForSSL = 0;  // sends that OpenSSL has not encrypted yet
+	std::atomic< int > m_nWritesPending = 0;        // sends whose ciphertext the owner has not received yet
 	std::atomic< bool > m_bShutdownRequested = false;
 	std::atomic< bool > m_bShutdownSeen = false;
 	std::atomic< EResult > m_eResultRunSSL = k_EResultOK;
 
-	// The run's while one is in flight, and the owner's thread's from its completion to the next.
+	// Only the current run uses these while it is queued or running. Otherwise only the owner's thread does.
 	SSL *m_pSSL = NULL;
 	CUtlQueue< CUtlBuffer * > m_listThreadBufDataToWrite;
 	CUtlBuffer m_bufThreadCiphertext;
@@ -140,9 +142,9 @@ private:
 	CUtlBuffer m_bufEncryptedSendBuffer;
 	int m_nWritesPendingInEncryptedBuffer = 0;
 
-	// Set once, by the run that ends the handshake.
+	// Set once, by the run that completes the handshake.
 	bool m_bConnectionIsInit = false;
 	bool m_bPeerVerified = false;
-	const char *m_pszCipher = NULL;  // one of OpenSSL's constants
+	const char *m_pszCipher = NULL;  // a constant of OpenSSL
 	int m_nCipherBits = 0;
 };

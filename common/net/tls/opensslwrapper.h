@@ -1,7 +1,6 @@
 #pragma once
 
-// What TLS sessions are made from: a context with its ciphers, certificate and trust, and the view of a peer's
-// certificate that a session's owner is asked about.
+// The settings of TLS sessions, and access to the certificate of a peer.
 //
 //	COpenSSLContext *pContext = new COpenSSLContext(
 //		k_ESSLConnectionType_Client, k_ESSLCipherSuite_All, k_nSSLVerifyPeer, NULL, NULL, pchTrustStoreFile, NULL );
@@ -20,8 +19,8 @@ enum ESSLConnectionType : int
 	k_ESSLConnectionType_Server = 1,
 };
 
-// Which ciphers may be agreed up to TLS 1.2; those of TLS 1.3 are always on offer. A choice that the installed
-// OpenSSL no longer has is reported, and gives way to its default list.
+// The ciphers that are allowed up to TLS 1.2. Those of TLS 1.3 are always allowed. If the installed OpenSSL does not
+// support any of a suite, this is reported and OpenSSL's default list is used.
 enum ESSLCipherSuite : int
 {
 	k_ESSLCipherSuite_TLSv1High = 0,
@@ -36,14 +35,14 @@ enum ESSLCipherSuite : int
 	k_ESSLCipherSuite_NULL_MD5 = 9,
 };
 
-// What ends a handshake; the highest flag counts. A server's certificate is checked under each of them, and the
-// session tells how that went.
-constexpr uint8 k_nSSLVerifyNone = 1;             // no certificate does: the owner must ask BIsPeerVerified
-constexpr uint8 k_nSSLVerifyPeer = 2;             // a certificate that fails the check
-constexpr uint8 k_nSSLVerifyRequirePeerCert = 4;  // also a client that shows none
+// Which certificates end the handshake. The highest flag counts. With each of them, the server's certificate is
+// checked, and COpenSSLConnection::BIsPeerVerified returns the result.
+constexpr uint8 k_nSSLVerifyNone = 1;             // none; the owner must check BIsPeerVerified itself
+constexpr uint8 k_nSSLVerifyPeer = 2;             // one that fails the check
+constexpr uint8 k_nSSLVerifyRequirePeerCert = 4;  // also a client without a certificate
 
-// The part of OpenSSL's set-up that all contexts share. It is counted, and any thread may call it. OpenSSL itself
-// is never shut down: the host process may be using it too.
+// The set-up of OpenSSL that all contexts share. Init and Shutdown are counted, and any thread may call them. OpenSSL
+// itself is never shut down, because the host process may use it too.
 class COpenSSLWrapper
 {
 public:
@@ -53,22 +52,23 @@ public:
 	static void Shutdown();
 	static bool BIsInitialized();
 
-	// Where an SSL object keeps its COpenSSLContext and its COpenSSLConnection, from Init to the last Shutdown.
+	// The indexes under which an SSL object stores its COpenSSLContext and its COpenSSLConnection. Valid from the first
+	// Init to the last Shutdown.
 	static int GetContextExDataIndex();
 	static int GetConnectionExDataIndex();
 };
 
-// The settings that any number of sessions share. Each of them holds a reference.
+// The settings of any number of sessions. Each session holds a reference.
 class COpenSSLContext : public CRefCount
 {
 public:
-	// Certificate and key are PEM text, or else the name of a PEM file; the passphrase opens the key and is not
-	// kept. Every text may be NULL or empty. What cannot be loaded is logged and left out, and without a trust
-	// store no peer verifies.
+	// pchCertificate and pchPrivateKey are either PEM text or the name of a PEM file. pchPassphrase decrypts the key,
+	// and is not stored. Every string may be NULL or empty. What cannot be loaded is logged and ignored. Without a
+	// trust store, no peer can be verified.
 	COpenSSLContext( ESSLConnectionType eType, ESSLCipherSuite eCipherSuite, uint8 nVerifyFlags, const char *pchCertificate,
 		const char *pchPrivateKey, const char *pchTrustStoreFile, const char *pchPassphrase );
 
-	// For the sessions that are made from now on.
+	// Applies to sessions that are created later.
 	void SetVerifyOptions( uint8 nVerifyFlags );
 
 	ESSLConnectionType GetType() const { return m_eType; }
@@ -88,9 +88,10 @@ private:
 	SSL_CTX *m_pSSLCtx = NULL;
 };
 
-// A certificate that somebody else owns. The one that BVerifyCertificate is handed is good only for that call.
+// Reads a certificate, which it does not own. The one that BVerifyCertificate gets is valid only during that call.
 //
-// A name with a NUL inside counts as unreadable: as a C string, "shop.example\0.thief.example" would be another's.
+// A name that contains a NUL is treated as unreadable. As a C string, "shop.example\0.thief.example" would look like
+// the certificate of shop.example.
 class COpenSSLCertificate
 {
 public:
@@ -99,36 +100,37 @@ public:
 	X509_NAME *GetSubjectName() const;
 	X509_NAME *GetIssuerName() const;
 
-	// "/C=SE/O=Tavok/CN=cm.example", cut to 255 characters. Always true.
+	// Writes "/C=SE/O=Tavok/CN=cm.example", truncated to 255 characters. Always returns true.
 	static bool GetNameText( const X509_NAME *pName, CUtlString &strOut );
 
-	// The last entry of that attribute, say "organizationName". False when there is none.
+	// Writes the last entry of an attribute such as "organizationName". Returns false if there is none.
 	static bool BGetNameEntryText( const X509_NAME *pName, const char *pszLongName, CUtlString &strOut );
 	static bool BGetCommonName( const X509_NAME *pName, CUtlString &strOut );
 
-	// The subject's common name is the dotted address, without the port.
+	// True if the subject's common name is this address, as in "10.0.0.1". The port is ignored.
 	bool BCommonNameMatchesAddress( netadr_t adr ) const;
 
-	// The hosts that it is for, wildcards as they stand: its DNS names, or the common name if it has none. False,
-	// with an empty list, when it names no host or one of its DNS names is empty or unreadable.
+	// Lists the hosts that the certificate is for: its DNS names, or the common name if it has none. They may contain
+	// wildcards. Returns false and an empty list if there is no host name, or if a DNS name is empty or unreadable.
 	bool BGetHostNames( CUtlVector< CUtlString > &vecNames ) const;
 
 private:
 	X509 *m_pCert;
 };
 
-// A new RSA key of 2,048 bits. Making one blocks, often for a second.
+// A new RSA key of 2,048 bits. The constructor blocks, often for a second.
 class CRSAKeyPair : public CRefCount
 {
 public:
 	CRSAKeyPair();
 
-	// Upper-case digits, whole bytes. Empty when the key could not be made.
+	// Write a number as upper-case hexadecimal digits, two for each byte. The string is empty if the key could not be
+	// created.
 	void GetModulusHex( CUtlString &strOut ) const;
 	void GetPublicExponentHex( CUtlString &strOut ) const;
 
 	CSTime GetTimeCreated() const { return m_timeCreated; }
-	EVP_PKEY *GetRSA() const { return m_pRSA; }  // stays the key pair's
+	EVP_PKEY *GetRSA() const { return m_pRSA; }  // the key pair keeps ownership
 
 private:
 	~CRSAKeyPair() override;

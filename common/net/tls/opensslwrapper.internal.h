@@ -1,15 +1,15 @@
 #pragma once
 
-// What the files that call OpenSSL share.
+// Helpers for the files that call OpenSSL.
 
 #include <memory>
 #include <openssl/err.h>
 
-// Owns an object of OpenSSL:  COpenSSLPtr< X509, X509_free >
+// Owns an object of OpenSSL, as in COpenSSLPtr< X509, X509_free >.
 template < class T, auto pfnFree >
 using COpenSSLPtr = std::unique_ptr< T, std::integral_constant< decltype( pfnFree ), pfnFree > >;
 
-// An error code in words, for a log line.
+// Converts an OpenSSL error code to text, for the log.
 class COpenSSLErrorText
 {
 public:

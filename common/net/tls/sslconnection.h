@@ -1,7 +1,8 @@
 #pragma once
 
-// A TLS session and its owner. The session never touches a socket: the owner hands it ciphertext that arrived and
-// plaintext to send, and gets plaintext and ciphertext back once a pool thread has worked on them.
+// The interface between a TLS session and its owner. The session does not use a socket. Its owner gives it received
+// ciphertext and plaintext to send. The session processes them on a pool thread, and returns plaintext and ciphertext
+// through ISSLConnectionCallback.
 
 #include "public/tavoktypes.h"
 
@@ -11,67 +12,72 @@ class COpenSSLCertificate;
 class COpenSSLConnection;
 class CValidator;
 
-// Called on the owner's thread, but for BVerifyCertificate.
+// All functions are called on the owner's thread, except BVerifyCertificate.
 class ISSLConnectionCallback
 {
 public:
-	// The bytes of both are good only for the call. The session does not act on a send that failed.
+	// Received plaintext, and ciphertext to send. The bytes are valid only during the call. The session ignores the
+	// result of BSendEncryptedData.
 	virtual void RecvPlaintext( const void *pubData, uint32 cubData ) = 0;
 	virtual bool BSendEncryptedData( const void *pubData, uint32 cubData ) = 0;
 
-	// A session that has failed stays so, and may say it more than once.
+	// The session has failed, and cannot be used again. This may be called more than once.
 	virtual void HandleSSLFailure( EResult eResult ) = 0;
 
-	// Each at most once.
+	// Each of these is called at most once.
 	virtual void OnSSLHandshakeComplete() = 0;
 	virtual void OnSSLShutdown() = 0;
 
-	// On the pool thread, inside the handshake, about a peer's certificate whose chain is good. A peer that
-	// negotiates anew brings it about again, at any time.
+	// Returns whether the peer's certificate is acceptable. Called on a pool thread during the handshake, if the
+	// certificate's chain is valid, and again if the peer renegotiates.
 	virtual bool BVerifyCertificate( COpenSSLConnection *pConnection, const COpenSSLCertificate *pCert ) = 0;
 
 protected:
 	~ISSLConnectionCallback() = default;
 };
 
-// For the owner's thread. Work under way holds a reference of its own, so the owner detaches before it releases.
+// Call everything on the owner's thread. Work on the pool holds its own reference, so call DetachCallback before the
+// last Release.
 class ISSLConnection
 {
 public:
 	virtual int AddRef() = 0;
 	virtual int Release() = 0;
 
-	// Waits for a BVerifyCertificate that is under way; after that the callback hears nothing more.
+	// After this, no callback is called. Blocks until a running BVerifyCertificate has returned.
 	virtual void DetachCallback( ISSLConnectionCallback *pCallback ) = 0;
 
-	// The first bytes sent or received start it as well.
+	// Starts the handshake. The first call of BAsyncSend or RecvPkt does this too.
 	virtual void StartHandshake() = 0;
 
-	// Ciphertext from the transport. The session keeps a copy, not the packet.
+	// Takes received ciphertext. The session copies the bytes and does not keep the packet.
 	virtual void RecvPkt( CNetPacket *pPacket ) = 0;
 
-	// How much received ciphertext has not been delivered as plaintext yet. The owner limits this by pausing its reads.
+	// Returns how many bytes of received ciphertext have not been delivered as plaintext yet. The owner stops reading
+	// from its socket while this is too much.
 	virtual int64 CubRecvBacklog() const = 0;
 
-	// Copies the plaintext, and holds it until the handshake is over. False once a shutdown has begun.
+	// Sends a copy of the plaintext, after the handshake if that is not complete yet. Returns false after StartShutdown
+	// or the peer's shutdown.
 	virtual bool BAsyncSend( const void *pubData, uint32 cubData ) = 0;
 
-	// For a job. True when the ciphertext of every send has been handed to the owner.
+	// Pauses the calling job until the owner has received the ciphertext of every send. Returns false on failure and
+	// after the time limit.
 	[[nodiscard]] virtual bool BYieldingWaitForSendsToComplete( CJobMgr *pJobMgr, int64 cMicroSecTimeout ) = 0;
 
-	// The notice of closing follows what is still to be sent.
+	// Closes the session after everything that was sent.
 	virtual void StartShutdown() = 0;
 
-	// Such a notice has gone out or come in.
+	// True if this side or the peer has closed the session.
 	virtual bool BConnectionHasShutdown() const = 0;
 
-	// Not asked to shut down, not shut down, and not failed.
+	// False after StartShutdown, after the peer's shutdown and after a failure.
 	virtual bool BAcceptsSends() const = 0;
 
-	// Sends are waiting, or a pool thread has the session.
+	// True if sends are waiting or a pool thread is working for the session.
 	virtual bool BHasPendingWork() const = 0;
 
-	// Claims the session itself and all that it owns.
+	// Claims the memory of the session and of everything that it owns.
 	virtual void Validate( CValidator &validator, const char *pchName ) = 0;
 
 protected:
