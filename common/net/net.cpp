@@ -1,4 +1,4 @@
-// The life of the network layer, its share of each frame, and the making of connections.
+// Starts and stops the network layer, runs its frame functions, and creates connections.
 
 #include "common/net/net.h"
 
@@ -35,7 +35,7 @@ constexpr int k_cResolverThreads = 4;
 constexpr uint64 k_cMicroSecShutdownLimit = 100'000'000;
 constexpr uint32 k_cMilliSecShutdownSleep = 10;
 
-// Each kind of connection keeps its own table.
+// TCP and reliable UDP each have their own table of connections.
 struct Transport_t
 {
 	EConnectionType m_eType;
@@ -88,7 +88,7 @@ CWorkThreadPool *CreateOrderedPool( const char *pchName, int cThreads )
 	return pPool;
 }
 
-// In this order: an item that finishes between the two questions is seen by the second.
+// The order matters: an item that completes between the two calls is found by the second.
 bool BHasItems( const CWorkThreadPool &pool )
 {
 	return pool.BHasPendingWork() || pool.GetCompletedWorkItemCount() > 0;
@@ -115,7 +115,7 @@ void CNet::Init( ENetSizingMode eSizingMode, CFrameFunctionMgr *pFrameFunctionMg
 	sm_pResolverThreadPool = CreateOrderedPool( "CNet Resolver", k_cResolverThreads );
 	SetPacketSender( &s_packetSender );
 
-	// Without it every socket is still polled, if only once in each wait of the main loop.
+	// If this fails, sockets are still polled, but only when the main loop's wait times out.
 	sm_hWaitDescriptor = epoll_create1( EPOLL_CLOEXEC );
 	Assert( sm_hWaitDescriptor != INVALID_SOCKET );
 
@@ -137,7 +137,7 @@ void CNet::Shutdown()
 	sm_pWorkThreadPool->ShutdownWorkThreads();
 	sm_pResolverThreadPool->ShutdownWorkThreads();
 
-	// TLS sessions point at their pool, so the connections go first.
+	// Destroy the connections first, because their TLS sessions have pointers to the pool.
 	for ( const Transport_t &transport : k_rgTransports )
 		transport.m_pfnShutdown();
 	delete std::exchange( sm_pWorkThreadPool, nullptr );
@@ -185,7 +185,7 @@ bool CNet::BFrameFuncHandleCompletedWorkItems( const CCycleTimer &budget )
 {
 	ZPROF_SCOPE( "CNet::BFrameFuncHandleCompletedWorkItems", Network );
 
-	// The frame functions stay registered after a shutdown.
+	// Frame functions are still called after a shutdown.
 	if ( !sm_bInitialized )
 		return false;
 
@@ -200,7 +200,7 @@ bool CNet::BFrameFuncPollConnections( const CCycleTimer &budget )
 	CUtlLinkedList< HConnection > &list = sm_ListHConnectionToPoll;
 	for ( int i = list.Head(); i != list.InvalidIndex(); )
 	{
-		// The poll may take this connection out of the list, and its owner may take out the next.
+		// BPollConnection may remove this connection from the list, and its owner may remove the next one.
 		int iNext = list.Next( i );
 		if ( CNetConnection *pConnection = GetNetConnection( list[i] ) )
 			pConnection->BPollConnection();
@@ -319,10 +319,10 @@ HConnection CNet::StartConnect(
 	return k_hConnectionInvalid;
 }
 
-// Both types draw from one sequence, and each draw uses up an odd and an even number.
+// Each call uses up a pair of numbers: the odd one is for TCP, the even one for UDP.
 HConnection CNet::AllocateConnectionHandle( EConnectionType eConnectionType )
 {
-	constexpr HConnection k_hLastOdd = 0xFFFFFFFD;  // all bits set is never a handle
+	constexpr HConnection k_hLastOdd = 0xFFFFFFFD;  // 0xFFFFFFFF is not a valid handle
 
 	Assert( 1 == sm_nNextConnectionHandle % 2 );
 	HConnection hConnection = sm_nNextConnectionHandle + ( eConnectionType == k_EConnectionTypeTCP ? 0 : 1 );

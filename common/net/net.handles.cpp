@@ -1,4 +1,4 @@
-// What an owner does with the handle of a connection.
+// The functions of CNet that take a connection's handle.
 
 #include "common/net/net.h"
 
@@ -14,8 +14,8 @@ namespace
 {
 constexpr netadr_t k_adrEmpty;
 
-// Calls a method of the handle's connection. Without one the answer is false, 0 or NULL; a method that answers
-// nothing gives true.
+// Calls a method of the connection. If there is none, returns false, 0 or NULL. For a method that returns void, returns
+// whether there is a connection.
 template < class TMethod, class... TArgs >
 auto Forward( HConnection hConnection, TMethod method, TArgs... args )
 {
@@ -34,7 +34,7 @@ auto Forward( HConnection hConnection, TMethod method, TArgs... args )
 	}
 }
 
-// The connection for a send, which is counted whatever comes of it.
+// Returns the connection, and adds the message to the statistics even if the send fails later.
 CNetConnection *FindForSend( EMsg eMsg, HConnection hConnection, uint32 cubData )
 {
 	CNetConnection *pConnection = CNet::GetNetConnection( hConnection );

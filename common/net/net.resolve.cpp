@@ -1,4 +1,4 @@
-// Names and addresses for jobs, looked up on the resolver pool.
+// DNS look-ups for jobs, on the resolver pool.
 
 #include "common/net/net.h"
 
@@ -14,7 +14,7 @@ namespace
 {
 constexpr int64 k_cMicroSecResolveTimeout = 20'000'000;
 
-// Both items hold question and answer themselves: they may outlive the job that asked.
+// These items own the strings that they use, because they may outlive the job that waits for them.
 class CHostStringToNetAdrWorkItem final : public CNamedWorkItem< "CHostStringToNetAdrWorkItem" >
 {
 public:
@@ -65,7 +65,7 @@ void CNet::YieldingIPAddrToHostName( uint32 unIP, char *pchHost, int cchHost )
 	auto *pWorkItem = new CIPAddrToHostNameWorkItem( unIP );
 	if ( BYieldingRunOnResolver( pWorkItem ) )
 	{
-		// A name that is cut short would be another host's.
+		// Do not truncate: the result could be the name of another host.
 		bool bFits = int( strlen( pWorkItem->GetHostName() ) ) < cchHost;
 		Q_strncpy( pchHost, bFits ? pWorkItem->GetHostName() : "", cchHost );
 	}

@@ -51,7 +51,7 @@ int OpenSocket( EConnectionType eType )
 	return INVALID_SOCKET;
 }
 
-// A range that reaches past the last port is not tried at all.
+// If the range goes beyond port 65535, usEnd wraps around and no port is tried.
 bool BBindToFreePort( int hSocket, uint32 unIP, uint16 usFirst, uint16 cPorts )
 {
 	uint16 usEnd = usFirst + cPorts;
@@ -113,7 +113,7 @@ void SetBufferSizes( int hSocket, uint32 uNetFlags )
 		SetSocketOption( hSocket, SO_RCVBUF, cubRecv );
 }
 
-// 0 for an address of another family, and for none: a tunnel's interface has none.
+// Returns 0 if the address is not IPv4 or is NULL, as for a tunnel's interface.
 uint32 IPOfSockAddr( const sockaddr *pSockAddr )
 {
 	netadr_t adr;

@@ -16,15 +16,15 @@
 
 namespace
 {
-// How long an orderly disconnect waits for the TLS session to shut down,
+// How long an orderly disconnect waits for the TLS session to shut down.
 constexpr int k_cMaxDisconnectChecks = 6;
 constexpr int64 k_cMicroSecDisconnectCheck = 10000;
 
-// and how long the owner is kept from hearing of a close while the session still has work.
+// How long ConnectionDisconnected is delayed while a closed connection's TLS session still has work.
 constexpr int k_cMaxCloseRetries = 5;
 constexpr int64 k_cMicroSecCloseRetry = 20000;
 
-// Takes the place of an owner that has withdrawn.
+// The callback of a connection whose owner has removed its own.
 class CDummyCnxCallback final : public IConnectionCallback
 {
 public:
@@ -71,7 +71,7 @@ struct CNetConnection::SSLConnectionData_t
 	int m_cDisconnectChecks = 0;
 	int m_cCloseRetries = 0;
 
-	std::mutex m_mutexCallback;  // guards the next two, which the pool thread reads
+	std::mutex m_mutexCallback;  // guards the next two members, which the pool thread reads
 	INetSSLConnectionCallback *m_pSSLCallback = NULL;
 	bool m_bOwnerWithdrawn = false;
 };
@@ -229,7 +229,7 @@ bool CNetConnection::BSendEncryptedData( const void *pubData, uint32 cubData )
 	if ( BInternalAsyncSend( pubData, cubData, false ) )
 		return true;
 
-	// On a connection that is ending, the session's last words may well come too late.
+	// While a connection is closing, the TLS session's last data may come too late. That is not an error.
 	if ( m_EConnectionState == k_EConnectionStateConnected )
 		AssertOnce( m_pSSLConnectionData->m_pSSLConnection->BConnectionHasShutdown() );
 	return false;
@@ -276,7 +276,7 @@ void CNetConnection::RecvPlaintext( const void *pubData, uint32 cubData )
 		AsyncDisconnect();
 }
 
-// The packet borrows the plaintext, and copies it only for an owner that keeps it.
+// The packet refers to the plaintext, and copies it only if the owner adds a reference.
 void CNetConnection::OnParsedMessage( const void *pubData, uint32 cubData )
 {
 	CNetPacket *pPacket = CNet::AllocNetPacket();
@@ -373,7 +373,7 @@ void CNetConnection::FinishClose()
 	CloseSocket();
 	Assert( INVALID_SOCKET == m_hSocket );
 
-	// What the session is still decrypting reaches the owner before the end does.
+	// The owner must receive the data that is still being decrypted before it is told of the disconnect.
 	if ( BSSLHasPendingWork() && m_pSSLConnectionData->m_cCloseRetries++ < k_cMaxCloseRetries )
 		m_ScheduledFinishClose.Schedule( k_cMicroSecCloseRetry );
 	else
@@ -501,7 +501,7 @@ bool CNetConnection::BWithdrawFromSSL( bool bOwnerToo )
 	return true;
 }
 
-// The owner stands behind the filters, which stay where they are.
+// The last filter has the pointer to the owner's callback.
 IConnectionCallback *CNetConnection::ReplaceConnectionCallback( IConnectionCallback *pConnectionCallback )
 {
 	IConnectionCallback **ppOwner = &m_pConnectionCallback;

@@ -4,7 +4,7 @@
 #include "common/net/netfilter.workitem.h"
 #include "common/net/udpstats.h"
 
-// Goes through the pool only to stay behind the messages that are being decrypted.
+// Tells the owner of a disconnect. It goes through the pool so that the messages that are being decrypted come first.
 class CNetFilter::CWorkItemNetFilterOnDisconnect final
 	: public CNamedWorkItem< "CWorkItemNetFilterOnDisconnect", CNetFilterWorkItem< CNetFilter > >
 {
@@ -114,7 +114,7 @@ void CNetFilter::FailHandshake( EResult eReason )
 	if ( std::exchange( m_EHandshakeState, k_EHandshakeStateFailed ) == k_EHandshakeStateFailed )
 		return;
 
-	// The owner of an accepted connection has not heard of it yet, and would never destroy it.
+	// The owner of an accepted connection does not know it yet, and would never destroy it.
 	if ( m_pNetConnection->m_EConnectionMode == k_EConnectionModeServer )
 		CNet::DestroyConnection( hConnection );
 	else

@@ -1,4 +1,4 @@
-// The messages of an encrypted channel, once its handshake is complete.
+// Encrypts and decrypts the messages after the handshake.
 
 #include "common/net/netfilter.encryption.h"
 
@@ -8,7 +8,7 @@
 #include "common/net/netfilter.workitem.h"
 #include "core0/memalloc.h"
 
-// The plaintext is copied to where its ciphertext will be, so one block serves both and the encryption wipes it.
+// Encrypts one message. The plaintext is copied to the buffer of the ciphertext, so encrypting it also overwrites it.
 class CNetFilterEncryption::CWorkItemNetFilterEncrypt final
 	: public CNamedWorkItem< "CWorkItemNetFilterEncrypt", CNetFilterWorkItem< CNetFilterEncryption > >
 {
@@ -60,7 +60,8 @@ private:
 	bool m_bSuccess = false;
 };
 
-// Decrypts in place. The worker touches the packet's bytes only; the packet itself stays with the main loop.
+// Decrypts one message in place. The pool thread uses only the packet's bytes; everything else of the packet belongs to
+// the main loop.
 class CNetFilterEncryption::CWorkItemNetFilterDecrypt final
 	: public CNamedWorkItem< "CWorkItemNetFilterDecrypt", CNetFilterWorkItem< CNetFilterEncryption > >
 {
@@ -68,7 +69,7 @@ public:
 	CWorkItemNetFilterDecrypt( CNetFilterEncryption *pFilter, CNetPacket *pPacket )
 		: CNamedWorkItem( pFilter->m_pNetConnection, pFilter ), m_pNetPacket( pPacket ), m_sessionKey( pFilter->m_sessionKey )
 	{
-		m_pNetPacket->AddRef();  // may move the bytes
+		m_pNetPacket->AddRef();  // this may copy the data, so PubData must be called after it
 		m_pubData = m_pNetPacket->PubData();
 		m_cubData = m_pNetPacket->CubData();
 		pFilter->m_cubRecvBacklog += CubHeld();
@@ -77,7 +78,7 @@ public:
 	~CWorkItemNetFilterDecrypt() override { m_pNetPacket->Release(); }
 
 private:
-	// The item and the packet count too, or a flood of tiny messages would hold many times the limit.
+	// Includes the item and the packet. Otherwise many tiny messages would use far more memory than the limit.
 	int64 CubHeld() const { return sizeof( *this ) + sizeof( CNetPacket ) + m_pNetPacket->CubData(); }
 
 	bool ThreadProcess( CWorkThread * ) override
@@ -136,7 +137,7 @@ bool CNetFilterEncryption::BAsyncSend( const void *pubData, uint32 cubData, bool
 	if ( !BIsHandshakeComplete() )
 		return false;
 
-	// The connection would refuse it too, but later, and that ends the connection.
+	// The connection would refuse it later, and then close.
 	if ( bDatagram && CCrypto::GetSymmetricEncryptedSize( cubData ) > k_cubMaxDatagramSize )
 	{
 		AssertMsg( false, "CNetFilterEncryption: datagram of %u bytes is too long to be encrypted, failing send", cubData );
@@ -149,7 +150,7 @@ void CNetFilterEncryption::SendOrHoldBack( CWorkItemNetFilterEncrypt *pItem )
 {
 	if ( !BHasQueuedSends() )
 	{
-		// The second question costs a system call, and a connection that has nothing queued can always take one more.
+		// BIsSendBlocked costs a system call. It is not needed if nothing is queued.
 		if ( !m_pNetConnection->BHasQueuedSends() || !m_pNetConnection->BIsSendBlocked() )
 		{
 			Send( *pItem );
@@ -180,7 +181,7 @@ bool CNetFilterEncryption::BFlushSends()
 	return bSentAny;
 }
 
-// The owner was told that the message is on its way, so the channel cannot go on without it.
+// If this send fails, the connection must close, because BAsyncSend has already returned true for the message.
 void CNetFilterEncryption::Send( const CWorkItemNetFilterEncrypt &item )
 {
 	if ( !item.BSendOn( m_pNetConnection ) && m_pNetConnection->BIsConnected() )

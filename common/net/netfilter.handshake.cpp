@@ -1,4 +1,4 @@
-// How the two sides of an encrypted channel come by their session key.
+// The handshake of channel encryption.
 
 #include "common/log/enum_names.h"
 #include "common/log/logger.h"
@@ -14,7 +14,7 @@ namespace
 constexpr int64 k_cMicroSecKeyWorkTimeout = 10'000'000;
 constexpr uint32 k_cubMaxEncryptedSessionKey = 256;
 
-// Each request queues RSA work and restarts the handshake's time limit, and the peer needs no key to send one.
+// A limit is needed because every request causes RSA work and restarts the time limit, and anyone can send one.
 constexpr uint32 k_cRequestsPerHandshakeMax = 16;
 
 // Configuration files may set these; nothing reads them.
@@ -30,7 +30,7 @@ bool BIsWhole( const IMsgNetPacket &packet )
 }
 }  // namespace
 
-// The client's: makes a session key, and encrypts it for the server.
+// For the client: creates a session key and encrypts it for the server.
 class CNetFilterEncryption::CWorkItemNetEncryptionHandshakeEncrypt final
 	: public CNamedWorkItem< "CWorkItemNetEncryptionHandshakeEncrypt", CNetFilterWorkItem< CNetFilterEncryption > >
 {
@@ -70,7 +70,7 @@ private:
 	bool m_bSuccess = false;
 };
 
-// The server's: opens the session key that a client has sent.
+// For the server: decrypts the session key that a client has sent.
 class CNetFilterEncryption::CWorkItemNetEncryptionHandshake final
 	: public CNamedWorkItem< "CWorkItemNetEncryptionHandshake", CNetFilterWorkItem< CNetFilterEncryption > >
 {

@@ -10,7 +10,8 @@
 
 namespace
 {
-// A host that has closed its standard input makes 0 the next descriptor, and others may still read or close that.
+// Never returns descriptor 0. The system would assign it if the host process has closed its standard input, and other
+// code may still read or close it as such.
 int CreateSocket()
 {
 	int hSocket = socket( AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_UDP );
@@ -132,7 +133,7 @@ int CSocket::SendBroadcast( uint16 nPort, CMsgBuffer *pMsg )
 
 bool CSocket::BReceive( double flTime )
 {
-	// One byte more than is accepted tells a datagram that was cut.
+	// The buffer has one byte more than is allowed, to detect a datagram that is too long.
 	uint8 rgubDatagram[k_cubMaxDatagram + 1];
 	sockaddr sockAdrFrom;
 	socklen_t cubAdr = sizeof( sockAdrFrom );
@@ -153,7 +154,7 @@ bool CSocket::BReceive( double flTime )
 	return true;
 }
 
-// False when the datagram is no message, or not yet.
+// Returns false if the datagram is invalid, or is a part of a message that is not complete yet.
 bool CSocket::BReadMessage( std::span< const uint8 > datagram, const netadr_t &adrFrom, CMsgBuffer *pMessage )
 {
 	int32 nMarker;
@@ -207,7 +208,7 @@ void CSocket::DispatchMessages()
 	{
 		for ( CMsgHandler *pHandler = m_pMsgHandlers; pHandler; pHandler = pHandler->GetNext() )
 		{
-			// A handler may read a message and still decline it.
+			// Each handler gets its own copy, because one may read the message and then return false.
 			CMsgBuffer unread = message;
 			if ( pHandler->BHandleMessage( message.GetNetAddress(), &unread ) )
 				break;

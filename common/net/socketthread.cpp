@@ -1,5 +1,5 @@
-// The wait is epoll's. A thread inside poll keeps every socket of its set open, and so would keep the port of one
-// that was just destroyed from its successor.
+// Uses epoll, not poll. A thread inside poll keeps all of its sockets open. So the port of a destroyed socket would
+// stay in use, and a new socket could not bind to it.
 
 #include "common/net/socketthread.h"
 
@@ -18,7 +18,8 @@ constexpr uint32 k_cMillisecondsWithoutSockets = 10;
 constexpr uint32 k_cMillisecondsToStop = 20;
 constexpr int k_cMaxReadyPerPass = 64;
 
-// What is left ends the next wait at once. A flood must not keep the lock from the sockets' owners.
+// Further datagrams are read in the next pass. Without this limit, a flood would keep the lock from the owners of the
+// sockets.
 constexpr int k_cMaxDatagramsPerPass = 64;
 }  // namespace
 
@@ -98,7 +99,8 @@ void CSocketThread::WaitAndReceive()
 	int cReady = epoll_wait( m_hWaitDescriptor, rgEvents, std::size( rgEvents ), k_cMillisecondsWait );
 	for ( int iReady = 0; iReady < cReady; iReady++ )
 	{
-		// The socket may have gone since the wait. One that has inherited its descriptor finds nothing to read.
+		// The socket may have been destroyed since epoll_wait returned. If another one has its descriptor now, BReceive
+		// finds no datagram there.
 		std::lock_guard lock( m_mutex );
 		CSocket *pSocket = m_mapSockets.FindOrDefault( int( rgEvents[iReady].data.fd ) );
 		for ( int cDatagrams = 0; pSocket && cDatagrams < k_cMaxDatagramsPerPass; cDatagrams++ )

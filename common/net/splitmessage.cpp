@@ -40,7 +40,7 @@ static_assert( sizeof( CompressedHeader_t ) == 8 );
 
 #pragma pack( pop )
 
-// Takes a T off the front, when there is one.
+// Reads a T and removes it from the bytes. Returns nothing if there are not enough.
 template < class T >
 std::optional< T > Take( Bytes_t &bytes )
 {
@@ -53,7 +53,7 @@ std::optional< T > Take( Bytes_t &bytes )
 	return value;
 }
 
-// The message comes without its marker.
+// The result does not include the marker.
 bool BDecompress( Bytes_t joined, CMsgBuffer *pMessage )
 {
 	constexpr int k_nSmallMemory = 1;
@@ -84,7 +84,7 @@ bool CSplitMessageJoiner::BAddPart( Bytes_t datagram, const netadr_t &adrFrom, C
 	if ( !header )
 		return false;
 
-	// One socket queries many servers, and each of them numbers its messages as it likes.
+	// Servers may use the same id, because each counts its own messages.
 	const uint32 unID = header->m_unID & ~k_unCompressedFlag;
 	if ( m_split && ( m_split->m_unID != unID || m_split->m_adrFrom != adrFrom ) )
 	{
@@ -106,8 +106,8 @@ bool CSplitMessageJoiner::BAddPart( Bytes_t datagram, const netadr_t &adrFrom, C
 	return int( m_split->m_received.count() ) == m_split->m_cPartsExpected && BFinish( pMessage );
 }
 
-// Nothing in a header says which form it has. But read as nine bytes, one of ten gives itself away: it has no
-// parts at all, or it is the first part and no marker follows.
+// The header does not say which of the two forms it has. So read it as nine bytes first. A ten-byte header then has a
+// part count of 0, or is the first part but has no marker after it.
 std::optional< CSplitMessageJoiner::Part_t > CSplitMessageJoiner::ReadPart( Bytes_t datagram, bool bCompressed )
 {
 	if ( !m_bTenByteForm && !bCompressed )
@@ -146,7 +146,7 @@ void CSplitMessageJoiner::KeepPart( const Part_t &part )
 	m_SplitBuffers[part.m_nNumber].WriteBuf( part.m_bytes.size(), part.m_bytes.data() );
 }
 
-// A part that does not fit ends the message: a shorter one behind it would leave a hole.
+// Stops at the first part that does not fit. A shorter part after it would leave a gap in the message.
 void CSplitMessageJoiner::Join( CMsgBuffer *pJoined ) const
 {
 	for ( int iPart = 0; iPart < std::min( m_split->m_cPartsExpected, k_cMaxPartsKept ); iPart++ )
@@ -158,7 +158,7 @@ void CSplitMessageJoiner::Join( CMsgBuffer *pJoined ) const
 	}
 }
 
-// A message that does not decompress stays unfinished, until other parts push it out.
+// If the message cannot be decompressed, it stays unfinished until parts of other messages replace it.
 bool CSplitMessageJoiner::BFinish( CMsgBuffer *pMessage )
 {
 	if ( m_split->m_bCompressed )

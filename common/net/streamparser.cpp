@@ -79,7 +79,7 @@ bool BParseStreamMessages( const uint8 *pubData, int cubData, CUtlBuffer &buf, I
 	const uint8 *const pubBase = static_cast< const uint8 * >( buf.Base() );
 	const uint8 *const pubEnd = pubBase + buf.TellPut();
 	const uint8 *pubCursor = pubBase;
-	int cubPending = 0;  // of the message that has begun, with its header
+	int cubPending = 0;  // size of the incomplete message, including its header
 	while ( pubCursor < pubEnd )
 	{
 		int cubMsg;
@@ -101,7 +101,7 @@ bool BParseStreamMessages( const uint8 *pubData, int cubData, CUtlBuffer &buf, I
 	int cubIncoming = pubEnd - pubCursor;
 	Assert( cubIncoming >= 0 );
 
-	// Behind a header that never yields a size, the peer could fill all memory.
+	// Limits the memory that a peer can use with a header that never gives a size.
 	if ( cubIncoming < 0 || ( cubPending == 0 && uint32( cubIncoming ) > CTavok3StreamParser::k_cubMaxPayload ) )
 		return false;
 

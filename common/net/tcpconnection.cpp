@@ -21,15 +21,15 @@ namespace
 constexpr int k_cMaxReadsPerPoll = 24;
 constexpr int k_cMaxConnectionsDumped = 250;
 
-// A connection is backlogged from this many outstanding bytes on. That costs it nothing until all
-// connections together have more than the second number.
+// A connection is backlogged if this many bytes are waiting to be sent. Such connections are closed only if all
+// connections together have more than k_cubBacklogOfAllMax bytes waiting.
 constexpr int64 k_cubBacklogged = 1024 * 1024;
 constexpr int64 k_cubBacklogOfAllMax = 96 * 1024 * 1024;
 
-// The socket is not read while more received data than this waits for decryption. TCP then slows the peer down.
+// The socket is not read while more than this waits for decryption. TCP then makes the peer send more slowly.
 constexpr int64 k_cubRecvBacklogMax = 16 * 1024 * 1024;
 
-// Under TLS the frames are inside the encrypted stream.
+// With TLS, the frames are inside the encrypted stream.
 constexpr uint32 k_uNetFlagsUnframedSend = k_uNetFlagRawStream | k_uNetFlagRawStreamSend | k_uNetFlagSSL;
 constexpr uint32 k_uNetFlagsUnframedRecv = k_uNetFlagRawStream | k_uNetFlagRawStreamRecv | k_uNetFlagSSL;
 
@@ -66,7 +66,7 @@ void CTCPConnection::GlobalShutdown()
 	sm_bInitialized = false;
 }
 
-// The work is done where CNet polls the connections.
+// Does nothing, because CNet polls the connections.
 bool CTCPConnection::BFrameFuncRunConnections( const CCycleTimer & )
 {
 	ZPROF_SCOPE( "CTCPConnection::BFrameFuncRunConnections", Network );
@@ -156,7 +156,7 @@ bool CTCPConnection::BAsyncConnect( const netadr_t *pAdrs, int, const netadr_t *
 	m_bOwnsSocket = true;
 	m_EConnectionState = k_EConnectionStateConnecting;
 
-	// Nothing would ever poll it.
+	// Such a connection would never be polled.
 	if ( !( uNetFlags & k_uNetFlagNoIOCP ) )
 	{
 		Assert( false );
@@ -202,8 +202,8 @@ bool CTCPConnection::BIsRecvBacklogged()
 	return CubRecvBacklog() > k_cubRecvBacklogMax;
 }
 
-// A socket is writable nearly always, so the main loop is woken for that only while something waits to be sent.
-// While reading is paused, the finished decryption wakes the loop instead of the readable socket.
+// A socket is nearly always writable, so the main loop waits for that only while data is waiting to be sent. While
+// reading is paused, completed decryption wakes the main loop, not the socket.
 void CTCPConnection::UpdateWatch()
 {
 	bool bAwaitsWritable = m_EConnectionState == k_EConnectionStateConnecting || BHasQueuedSends();
@@ -293,8 +293,8 @@ bool CTCPConnection::BOnDataArrived( int cubNew )
 	return true;
 }
 
-// One read may hold any number of messages. Only a large one that is still being collected is worth another read
-// in this frame: a flood of small ones must not keep the main loop from its other work.
+// Returns true if the socket should be read again in this frame. That is only so in the middle of a large message.
+// Otherwise, a flood of small messages could keep the main loop busy.
 bool CTCPConnection::BAppendToIncomingMessage( int cubNew )
 {
 	ZPROF_SCOPE( "CTCPConnection::AppendToIncomingMessage", Network );
@@ -314,7 +314,8 @@ bool CTCPConnection::BAppendToIncomingMessage( int cubNew )
 	return false;
 }
 
-// Takes the header off the input. False when it is bad, or not all there; then the input is kept for the next read.
+// Reads a message's header. Returns false if it is damaged or incomplete; an incomplete header is kept for the next
+// read.
 bool CTCPConnection::BBeginIncomingMessage( std::span< const uint8 > &input )
 {
 	int cubMsg;
@@ -350,7 +351,7 @@ bool CTCPConnection::BBeginIncomingMessage( std::span< const uint8 > &input )
 	return true;
 }
 
-// Takes the message's share off the input. True when that completes it.
+// Copies the message's bytes from the input. Returns true if the message is complete.
 bool CTCPConnection::BFillIncomingMessage( std::span< const uint8 > &input )
 {
 	ZPROF_SCOPE( "CTCPConnection::AppendToIncomingMessage (copy)", Network );
@@ -362,7 +363,7 @@ bool CTCPConnection::BFillIncomingMessage( std::span< const uint8 > &input )
 	if ( !m_pStreamParser->BIsCompleteMsg( m_pubMsgIncoming, m_cubMsgIncomingRecv, m_cubMsgIncomingAlloc, &pubMsgEnd ) )
 		return false;
 
-	// A message that ends before its announced size leaves the rest to the next.
+	// If the message ends before its announced size, the rest belongs to the next message.
 	int cubBeyond = std::min< int >( m_pubMsgIncoming + m_cubMsgIncomingRecv - pubMsgEnd, cubTaken );
 	m_cubMsgIncomingRecv -= cubBeyond;
 	input = input.subspan( cubTaken - cubBeyond );
@@ -375,7 +376,8 @@ void CTCPConnection::NotifyOwnerOfRecv( const void *pubData, uint32 cubData, voi
 	DeliverBytes( pubData, cubData, pubNetworkBuffer );
 }
 
-// The close comes in a later frame. What arrives until then, behind a bad header say, is nobody's message.
+// NotifyDisconnect closes the connection in a later frame. Until then, nothing more may be received, for example after
+// a damaged header.
 void CTCPConnection::EndReceiving( EResult eReason )
 {
 	if ( std::exchange( m_bRecvEnded, true ) )
@@ -389,7 +391,7 @@ bool CTCPConnection::BInternalAsyncSend( const void *pubData, uint32 cubData, bo
 	ZPROF_SCOPE( "CTCPConnection::BInternalAsyncSend", Network );
 	Assert( !bAsDatagram );
 
-	// While disconnecting, a filter still hands over what it had held back.
+	// A filter may still send queued messages while the connection is disconnecting.
 	if ( !BIsOpen() || m_bSendEnded || !BCheckBacklog() )
 		return false;
 	Assert( cubData <= k_cubMaxMsgNetworkSize );
@@ -417,7 +419,7 @@ bool CTCPConnection::BAsyncUnbufferedSend( const void *pubData, uint32 cubData, 
 	return bSent;
 }
 
-// When unsent bytes threaten the process's memory, connections that are far or long behind give up.
+// Closes the connection if all connections together have too many unsent bytes, and this one is far or long behind.
 bool CTCPConnection::BCheckBacklog()
 {
 	int64 cubOutstanding = m_sendQueue.GetOutstandingBytes();
@@ -496,7 +498,7 @@ bool CTCPConnection::BStartDisconnect()
 	return BShutDownSendingWhenFlushed();
 }
 
-// The peer reads to the end of the stream and closes its side, which ends the connection.
+// Shuts down the sending side. The peer then closes the connection after it has read everything.
 bool CTCPConnection::BShutDownSendingWhenFlushed()
 {
 	if ( m_bSendEnded || BHasQueuedSends() )

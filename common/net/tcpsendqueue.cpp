@@ -10,7 +10,7 @@ int64 CTCPSendQueue::sm_cubOutstandingAllConnections = 0;
 
 namespace
 {
-// The most that one write offers. A peer that reads as fast as we write would otherwise keep the frame from ending.
+// The maximum size of one write. With a fast peer, larger writes could take longer than a frame should.
 constexpr size_t k_cubMaxWrite = 1024 * 1024;
 constexpr int k_cMaxFramesPerWrite = 1024;
 
@@ -19,7 +19,7 @@ iovec ToIOVec( CTCPSendQueue::Bytes_t bytes )
 	return { const_cast< uint8 * >( bytes.data() ), bytes.size() };
 }
 
-// How many bytes the socket took, which may be none; negative when it has failed.
+// Returns how many bytes the socket accepted, which may be 0, or a negative number if it has failed.
 ssize_t WriteSome( int hSocket, std::span< iovec > pieces )
 {
 	msghdr message = {};

@@ -7,7 +7,8 @@
 namespace
 {
 
-// Pings leave in small bursts, so that they do not wait behind each other and spoil the measure.
+// Pings are sent in small bursts. If all were sent at once, they would delay each other and make the measured times
+// wrong.
 constexpr int k_cPingsPerBurst = 4;
 constexpr int64 k_cMicroSecBetweenBursts = 5000;
 constexpr int64 k_cMicroSecFindingBestServerMax = 5000000;
@@ -15,7 +16,7 @@ constexpr int64 k_cMicroSecFindingBestServerMax = 5000000;
 template < class T >
 using CVConnPkt = CStructMsg< UDPPktHdr_t, T >;
 
-// The packet holds at least the value. A penalty that is not whole is none.
+// The packet contains at least m_nChallenge. If the load penalty is missing or incomplete, it is 0.
 ConnectChallenge ReadChallenge( const UDPPktHdr_t *pHdr, uint32 cubPkt, HConnection hConnection )
 {
 	CVConnPkt< ConnectChallenge > pkt( reinterpret_cast< const uint8 * >( pHdr ), cubPkt, hConnection );
@@ -103,7 +104,8 @@ void CUDPConnection::ScheduledUpdateFindingBestServer()
 	}
 }
 
-// False once every candidate has had its ping. It is never sent again: who loses it is not the best.
+// Returns false if every server has been pinged. A ping is not repeated: if it or its response is lost, that server is
+// not the best.
 bool CUDPConnection::BSendNextPings()
 {
 	const UDPPktHdr_t ping = {
@@ -129,7 +131,7 @@ bool CUDPConnection::BSendNextPings()
 	return cPingsSent > 0;
 }
 
-// There is no peer yet whose address would keep strangers out, so nothing counts but the answer to a ping.
+// Accepts only responses to pings. The connection has no peer yet, so anybody could send other packets to it.
 void CUDPConnection::OnPktWhileFindingBestServer( const netadr_t &adrFrom, const UDPPktHdr_t *pHdr, uint32 cubPkt )
 {
 	auto pCandidate = std::ranges::find( m_vecConnectPingResults, adrFrom, &ConnectPingResults_t::m_adr );
@@ -144,10 +146,11 @@ void CUDPConnection::OnPktWhileFindingBestServer( const netadr_t &adrFrom, const
 	int64 cMilliSecElapsed = std::max< int64 >( GetMilliSecsFindingBestServer() - pCandidate->m_cMilliSecPingSent, 0 );
 	pCandidate->m_cMilliSecRoundTrip = cMilliSecElapsed + challenge.m_cMilliSecLoadPenalty;
 	pCandidate->m_nConnectAnswer = challenge.m_nChallenge ^ k_nConnectChallengeMask;
-	m_nTheirSeqReceived = 1;  // the Connect acknowledges it to the winner
+	m_nTheirSeqReceived = 1;  // the Connect message acknowledges the challenge
 }
 
-// The fastest, and of equals the first. NULL while nobody has answered, or a silent one could still be faster.
+// Returns the server with the shortest response time, or the first of them if there are several. Returns NULL if no
+// server has responded, or if one that has not could still be faster.
 const CUDPConnection::ConnectPingResults_t *CUDPConnection::FindWinner() const
 {
 	const ConnectPingResults_t *pBest = NULL;
@@ -195,7 +198,7 @@ void CUDPConnection::OnDisconnectAcked()
 	EndConnection( k_EResultOK );
 }
 
-// When both sides leave at once, neither waits for an answer.
+// If both sides disconnect at the same time, neither waits for an acknowledgement.
 void CUDPConnection::OnDisconnectReceived()
 {
 	if ( m_EConnectionState == k_EConnectionStateConnected )
@@ -254,7 +257,8 @@ void CUDPConnection::FreePackets()
 		delete std::exchange( m_pReceivedPktFirst, m_pReceivedPktFirst->m_pNext );
 }
 
-// A TLS session with work left puts the owner's notice off, but the wire is dead from here on.
+// CloseConnection may wait for the TLS session before it tells the owner. Nothing may be sent or received from now on,
+// even so.
 void CUDPConnection::EndConnection( EResult eReason )
 {
 	CloseConnection( eReason );

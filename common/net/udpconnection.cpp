@@ -22,7 +22,7 @@ bool CUDPConnection::sm_bWatchingSharedSocket = false;
 namespace
 {
 
-// How two other protocols begin, whose datagrams stray to this socket through no fault of a peer's.
+// Datagrams of two other protocols begin like this. They can reach this socket although no peer has made a mistake.
 constexpr uint32 k_nConnectionlessMagic = 0xFFFFFFFF;
 constexpr uint32 k_nForeignMagic = 0x574B515A;  // "ZQKW"
 
@@ -44,7 +44,7 @@ bool BIsWithinLimits( const UDPPktHdr_t &hdr )
 		hdr.m_cbMsgData <= k_cubMaxMsgNetworkSize && hdr.m_nPktsInMsg <= k_nMaxPktsPerMsg;
 }
 
-// NULL, and counted, for a datagram that is no packet of ours.
+// Returns NULL if the datagram is not a valid packet, and counts it.
 const UDPPktHdr_t *CheckHeader( const void *pPkt, int cubPkt )
 {
 	uint32 nMagic = 0;
@@ -65,7 +65,7 @@ const UDPPktHdr_t *CheckHeader( const void *pPkt, int cubPkt )
 	return NULL;
 }
 
-// What a peer may well send to a connection that has just been destroyed.
+// True for packets that are normal after a connection has been destroyed.
 bool BIsFarewell( const UDPPktHdr_t &hdr )
 {
 	return hdr.m_nPktType == k_EUDPPktTypeDisconnect || ( hdr.m_nPktType == k_EUDPPktTypeDatagram && hdr.m_cbMsgData == 0 );
@@ -203,7 +203,8 @@ bool CUDPConnection::BAttachSharedSocket( uint32 uNetFlags )
 	return true;
 }
 
-// Without a connection nobody reads the socket, and one late packet would end every wait of the main loop.
+// The socket is read only while there are connections. Without one, a late packet would stay in the socket and end
+// every wait of the main loop at once.
 void CUDPConnection::WatchSharedSocket( bool bWatch )
 {
 	if ( std::exchange( sm_bWatchingSharedSocket, bWatch ) == bWatch )
@@ -226,7 +227,7 @@ bool CUDPConnection::BFrameFuncRunConnections( const CCycleTimer & )
 	return CUDPSocket::BReceivePackets( sm_hSocketSharedClient, &s_Router );
 }
 
-// This one and the next go on running after a shutdown, so they look into the table themselves.
+// This function and the next are still called after a shutdown, when InternalGetUDPConnection would assert.
 bool CUDPConnection::BFrameFuncProcessACKs( const CCycleTimer & )
 {
 	HConnection hConnection;
@@ -293,7 +294,7 @@ bool CUDPConnection::BPollConnection()
 
 void CUDPConnection::OnFatalUDPError( int, int )
 {
-	Assert( false );  // the socket is the router's
+	Assert( false );  // only the router gets errors of the shared socket
 }
 
 bool CUDPConnection::Test_FakeConnectionTimeout()

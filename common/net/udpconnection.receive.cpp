@@ -5,16 +5,16 @@
 namespace
 {
 
-// Half a window, so that the peer gets room for more while the other half is still on its way.
+// Half of the window, so the peer can send more packets while the other half is still on its way.
 constexpr uint32 k_cPktsAckedAtOnce = 4;
 
-// Packets up to this far past the last one in order are kept.
+// A packet that arrives early is kept if it is at most this far ahead of the last one in order.
 constexpr uint32 k_cPktsLookAhead = 9;
 
-// How long a gap may be a mere change of order.
+// A packet counts as lost if it is still missing this long after a later one has arrived.
 constexpr int64 k_cMicroSecNackDelay = 250000;
 
-// Whether all is there that will be read.
+// True if the packet contains its whole payload.
 bool BIsWhole( const UDPPktHdr_t &hdr, uint32 cubPkt )
 {
 	if ( cubPkt < sizeof( hdr ) + hdr.m_cbPkt || cubPkt > CUDPSocket::k_cubRecvBuffer )
@@ -35,7 +35,7 @@ void *CUDPConnection::CReceivedPkt::operator new( size_t cub )
 CUDPConnection::CReceivedPkt::CReceivedPkt( const netadr_t &adrFrom, const UDPPktHdr_t *pHdr, uint32 cubPkt )
 	: m_adrFrom( adrFrom ), m_cubPkt( cubPkt )
 {
-	// One that fills the buffer was probably cut short by it.
+	// A packet that fills the buffer has probably been truncated.
 	AssertAs( cubPkt < sizeof( m_rgPacketData ), "cubPkt < Q_ARRAYSIZE( m_rgPacketData )" );
 	memcpy( m_rgPacketData, pHdr, cubPkt );
 }
@@ -45,7 +45,7 @@ void CUDPConnection::UDPRecvPkt( int, const netadr_t &adrFrom, const void *pPkt,
 	if ( m_bBlackHole )
 		return;
 
-	// Only the IP has to match: a server may move to another port.
+	// Only the IP address must match, because a server may change its port.
 	if ( adrFrom.ip != m_adrRemote.ip && !m_bFindingBestServer )
 	{
 		g_UDPConnectionStats.bad_pkts_recv++;
@@ -57,7 +57,7 @@ void CUDPConnection::UDPRecvPkt( int, const netadr_t &adrFrom, const void *pPkt,
 	Assert( cubPkt >= sizeof ( UDPPktHdr_t ) );
 	Assert( pHdr->m_nDstConnectionID == m_nOurConnectionID );
 
-	// A torn packet does not use its number up, so the peer's resend mends it.
+	// An incomplete packet does not count as received, so the peer sends it again.
 	if ( !BIsWhole( *pHdr, cubPkt ) )
 		g_UDPConnectionStats.bad_pkts_recv++;
 	else if ( m_bFindingBestServer )
@@ -86,7 +86,7 @@ void CUDPConnection::RecvPktOfPeer( const netadr_t &adrFrom, const UDPPktHdr_t *
 	int64 cPktsAhead = int64( pHdr->m_nSeqThis ) - m_nTheirSeqReceived;
 	if ( cPktsAhead <= 0 )
 	{
-		SendAck();  // the last one may have been lost
+		SendAck();  // the last acknowledgement may have been lost
 		g_UDPConnectionStats.dup_pkts_recv++;
 	}
 	else if ( cPktsAhead == 1 )
@@ -106,7 +106,7 @@ bool CUDPConnection::BStateTakes( EUDPPktType eType ) const
 	{
 	case k_EUDPPktTypeChallengeReq:
 	case k_EUDPPktTypeConnect:
-		Assert( false );  // these are for a listening socket
+		Assert( false );  // only a server that accepts connections gets these
 		return false;
 	case k_EUDPPktTypeChallenge:
 	case k_EUDPPktTypeAccept:
@@ -163,7 +163,7 @@ void CUDPConnection::HoldPkt( const netadr_t &adrFrom, const UDPPktHdr_t *pHdr, 
 		m_ScheduledNackCheck.Schedule( k_cMicroSecNackDelay );
 }
 
-// False when one with that number is there already.
+// Returns false if there is already a packet with that number.
 bool CUDPConnection::BAddReceivedPktToList( CReceivedPkt *pReceivedPkt )
 {
 	CReceivedPkt **ppLink = &m_pReceivedPktFirst;
@@ -176,7 +176,7 @@ bool CUDPConnection::BAddReceivedPktToList( CReceivedPkt *pReceivedPkt )
 	return true;
 }
 
-// Each leaves the list before it is looked at: the owner may end the connection, and that empties the list.
+// Removes a packet from the list before processing it, because the owner may end the connection, which clears the list.
 void CUDPConnection::ReleaseHeldPkts()
 {
 	while ( m_pReceivedPktFirst && m_pReceivedPktFirst->GetSeq() == m_nTheirSeqReceived + 1 && !BIsClosed() && !m_bBlackHole )
@@ -222,7 +222,7 @@ void CUDPConnection::RecvFragment( const UDPPktHdr_t *pHdr )
 	}
 	else if ( !BRecvNextFragment( pHdr ) )
 	{
-		// Where the next message begins is no longer known.
+		// It is not known where the next message begins.
 		g_UDPConnectionStats.bad_pkts_recv++;
 		BStartDisconnect();
 	}
@@ -244,7 +244,7 @@ bool CUDPConnection::BRecvFirstFragment( const UDPPktHdr_t *pHdr )
 	AssertMsg( pHdr->m_cbMsgData <= k_cubMaxMsgNetworkSize, "Packet has illegal total message size of %d", pHdr->m_cbMsgData );
 	Assert( pHdr->m_nPktsInMsg <= k_nMaxPktsPerMsg );
 
-	// The rest of a message whose beginning was refused must not pass for a message.
+	// After a damaged first packet, the other packets of the message must not be taken for a new message.
 	if ( pHdr->m_nMsgStartSeq != pHdr->m_nSeqThis || pHdr->m_cbPkt > pHdr->m_cbMsgData )
 		return false;
 
@@ -279,7 +279,7 @@ bool CUDPConnection::BRecvNextFragment( const UDPPktHdr_t *pHdr )
 	return true;
 }
 
-// The delay gives the owner's answer the chance to carry the acknowledgement.
+// Waits before sending an acknowledgement, because the owner's next message may carry it.
 void CUDPConnection::AckNowOrSoon()
 {
 	if ( m_nTheirSeqReceived - m_nTheirSeqAcked >= k_cPktsAckedAtOnce )
@@ -315,7 +315,7 @@ void CUDPConnection::ScheduledNackCheck()
 	m_ScheduledNackCheck.Schedule( k_cMicroSecNackDelay );
 }
 
-// Once a gap: each costs the peer one of its sends.
+// Sends only one request for each gap, because each uses up one of the peer's retries.
 void CUDPConnection::SendNackIfCurSeqUnNacked()
 {
 	if ( m_nTheirSeqNacked < m_nTheirSeqReceived )

@@ -8,7 +8,7 @@
 namespace
 {
 
-constexpr int64 k_nFlagsOfUDPSettings = 1 << 4;  // means something to the host alone
+constexpr int64 k_nFlagsOfUDPSettings = 1 << 4;  // a flag that only the host process uses
 
 ConVar s_cUDPSendRetries(
 	"@cUDPSendRetries", "8", k_nFlagsOfUDPSettings, "How often a packet is sent before its connection fails" );
@@ -118,7 +118,8 @@ bool CUDPConnection::BQueueMessage( EUDPPktType eType, const void *pubData, uint
 	return true;
 }
 
-// For a packet within the window, whose message is therefore among the first few.
+// The packet must be one that is being sent or waits for its acknowledgement. So its message is near the start of the
+// list.
 CUDPConnection::CPendingMsg *CUDPConnection::FindPendingMsg( uint32 nSeq ) const
 {
 	CPendingMsg *pPendingMsg = m_pPendingMsgFirst;
@@ -154,7 +155,7 @@ void CUDPConnection::ProcessPendingSends()
 	sm_SchedulerResend.Schedule( m_hConnection, m_nOurSeqSent );
 }
 
-// A connection that has ended keeps its queue, but must not fail of it: its owner has had the last word.
+// A closed connection still has its queue, but must not fail again: its owner has already been told of the end.
 void CUDPConnection::ProcessResends( uint32 nSeqSentWhenScheduled )
 {
 	if ( m_cPktsUnackedSent == 0 || BIsClosed() )
@@ -242,8 +243,8 @@ void CUDPConnection::InternalAsyncSendDatagram( const void *pubData, uint32 cubD
 	g_UDPConnectionStats.datagrams_sent++;
 }
 
-// Adds what every packet says: the ids, the priority and the acknowledgement. One that the socket refuses is
-// as good as lost on the way.
+// Adds the ids, the priority and the acknowledgement, and sends the packet. If the socket refuses it, it counts as lost
+// and is sent again later.
 void CUDPConnection::SendToPeer( UDPPktHdr_t hdr, const void *pubPayload )
 {
 	hdr.m_nFlags |= GetPriorityFlags();

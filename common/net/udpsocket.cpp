@@ -35,7 +35,7 @@ void CountReceived( int cubPkt )
 	s_statRecvBytes.Add( cubPkt );
 }
 
-// What is no open socket counts as idle too, or its frame function would be called without end.
+// A descriptor that is not an open socket counts as idle. Otherwise the frame function would be called again and again.
 bool BMeansIdle( int nError )
 {
 	return nError == EAGAIN || nError == EBADF || nError == ENOTSOCK;

@@ -1,4 +1,4 @@
-// From a URL to a request, and from a request to the bytes that are sent.
+// CHTTPClientRequest: parses URLs, follows redirects, and writes the request's head.
 
 #include "common/net/http/http.h"
 
@@ -13,7 +13,7 @@ namespace
 constexpr std::string_view k_schemeEnd = "://";
 constexpr char k_pchSecurePrefix[] = "https://";
 
-// Without terminators, which PutString would add.
+// Writes the strings without their NULs, which PutString would include.
 template < class... Texts >
 void PutTexts( CUtlBuffer &buf, const Texts &...texts )
 {
@@ -29,7 +29,7 @@ void PutURLEncoded( CUtlBuffer &buf, const char *pchData, uint32 cubData )
 	buf.SeekPut( CUtlBuffer::SEEK_CURRENT, Q_URLEncode( pchDest, cubRoom, pchData, cubData ) );
 }
 
-// "a=1&b=2", with the lead before it unless there are no parameters.
+// Writes "a=1&b=2" after pchLead, or nothing if there are no parameters.
 void PutParams( CUtlBuffer &buf, const char *pchLead, const CHTTPRequest::Params_t &vecParams )
 {
 	for ( const CHTTPRequestParam &param : vecParams )
@@ -41,7 +41,7 @@ void PutParams( CUtlBuffer &buf, const char *pchLead, const CHTTPRequest::Params
 	}
 }
 
-// A line break would let whoever chose the text add headers, or a whole request, to a connection that others share.
+// With a line break, the text could add headers, or even a whole request, to a connection that others use too.
 void PutHeader( CUtlBuffer &buf, const char *pchName, const char *pchValue )
 {
 	bool bValid = *pchName && !strpbrk( pchName, "\r\n" ) && !strpbrk( pchValue, "\r\n" );
@@ -82,7 +82,7 @@ CHTTPClientRequest::CHTTPClientRequest( const CHTTPClientRequest *pSrcRequest, c
 	m_pRedirectHandler = pSrcRequest->m_pRedirectHandler;
 	CopyHeadersForRedirect( *pSrcRequest );
 
-	// The server may have put the token anywhere in the new path, so only its leading slash may be logged.
+	// The token may be anywhere in the new path, so only the leading '/' may be logged.
 	if ( pSrcRequest->GetLogURLLength() != 0 )
 		SetLogURLLength( 1 );
 }
@@ -94,7 +94,7 @@ void CHTTPClientRequest::CopyHeadersForRedirect( const CHTTPClientRequest &sourc
 	KeyValues *pkvHeaders = AccessRequestHeaders();
 	pkvHeaders->MergeFrom( source.AccessRequestHeaders() );
 
-	// The client sets these two for each hop.
+	// The client sets these for each request.
 	CHTTPUtil::RemoveHeader( pkvHeaders, "Cookie" );
 	CHTTPUtil::RemoveHeader( pkvHeaders, "Host" );
 
@@ -113,7 +113,7 @@ bool CHTTPClientRequest::BSetFromAbsoluteURL( const char *pchAbsoluteURL )
 	std::string_view url = pchAbsoluteURL ? pchAbsoluteURL : "";
 	m_bHTTPS = Q_strnicmp( url.data(), k_pchSecurePrefix, Q_strlen( k_pchSecurePrefix ) ) == 0;
 
-	// The "://" in "/login?next=http://elsewhere" ends no scheme.
+	// A "://" after the path has started, as in "/login?next=http://elsewhere", does not end a scheme.
 	size_t iSchemeEnd = url.find( k_schemeEnd );
 	bool bAbsolute = iSchemeEnd < url.find_first_of( "/?#" );
 	AssertMsg( bAbsolute, "Bad absolute URL to CHTTPClientRequest constructor, must start with protocol://" );
@@ -127,7 +127,8 @@ bool CHTTPClientRequest::BSetFromAbsoluteURL( const char *pchAbsoluteURL )
 	std::string_view host = url.substr( 0, url.find( '/' ) );
 	std::string_view path = url.substr( host.size() );
 
-	// "user:password@" would be taken for the host, and so be logged and sent to the name server.
+	// User names are not supported. "user:password@host" would be treated as the host name, and so be logged and sent
+	// to the DNS server.
 	if ( host.find( '@' ) != host.npos )
 		return false;
 
@@ -179,7 +180,7 @@ void CHTTPClientRequest::PrepareForSend()
 		SetRequestHeaderValue( "Host", GetHostname() );
 	SetRequestHeaderValue( "Accept", "text/html,*/*;q=0.9" );
 
-	// Only a body that is collected whole can be inflated.
+	// A streamed body cannot be decompressed.
 	SetRequestHeaderValue( "Accept-Encoding", m_pStreamingResponseHandler ? "identity,*;q=0" : "gzip,identity,*;q=0" );
 	SetRequestHeaderValue( "Accept-Charset", "ISO-8859-1,utf-8,*;q=0.7" );
 	if ( !m_bUsesProxy )
@@ -187,7 +188,8 @@ void CHTTPClientRequest::PrepareForSend()
 	if ( !GetRequestHeaderValue( "User-Agent" ) )
 		SetRequestHeaderValue( "User-Agent", k_pchDefaultUserAgent );
 
-	// A length that the caller or an earlier hop has left would make the server take the next request for this one's body.
+	// Always correct an existing Content-Length. With a wrong one, the server would take the next request for the body
+	// of this one.
 	int cubBody = GetBody().TellPut();
 	if ( cubBody > 0 || GetRequestHeaderValue( "Content-Length" ) )
 		SetRequestHeaderValue( "Content-Length", CFormatBuffer< sizeof( "2147483647" ) >( "%d", cubBody ) );
@@ -209,14 +211,14 @@ void CHTTPClientRequest::SerializeRequestHead( CUtlBuffer &bufHead ) const
 	bufHead.Clear();
 	PutTexts( bufHead, PchNameFromEHTTPMethod( GetMethod() ), " " );
 
-	// A proxy must be told the host. HTTPS goes through a tunnel, and speaks to the server itself.
+	// A request to a proxy contains the host. An HTTPS request goes through a tunnel to the server itself.
 	if ( m_bUsesProxy && !m_bHTTPS )
 		PutTexts( bufHead, "http://", GetHostname() );
 	PutTexts( bufHead, GetURL() );
 	PutParams( bufHead, "?", GetGETParams() );
 	PutTexts( bufHead, " HTTP/1.1\r\n" );
 
-	// Without a proxy, or inside a tunnel, the proxy's password would go to the server.
+	// Otherwise the server would get the proxy's password.
 	const bool bReadByProxy = m_bUsesProxy && !m_bHTTPS;
 	for ( KeyValues *pkvHeader = AccessRequestHeaders()->GetFirstSubKey(); pkvHeader; pkvHeader = pkvHeader->GetNextKey() )
 	{

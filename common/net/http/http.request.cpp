@@ -10,12 +10,12 @@
 
 namespace
 {
-// A lookup that has compared this many POST parameters in vain builds the index.
+// The index of POST parameters is built when a look-up has compared this many names without a match.
 constexpr int k_cPostParamsComparedOneByOne = 8;
 
 constexpr int k_cubUserAgent = 256;
 
-// Without regard to case, so that one index serves both kinds of lookup.
+// Ignores case, so that one index serves both kinds of look-up.
 uint32 HashParamName( const char *pchName )
 {
 	return MurmurHash3_32( pchName, Q_strlen( pchName ), k_nMurmurHashMapSeed, true );
@@ -26,7 +26,7 @@ bool BIsNamed( const CHTTPRequestParam &param, const char *pchName, bool bMatchC
 	return ( bMatchCase ? strcmp( param.GetName(), pchName ) : Q_stricmp( param.GetName(), pchName ) ) == 0;
 }
 
-// The first match from iBegin up to iEnd, or -1.
+// Returns the first match in [iBegin, iEnd), or -1.
 int FindParam(
 	const CHTTPRequest::Params_t &vecParams, const char *pchName, bool bMatchCase, int iBegin = 0, int iEnd = INT32_MAX )
 {
@@ -205,7 +205,7 @@ int CHTTPRequest::FindPostParam( const char *pchName, bool bMatchCase )
 	return FindPostParamByHash( pchName, bMatchCase );
 }
 
-// Equal hashes stand in the order of their insertion, so the first match is the first parameter of that name.
+// Equal hashes are in the order of their insertion, so the first match is the first parameter of that name.
 int CHTTPRequest::FindPostParamByHash( const char *pchName, bool bMatchCase ) const
 {
 	Assert( (int) m_treePostParamNameHashes.Count() == (int) m_vecPostParams.Count() );
@@ -233,7 +233,7 @@ bool CHTTPRequest::BPopulatePostParamNameHashes()
 	return true;
 }
 
-// After parameters were appended. An index that cannot hold them all is given up.
+// Call this after appending parameters. If there are too many for the index, it is removed.
 void CHTTPRequest::KeepIndexInStep()
 {
 	if ( m_vecPostParams.Count() > k_cMaxPostParams )

@@ -1,4 +1,4 @@
-// A response's headers, and its body with the content coding undone.
+// CHTTPResponse and CHTTPClientResponse: headers and the decoding of the body.
 
 #include "common/net/http/http.h"
 

@@ -1,4 +1,4 @@
-// Status lines, header lines and header values.
+// CHTTPUtil: parses status lines, headers and the values of headers.
 
 #include "common/net/http/http.h"
 
@@ -19,8 +19,8 @@ const char *SkipSpacesAndTabs( const char *pch )
 	return pch + strspn( pch, " \t" );
 }
 
-// The names that the client and its cache write or act upon. They enter the name table as the library is loaded, so
-// that no message is ever framed, decoded or cached wrongly for want of room there.
+// The headers that the client and its cache use. KeyValues stores these names when the library is loaded. So even if
+// its table of names is full later, responses are still parsed, decoded and cached correctly.
 [[gnu::constructor]] void ReserveProtocolHeaderNames()
 {
 	for ( const char *pchName :
@@ -31,14 +31,14 @@ const char *SkipSpacesAndTabs( const char *pch )
 		KeyValuesSystemTavok()->GetSymbolForString( pchName );
 }
 
-// Header names count against the quota for outside names, and may use only a small share of it: some 8,000 names. That
-// is more than all honest servers know, and few enough to search a section of them one by one.
+// Servers may add about 8,000 header names, a small part of the quota for names from outside. No honest server needs
+// more, and a section with so many headers can still be searched one by one.
 constexpr int64 k_cubNewNamesAllowed = 4 * 1024 * 1024;
 constexpr int k_cubChargePerName = 512;
 
 constinit std::atomic< int64 > s_cubNewNamesLeft = k_cubNewNamesAllowed;
 
-// Returns the invalid symbol for a new name once the share or the whole quota is used up.
+// Returns the invalid symbol if the name is new and the quota is used up.
 HKeySymbol SymbolForReceivedName( const char *pchName )
 {
 	IKeyValuesSystem *pNames = KeyValuesSystemTavok();
@@ -50,8 +50,8 @@ HKeySymbol SymbolForReceivedName( const char *pchName )
 	return pNames->GetSymbolForOutsideText( pchName, cchName );
 }
 
-// Reads one header, with the lines that continue it. It looks at a byte only when two more have arrived: a CR is
-// judged by its LF, and by whether the line after it is a continuation.
+// Reads one header, including its continuation lines. It needs two more bytes than the header has: the LF after a CR,
+// and the byte that tells whether the next line continues the header.
 class CHeaderScanner
 {
 public:
@@ -140,7 +140,7 @@ void StoreCookie( CHTTPRequestHandle &handle, const char *pchSetCookie )
 		pRequest->GetHostname(), pRequest->GetURL(), pchSetCookie );
 }
 
-// The first byte before nEnd that is neither a space nor a tab, or -1.
+// Returns the index of the first byte in [nStart, nEnd) that is neither a space nor a tab, or -1.
 int FindSectionStart( const char *pchData, int nStart, int nEnd )
 {
 	for ( int i = nStart; i < nEnd; i++ )
@@ -151,7 +151,7 @@ int FindSectionStart( const char *pchData, int nStart, int nEnd )
 	return -1;
 }
 
-// Finds the start, and then the last byte before the next one at which fnEndsAt holds.
+// Finds the first byte that is not a space or a tab, and the last byte before the one for which fnEndsAt returns true.
 template < class TEndsAt >
 void FindSection( const char *pchData, int nStart, int nEnd, int &nSectionStart, int &nSectionEnd, TEndsAt fnEndsAt )
 {
@@ -244,7 +244,8 @@ bool CHTTPUtil::SetOrAppendHeaderValue( KeyValues *pkvHeaders, const char *pchNa
 		return true;
 	}
 
-	// Each join copies all that is there: without a limit, one head of repeated lines would stall the main loop.
+	// Appending copies the whole value. Without a limit, a response with many headers of the same name could block the
+	// main loop.
 	if ( strlen( pchOld ) + 1 + strlen( pchValue ) > k_cchMaxJoinedHeader )
 		return false;
 	CUtlStringBuilder strJoined;
@@ -257,7 +258,7 @@ bool CHTTPUtil::SetOrAppendHeaderValue( KeyValues *pkvHeaders, const char *pchNa
 
 bool CHTTPUtil::BIsContentCodingAcceptable( const char *pchAcceptEncoding, const char *pchCoding )
 {
-	// The verdict for a coding that is not named.
+	// The result for an encoding that is not in the list.
 	bool bAcceptable = strcmp( pchCoding, "identity" ) == 0;
 
 	for ( const char *pchEntry = pchAcceptEncoding; pchEntry; pchEntry = strchr( pchEntry, ',' ) )

@@ -1,4 +1,4 @@
-// The cache's folder and its index: the start-up scan, storing, eviction and deletion.
+// CHTTPRequestCache: the files and their index. Listing at start, storing, eviction and deletion.
 
 #include "common/net/http/httpclient.cache.h"
 
@@ -16,11 +16,11 @@ static constexpr uint32 k_cubMaxPendingWrites = 4 * 1024 * 1024;
 static constexpr int64 k_cubMegabyte = 1024 * 1024;
 static constexpr int k_cubFileBufferStep = 8192;
 
-// A file lies in the folder that bears the first characters of its name.
+// Each file is in the folder that is named after the first characters of the file's name.
 static constexpr int k_cchFolderName = 2;
 static constexpr int k_cFolders = 256;
 
-// Fills the index with the files of earlier runs, and clears away what does not belong among them.
+// Adds the files of earlier runs to the index, and deletes files that do not belong to the cache.
 class CHTTPCacheInitializeThread final : public CThread
 {
 public:
@@ -58,7 +58,7 @@ int CHTTPCacheInitializeThread::Run()
 	CUtlVector< FoundFile_t > vecFiles( 0, 1024 );
 	ScanDirectory( strDirectory, vecFiles );
 
-	// Reading a file sets its time, so this is the order of use.
+	// Reading a file sets its time, so this sorts the files by their last use.
 	std::ranges::sort( vecFiles, {}, &FoundFile_t::m_timeModified );
 	for ( const FoundFile_t &file : vecFiles )
 		m_pHTTPRequestCache->AddToIndex( file.m_strFilename, file.m_cubFile );
@@ -79,13 +79,13 @@ void CHTTPCacheInitializeThread::MakeFolders( const char *pchDirectory )
 		BCreateDirectory( CUtlStringBuilder( "%s/%02x", pchDirectory, iFolder ) );
 }
 
-// In a path a backslash is a slash, so a path made of such a name could lead anywhere.
+// Paths treat a backslash as a slash. So a file whose name contains one could lead out of the folder.
 static bool BHasBackslash( const char *pchName )
 {
 	return strchr( pchName, '\\' ) != NULL;
 }
 
-// What a link leads to is not the cache's to clear.
+// False for a link to a folder. Files outside the cache's folder must not be deleted.
 static bool BIsFolderItself( const char *pchPath )
 {
 	struct stat status;
@@ -124,13 +124,13 @@ void CHTTPCacheInitializeThread::ScanFolder( const char *pchPath, const char *pc
 		}
 		else if ( Q_strlen( pchFolderName ) == k_cchFolderName && Q_strncmp( pchName, pchFolderName, k_cchFolderName ) == 0 )
 		{
-			// Any other file does not lie where its name says, and could never be evicted.
+			// Other files are ignored, because GetPath would not find them.
 			vecFiles.AddToTail( { pchName, it.CurrentFileWriteTime(), uint32( it.CurrentFileLength() ) } );
 		}
 	}
 }
 
-// Its bytes count as pending for as long as it lives.
+// Writes a file. The size of the file counts as pending until the item is destroyed.
 class CWorkItemThreadedWriteResponseToDisk final : public CNamedWorkItem< "CWorkItemThreadedWriteResponseToDisk" >
 {
 public:
@@ -187,7 +187,7 @@ public:
 		return bDeleted;
 	}
 
-	// A write that was ahead in the queue has put the name back.
+	// If a write of the same file was queued before this, it has added the name to the index again.
 	bool DispatchCompletedWorkItem( CJobMgr * ) override
 	{
 		m_pHTTPRequestCache->RemoveFromIndex( m_strCacheFilename );
@@ -293,7 +293,7 @@ CUtlString CHTTPRequestCache::GetPath( const char *pszFilename ) const
 	return strPath;
 }
 
-// As the most recently used. The name is not in the index.
+// Adds a file as the most recently used one. It must not be in the index yet.
 void CHTTPRequestCache::AddToIndex( const char *pszFilename, uint32 cubFile )
 {
 	m_mapCacheFiles.Insert( pszFilename, { m_listCacheFileLRU.AddToTail( { pszFilename, cubFile } ) } );
@@ -338,7 +338,7 @@ void CHTTPRequestCache::UnlinkCacheFile( const char *pszFilename )
 	BInitializeIfNeeded();
 	LogHTTP( "Unlinking HTTP cache file %s\n", pszFilename );
 	m_FileIOThreadPool.BHandOverWorkItem( new CWorkItemThreadedDeleteCacheFile( this, pszFilename ) );
-	RemoveFromIndex( pszFilename );  // last, since the name may be the index's own
+	RemoveFromIndex( pszFilename );  // last, because pszFilename may be a string in the index
 }
 
 void CHTTPRequestCache::DeleteCachedResponseForRequest( CHTTPRequestHandle *pRequestHandle )
@@ -390,7 +390,7 @@ bool CHTTPRequestCache::BStoreRequestResponseToCache( CHTTPRequestHandle *pReque
 	return true;
 }
 
-// False only when there is no file thread to be had.
+// Returns false only if there is no thread to write the file.
 bool CHTTPRequestCache::BWriteResponseToDiskCache( CHTTPRequestHandle *pRequestHandle )
 {
 	const CHTTPClientRequest &request = *pRequestHandle->AccessClientRequest();

@@ -1,4 +1,4 @@
-// A request's way through the cache: waiting, the lookup, and the answer from a file or by way of the server.
+// CHTTPRequestCache: looks up requests, and completes them from a file or through the server.
 
 #include "common/log/enum_names.h"
 #include "common/log/logger.h"
@@ -15,7 +15,7 @@
 
 static constexpr int k_cMaxWaitingRequestsPerFrame = 4;
 
-// Reads a request's file, and back on the main loop decides what becomes of the request.
+// Reads the request's file on the file thread, and then decides on the main loop how to complete the request.
 class CWorkItemThreadedGetCachedResponse final : public CNamedWorkItem< "CWorkItemThreadedGetCachedResponse" >
 {
 public:
@@ -63,7 +63,8 @@ bool CHTTPRequestCache::BRunFrame( const CCycleTimer &budget )
 	if ( m_pInitializationThread && m_pInitializationThread->Join( 0 ) )
 		m_pInitializationThread.reset();
 
-	// The main loop calls again at once for as long as the scan lasts, and the two may have to share a processor.
+	// Until the folder has been listed, the main loop calls this again and again. The listing may need the same
+	// processor.
 	if ( m_pInitializationThread )
 		std::this_thread::yield();
 
@@ -71,7 +72,7 @@ bool CHTTPRequestCache::BRunFrame( const CCycleTimer &budget )
 	return m_FileIOThreadPool.BDispatchCompletedWorkItems( budget, NULL ) || bWorkRemains;
 }
 
-// True when it has taken as many as one frame may.
+// Returns true if it has taken the maximum number of requests for one frame.
 bool CHTTPRequestCache::BTakeWaitingRequests( const CCycleTimer &budget )
 {
 	int cTaken = 0;
@@ -93,7 +94,7 @@ bool CHTTPRequestCache::BReadCachedResponseFromDisk( CWorkItemThreadedGetCachedR
 {
 	ZPROF_SCOPE( "CHTTPRequestCache::BReadCachedResponseFromDisk", ClientDLL );
 
-	// A file of this name holds what came over plain HTTP, which anybody on the way may have written.
+	// The file contains a response that came over plain HTTP, so anybody on the network may have changed it.
 	const CHTTPClientRequest &request = *pRequestHandle->AccessClientRequest();
 	if ( request.BIsHTTPS() )
 		return false;
@@ -101,7 +102,8 @@ bool CHTTPRequestCache::BReadCachedResponseFromDisk( CWorkItemThreadedGetCachedR
 	CUtlString strFilename = GetFilename( pRequestHandle );
 	CUtlString strPath = pWorkItem->m_pHTTPRequestCache->GetPath( strFilename );
 
-	// Asked exactly at first: for a file that is not there, the loader would search folders for other spellings.
+	// Check the exact name first. If the file does not exist, BLoadFileIntoBuffer would search the folders for the name
+	// in other letter cases.
 	CUtlBuffer bufCachedData;
 	if ( access( strPath, F_OK ) != 0 || !BLoadFileIntoBuffer( strPath, bufCachedData, false ) )
 		return false;
@@ -144,7 +146,8 @@ void CWorkItemThreadedGetCachedResponse::ProcessCachedResponse()
 	const CHTTPClientRequest &request = *m_pRequestHandle->AccessClientRequest();
 	LogHTTP( "Cached data found and deserialized for %s\n", request.GetURLForLog().Get() );
 
-	// A file from the future, as after the clock was set back, comes out as very old.
+	// If the file's time is in the future, because the clock was set back, the age becomes very large and the file
+	// counts as old.
 	uint32 unAge = CRTime::RTime32TimeCur() - m_times.m_rtResponseTime;
 	m_cachedResponse->SetResponseHeaderValue( "Age", CFormatBuffer< 16 >( "%u", unAge ) );
 
@@ -208,7 +211,7 @@ void CHTTPRequestCache::Revalidate( CHTTPRequestHandle *pRequestHandle, CHTTPCli
 		return;
 	}
 
-	// A streaming handler would be told of the 304 and its empty body.
+	// With a conditional request, a streaming handler would get the empty body of the 304 response.
 	if ( pRequest->GetStreamingResponseHandler() )
 	{
 		m_pHTTPClient->QueueResolveWorkItem( pRequestHandle );
@@ -218,7 +221,7 @@ void CHTTPRequestCache::Revalidate( CHTTPRequestHandle *pRequestHandle, CHTTPCli
 	pRequest->SetCacheConditions( pchETag, pchLastModified );
 	LogHTTP( "Request %s requires validation (ie, conditional GET request)\n", strURL.Get() );
 
-	// It is on record before it starts, since a request that the client cannot take completes at once.
+	// Insert it into the map first, because StartRequest may complete it at once if the client cannot send it.
 	auto pConditionalHandle = AdoptRef( new CHTTPRequestHandle( pRequest, m_pHTTPClient ) );
 	pConditionalHandle->SetRequestHandler( this );
 	pConditionalHandle->SetSkipCacheStore();
@@ -237,7 +240,8 @@ void CHTTPRequestCache::OnRequestCompleted( CHTTPRequestHandle *pConditionalHand
 	auto [pCachedResponse, pRequestHandle] = std::move( m_mapOutstandingConditionalRequests.Element( iMap ) );
 	m_mapOutstandingConditionalRequests.RemoveAt( iMap );
 
-	// The answer moves to the caller's handle, so that this one does not go on to follow a redirect as well.
+	// The response moves to the original handle, and this one gets an empty response. Otherwise both would follow a
+	// redirect.
 	CRefPtr< CHTTPClientResponse > pAnswer = pConditionalHandle->AccessResponse();
 	pConditionalHandle->ReplaceResponse( AdoptRef( new CHTTPClientResponse ) );
 
@@ -256,7 +260,7 @@ void CHTTPRequestCache::OnRequestCompleted( CHTTPRequestHandle *pConditionalHand
 		DeleteCachedResponseForRequest( pRequestHandle );
 	}
 
-	// Either response is now offered for storing like any other.
+	// DispatchRequest also stores the response, whichever it is.
 	pRequestHandle->SetSucceeded( pConditionalHandle->BSucceeded() );
 	pRequestHandle->DispatchRequest();
 }
@@ -274,7 +278,7 @@ void CHTTPRequestCache::CompleteWithGatewayTimeout( CHTTPRequestHandle *pRequest
 	pRequestHandle->DispatchRequest();
 }
 
-// The client is shut down, so whatever a handler does about a failure does not come back here.
+// Handlers may send new requests here. These do not reach the cache, because the client is already shut down.
 void CHTTPRequestCache::FailUnansweredRequests()
 {
 	for ( auto &[pConditionalHandle, waiting] : m_mapOutstandingConditionalRequests )

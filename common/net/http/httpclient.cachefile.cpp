@@ -64,7 +64,7 @@ void WriteHTTPCacheFile(
 	PutBytes( bufCachedData, response.GetBody().Base(), response.GetBody().TellPut() );
 }
 
-// The getters below give nothing when the file ends too early, and leave the buffer in error.
+// If the file is too short, these functions return empty values, and the buffer becomes invalid.
 
 static const char *GetText( CUtlBuffer &buf )
 {
@@ -82,7 +82,7 @@ static std::string_view GetBytes( CUtlBuffer &buf )
 	return bytes;
 }
 
-// Without a section they are only skipped.
+// If pkvHeaders is NULL, the headers are only skipped.
 static void GetHeaders( CUtlBuffer &buf, KeyValues *pkvHeaders )
 {
 	for ( uint32 cLeft = buf.GetUnsignedInt(); cLeft > 0 && buf.IsValid(); cLeft-- )
@@ -94,7 +94,8 @@ static void GetHeaders( CUtlBuffer &buf, KeyValues *pkvHeaders )
 	}
 }
 
-// Reads the stored request from its host on. A file's name does not tell "a=bc" from "ab=c"; this does.
+// Reads the stored request from its host on, and compares it. The file's name alone is not enough: it is the same for
+// "a=bc" and "ab=c".
 static bool BIsSameResource( CUtlBuffer &buf, const CHTTPRequest &request )
 {
 	bool bSame = strcmp( GetText( buf ), request.GetHostname() ) == 0;
@@ -114,7 +115,7 @@ static bool BIsSameResource( CUtlBuffer &buf, const CHTTPRequest &request )
 	return bSame;
 }
 
-// The length of a compressed body says nothing about the stored one.
+// "content-length" is the length before decompression, so it cannot be compared for a compressed response.
 static bool BIsShorterThanAnnounced( const CHTTPResponse &response, uint32 cubBody )
 {
 	if ( response.GetContentCoding() == k_EHTTPContentCodingGzip )

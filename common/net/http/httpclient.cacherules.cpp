@@ -7,7 +7,7 @@
 
 static constexpr int k_cubMaxStoredBody = 640 * 1024;
 
-// When the server names no lifetime: the longer a resource has stayed as it is, the longer it is trusted to stay so.
+// Used if the server gives no lifetime: the longer a resource has not changed, the longer it counts as fresh.
 static constexpr struct
 {
 	int64 m_cSecsUnchanged;
@@ -67,7 +67,7 @@ static bool BHeadersAllowStoring( const CHTTPRequest &request, const CHTTPRespon
 	if ( CCacheControl( request ).BHas( "no-store" ) || control.BHas( "no-store" ) )
 		return false;
 
-	// With neither a lifetime nor a way to validate it, it could never be used.
+	// Without a lifetime or a validator, the stored response could never be used.
 	return control.BHas( "max-age" ) || control.BHas( "s-maxage" ) || response.GetResponseHeaderValue( "Expires" ) ||
 		response.GetResponseHeaderValue( "ETag" ) || response.GetResponseHeaderValue( "Last-Modified" );
 }
@@ -92,7 +92,7 @@ EHTTPCacheStore EDecideOnStoring( const CHTTPClientRequest &request, const CHTTP
 	}
 }
 
-// 0 for a header that is missing or holds no date.
+// Returns 0 if the header is missing or not a date.
 static int64 GetDateHeader( const CHTTPResponse &response, const char *pchName )
 {
 	const char *pchDate = response.GetResponseHeaderValue( pchName );
@@ -153,7 +153,7 @@ static bool BRequestAcceptsStale( const CCacheControl &control, const char *pchU
 		return true;
 	}
 
-	// Stricter than HTTP asks: the limit is on the whole age, not on the time since the lifetime ended.
+	// This is stricter than HTTP: it limits the response's whole age, not only the time since its lifetime ended.
 	if ( unAge >= *nMaxStale )
 		return false;
 	LogHTTP( "Cached data for %s is stale, but allowed via max-stale=%lld cache control\n", pchURL, *nMaxStale );

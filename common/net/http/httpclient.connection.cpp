@@ -20,7 +20,7 @@ constexpr uint32 k_cSecTimeoutWithoutRequest = 60;
 constexpr int64 k_nTunnelTimeoutFactor = 200;
 constexpr int64 k_cMicroSecTLSShutdownWait = 20'000;
 
-// The first that does, or NULL.
+// Returns the first name in the certificate that matches the host, or NULL.
 const char *FindNameCovering( const CUtlVector< CUtlString > &vecNames, const char *pchHost )
 {
 	for ( const CUtlString &strName : vecNames )
@@ -65,7 +65,8 @@ bool CHTTPClientConnection::BAsyncSendRequest( CHTTPRequestHandle *pHandle )
 	Assert( m_eConnectionState == k_EHTTPClientConnectionState_CONNECTING );
 	m_hConnection = CNet::AsyncConnectDefaultParser( k_EConnectionTypeTCP, this, &m_key.m_adrConnect, k_uNetFlagsHTTP );
 
-	// Not at once: the next request of the queue would fail inside this one's failure, and so on.
+	// Fail the request later. Otherwise this would start the next request of the queue, which would fail in the same
+	// way, and so on, each inside the call of the one before.
 	if ( m_hConnection == k_hConnectionInvalid )
 		m_ScheduledAbort.Schedule( 1 );
 	return true;
@@ -102,7 +103,8 @@ void CHTTPClientConnection::OnTransportReady( HConnection, const netadr_t *, con
 	Assert( false );
 }
 
-// Sends what is due: the wish for a tunnel, the start of the handshake, or the request itself.
+// Does the next step for the current request: asks the proxy for a tunnel, starts the TLS handshake, or sends the
+// request.
 void CHTTPClientConnection::AsyncSendCurrentRequest()
 {
 	Assert( m_pRequestHandle->AccessClientRequest() );
@@ -126,7 +128,7 @@ void CHTTPClientConnection::AsyncSendCurrentRequest()
 		if ( BSendRequestHeadAndBody( bufHead, GetRequest() ) )
 			return AwaitResponse();
 
-		// The server closed it while it was idle, and the news is still on its way.
+		// The server has closed the idle connection, but ConnectionDisconnected has not been called yet.
 		if ( BMayRetryRequest() )
 			return CloseAndDelete();
 	}
@@ -165,8 +167,8 @@ void CHTTPClientConnection::StartHandshake()
 	m_pSSLConnection->StartHandshake();
 }
 
-// On a pool thread. The main loop judges the first certificate's names before each request. Those of a server
-// that negotiates anew are judged here: a request may be under way already.
+// Called on a pool thread. The names of the first certificate are checked on the main loop, before each request. If the
+// server renegotiates, a request may already be in progress, so the names are checked here.
 bool CHTTPClientConnection::BVerifyCertificate( COpenSSLConnection *, const COpenSSLCertificate *pCert )
 {
 	if ( std::exchange( m_bCertificateSeen, true ) )
@@ -207,7 +209,7 @@ bool CHTTPClientConnection::BSendRequestHeadAndBody( const CUtlBuffer &bufHead, 
 	return BSend( bufHead.Base(), bufHead.TellPut() ) && BSend( bufBody.Base(), bufBody.TellPut() );
 }
 
-// In pieces that the network layer takes.
+// Sends the bytes in pieces that CNet accepts.
 bool CHTTPClientConnection::BSend( const void *pubData, uint32 cubData )
 {
 	if ( m_pSSLConnection )
@@ -228,7 +230,7 @@ bool CHTTPClientConnection::BSendEncryptedData( const void *pubData, uint32 cubD
 	if ( CNet::BAsyncSend( k_EMsgNonStdMsgHTTPClient, m_hConnection, pubData, cubData ) )
 		return true;
 
-	// A request that met a closed connection is sent again when the close is reported.
+	// If the server has closed the idle connection, the request is sent again on another one when that is reported.
 	if ( !m_pSSLConnection->BConnectionHasShutdown() && !BMayRetryRequest() )
 	{
 		LogHTTP( "Unable to send encrypted SSL data over connection\n" );
@@ -275,7 +277,8 @@ void CHTTPClientConnection::RecvHTTPResponseData( const void *pubData, uint32 cu
 	if ( m_bDestroyed )
 		return;
 
-	// What a server says along with its handshake waits until it has been verified and asked.
+	// Data that arrives together with the handshake stays in the parser until the server has been verified and the
+	// request sent.
 	m_parser.Receive( { static_cast< const char * >( pubData ), cubData } );
 	if ( m_eConnectionState < k_EHTTPClientConnectionState_WAITING_RESPONSELINE_VERSION )
 		return;
@@ -344,7 +347,7 @@ void CHTTPClientConnection::OnResponseComplete()
 		CompleteRequest();
 }
 
-// Nothing that the proxy has said may pass for the server's.
+// Discards everything that the proxy has sent, so that it cannot become part of the server's response.
 void CHTTPClientConnection::OnTunnelEstablished()
 {
 	LogHTTP( "HTTPS Tunnel established, proceeding to send actual HTTP request through OpenSSL\n" );
@@ -356,10 +359,11 @@ void CHTTPClientConnection::OnTunnelEstablished()
 	StartHandshake();
 }
 
-// The connection moves on first, so the next request is under way while this one's owner works.
+// First returns the connection to its pool, so that the next request is sent before this request's callbacks run.
 void CHTTPClientConnection::CompleteRequest()
 {
-	// The body of a proxy's refusal is not read, and would be taken for the next reply.
+	// If the proxy has refused the tunnel, its response may have a body that was not read. The next response would
+	// begin with that.
 	bool bReusable =
 		!m_bTunnelRequested && !m_bDisconnecting && BIsConnected() && ( !m_pSSLConnection || m_pSSLConnection->BAcceptsSends() );
 	bool bKeep = bReusable && m_pClient->GetKeepAliveSeconds() != 0 && m_parser.BServerKeepsConnection();
@@ -420,7 +424,7 @@ void CHTTPClientConnection::AbortConnection()
 	CloseAndDelete();
 }
 
-// Runs again, from its timer, until the TLS session has delivered what it was working on.
+// m_ScheduledFinish calls this again until the TLS session has delivered its remaining data.
 void CHTTPClientConnection::CloseAndDelete()
 {
 	ConnectionRef_t pHeld = this;
@@ -456,7 +460,8 @@ bool CHTTPClientConnection::BDeferCloseForTLS()
 	return true;
 }
 
-// A server may close an idle connection just as a request sets out on it. That request was never answered.
+// A server may close an idle connection at the moment when a request is sent on it. Such a request has not been
+// processed, and can be sent again.
 bool CHTTPClientConnection::BMayRetryRequest() const
 {
 	bool bUnanswered = m_eConnectionState == k_EHTTPClientConnectionState_SENDINGREQUEST ||
@@ -470,7 +475,7 @@ void CHTTPClientConnection::LeavePool()
 		m_pClient->RemoveClientConnection( this );
 }
 
-// The request's owner hears of it last, when nothing leads here any more.
+// The request's callbacks are called last, when nothing refers to this connection any more.
 void CHTTPClientConnection::Destroy()
 {
 	ConnectionRef_t pHeld = this;
@@ -505,7 +510,8 @@ void CHTTPClientConnection::RestartTimeout( int64 nFactor )
 	SetTimeout( GetTimeoutSeconds() * k_cMicroSecPerSecond * nFactor );
 }
 
-// Each packet moves the timeout, so the timer follows it only when it fires.
+// Every packet moves the timeout. To save work, the timer is not moved; when it fires, OnActivityTimeout starts it
+// again for the remaining time.
 void CHTTPClientConnection::SetTimeout( int64 cMicroSeconds )
 {
 	m_timeTimeout.SetToServerTimePlus( cMicroSeconds );

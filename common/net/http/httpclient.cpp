@@ -1,4 +1,4 @@
-// The client's life and frame, and a request's way up to the pools.
+// CHTTPClient: start, shutdown, frame function, and a request's steps until it gets to a connection pool.
 
 #include "common/net/http/httpclient.h"
 
@@ -19,14 +19,15 @@ constexpr int k_cWorkThreads = 3;
 constexpr uint16 k_usPortHTTP = 80;
 constexpr uint16 k_usPortHTTPS = 443;
 
-// A bad certificate does not end the handshake: the connection asks afterwards, and sends nothing.
+// A bad certificate does not end the handshake. CHTTPClientConnection checks the result and then does not send the
+// request.
 CRefPtr< COpenSSLContext > CreateSSLContext( const char *pchCertPEMFile, const char *pchPrivKeyPEMFile )
 {
 	return AdoptRef( new COpenSSLContext( k_ESSLConnectionType_Client, k_ESSLCipherSuite_All, k_nSSLVerifyNone, pchCertPEMFile,
 		pchPrivKeyPEMFile, g_TrustStorePath.GetString(), NULL ) );
 }
 
-// Blocks. The address is 0 when there is none, also for a request whose head would break into other lines.
+// Blocks. Returns the address 0 if there is none, and also if host or URL contain a line break.
 netadr_t ResolveTarget( const CHTTPClientRequest &request )
 {
 	if ( strpbrk( request.GetHostname(), "\r\n" ) || strpbrk( request.GetURL(), "\r\n" ) )
@@ -39,12 +40,12 @@ netadr_t ResolveTarget( const CHTTPClientRequest &request )
 	if ( nPort == 0 )
 		nPort = request.BIsHTTPS() ? k_usPortHTTPS : k_usPortHTTP;
 
-	// The resolver reads dotted addresses as well, and knows "3d.example" from one.
+	// getaddrinfo also parses addresses such as "10.0.0.1", and knows that "3d.example" is not one.
 	CUtlString strName = HostWithoutPort( request );
 	return netadr_t( strName.IsEmpty() ? 0 : ResolveHostNameToIP( strName ), nPort );
 }
 
-// Between its queueing and its dispatch, the request is the work thread's.
+// Finds a request's address and proxy. Until the item is dispatched, only the work thread may use the request.
 class CWorkItemHTTPClientRequest final : public CNamedWorkItem< "CWorkItemHTTPClientRequest" >
 {
 public:
@@ -106,7 +107,8 @@ CHTTPClient::CHTTPClient( CFrameFunctionMgr *pFrameFunctionMgr, uint32 nKeepAliv
 {
 	m_ThreadPool.SetEnsureOutputOrder( true );
 
-	// A TLS session queues one item at a time, so a download would never make the queue long.
+	// A TLS session queues only one item at a time, so the pool would not grow if that depended on the length of its
+	// queue.
 	m_ThreadPool.SetThreadCount( k_cWorkThreads, this, k_EPoolGrowthWhenAllBusy );
 	m_pFrameFunctionMgr->Register( &m_FrameFunction );
 	if ( pchCacheDirectory && *pchCacheDirectory )
@@ -130,7 +132,8 @@ void CHTTPClient::Shutdown()
 	m_listHandlesDelayedForCache.Purge();
 	m_MapHostsToPersistentConnections.Purge();
 
-	// Each takes itself out of the vector, and the handler of its request may abort others.
+	// Destroy removes the connection from the vector. It also calls the request's handler, which may abort other
+	// requests.
 	while ( !m_vecConnections.IsEmpty() )
 		m_vecConnections[0]->Destroy();
 
@@ -155,7 +158,7 @@ bool CHTTPClient::BFrameFuncHandleCompletedWorkItems( const CCycleTimer &budget 
 	return bWorkLeft || m_ThreadPool.BDispatchCompletedWorkItems( budget, NULL );
 }
 
-// True when the budget stopped it.
+// Returns true if there was not enough time.
 bool CHTTPClient::BAssignDelayedRequests( const CCycleTimer &budget )
 {
 	while ( !m_listHandlesDelayedForCache.IsEmpty() && !BIsCacheBusy() )
@@ -174,7 +177,7 @@ bool CHTTPClient::BIsCacheBusy() const
 
 bool CHTTPClient::BHasPendingWork() const
 {
-	// A pool that has been shut down keeps its items, but nobody will work on them.
+	// After a shutdown, the pool still has its items, but no thread will run them.
 	if ( m_bIsShutdown )
 		return false;
 	return m_pTLSThreadPool->BHasPendingWork() || m_ThreadPool.BHasPendingWork() ||

@@ -1,4 +1,4 @@
-// How a request ends: its observers, its redirects, and the job that waits for it.
+// CHTTPRequestHandle: what happens when a request ends. Callbacks, redirects, and the job that waits.
 
 #include "common/net/http/httpclient.h"
 
@@ -65,7 +65,7 @@ bool CHTTPRequestHandle::BYieldingWaitForCompletion()
 	m_JobIDWaiting = job.GetJobID();
 	bool bWoken = job.BYieldingWaitForWorkItemCompletion();
 
-	// A job that has given up must not be woken later, out of some other wait.
+	// If the wait timed out, a later completion must not end another wait of this job.
 	m_JobIDWaiting = k_GIDNil;
 	return bWoken && m_bSucceeded;
 }
@@ -87,7 +87,8 @@ void CHTTPRequestHandle::DispatchRequest()
 	if ( !bRedirected )
 		StreamCollectedResponse();
 
-	// Not before now: the cache must see that the body went elsewhere, and the next hop takes the handler along.
+	// Only now, because the cache must know that the body was streamed, and a redirected request takes over the
+	// handler.
 	if ( m_bSucceeded )
 		m_pClientRequest->SetStreamingResponseHandler( NULL );
 	if ( !bRedirected )
@@ -100,14 +101,14 @@ bool CHTTPRequestHandle::BMayBeRedirected() const
 	if ( !m_bSucceeded || !m_pClientRequest->GetRedirectHandler() || !CHTTPUtil::BStatusCodeNeedsRedirectHandler( nStatus ) )
 		return false;
 
-	// A proxy may ask for credentials. Where an HTTPS request goes is only for its verified server to say.
+	// A proxy may demand credentials. But only the verified server may redirect an HTTPS request.
 	return !m_bTunnelRefused || nStatus >= k_EHTTPStatusCode400BadRequest;
 }
 
-// The next hop holds this one, and whoever works on the next hop holds that.
+// The next handle has a reference to this one, and the client has one to the next handle.
 bool CHTTPRequestHandle::BFollowRedirect()
 {
-	// A proxy that refuses a tunnel may not say where the credentials go that it has asked for.
+	// A proxy that has demanded credentials must not choose where they are sent.
 	const char *pszLocation = m_bTunnelRefused ? NULL : m_pResponse->GetResponseHeaderValue( "Location", NULL );
 	CUtlString strNewURL;
 	KeyValues kvExtraHeaders( "ExtraHeaders" );
@@ -147,7 +148,8 @@ void CHTTPRequestHandle::Complete()
 	m_bCompleted = true;
 	if ( m_pRedirectParent )
 	{
-		// The first handle has succeeded already, with its redirect: only the status can tell of this failure.
+		// The first handle's BSucceeded is already true, because the redirect was a valid response. So status 0 shows
+		// that this request has failed.
 		if ( !m_bSucceeded )
 			ResetResponse();
 		m_pClientRequest->SetRedirectHandler( NULL );

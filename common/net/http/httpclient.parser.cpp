@@ -6,7 +6,7 @@
 #include "common/net/http/httpclient.h"
 #include "core0/validator.h"
 
-// Why a response is given up. A text has at most one "%s".
+// Why parsing a response has failed. The text contains at most one "%s".
 struct HTTPParseFailure_t
 {
 	bool m_bAssertion;
@@ -17,9 +17,9 @@ namespace
 {
 constexpr int k_cubHeadMax = 2 * 1024 * 1024;
 constexpr int k_cubCollectedBodyMax = 64 * 1024 * 1024;
-constexpr uint64 k_cubStreamedBodyMax = UINT32_MAX;  // handlers count in 32 bits
+constexpr uint64 k_cubStreamedBodyMax = UINT32_MAX;  // streaming handlers get the size as a uint32
 
-// An idle connection keeps no larger buffer.
+// Larger buffers of idle connections are freed.
 constexpr int k_cubReceiveBufferKept = 1024;
 
 constexpr size_t k_cchWordMax = 64;
@@ -63,7 +63,7 @@ void CHTTPResponseParser::BeginResponse( CHTTPRequestHandle *pHandle, bool bTunn
 	m_cubBodyBytes = 0;
 }
 
-// Nearly all of a large body comes this short way, and is copied only once.
+// Most bytes of a large body are copied directly to the body's buffer, and not to m_ReceiveBuffer first.
 void CHTTPResponseParser::Receive( std::string_view bytes )
 {
 	if ( Unparsed().empty() )
@@ -151,7 +151,7 @@ CHTTPResponseParser::EStep CHTTPResponseParser::ParseReasonPhrase()
 	if ( iFirst == rest.npos || rest.size() - iFirst < k_lineEnd.size() )
 		return k_EStepWait;
 
-	// An empty phrase is no line to BTakeLine, which would go on to the end of the first header.
+	// BTakeLine skips empty lines. After an empty reason phrase, it would return the first header.
 	std::string_view phrase;
 	if ( rest[iFirst] == '\r' )
 		m_nParsePos += iFirst + k_lineEnd.size();
@@ -175,7 +175,7 @@ CHTTPResponseParser::EStep CHTTPResponseParser::ParseHeaders()
 	return ChooseFraming() == k_EStepOn ? CheckContentEncoding() : k_EStepFailed;
 }
 
-// Up to and with the empty line.
+// Parses the headers and the empty line after them.
 CHTTPResponseParser::EStep CHTTPResponseParser::ParseHeaderLines( const HTTPParseFailure_t &failure )
 {
 	CHTTPRequestHandle *pTakesCookies = m_bTunnelReply ? NULL : m_pHandle;
@@ -244,7 +244,7 @@ CHTTPResponseParser::EStep CHTTPResponseParser::ParseBodyBytes()
 	return FinishBody( k_undecodableBody );
 }
 
-// Answers how many of the first bytes belong to the body: none, unless the parser stands inside it.
+// Moves bytes of the body to m_BodyDataBuffer. Returns how many, which is 0 if the parser is not in the body.
 size_t CHTTPResponseParser::TakeBodyBytes( std::string_view bytes )
 {
 	if ( m_eState == k_EHTTPClientConnectionState_WAITING_BODY_WITH_LENGTH ||
@@ -264,7 +264,7 @@ size_t CHTTPResponseParser::TakeBodyBytes( std::string_view bytes )
 	return bytes.size();
 }
 
-// The line begins with the line end behind the previous chunk, and may go on behind the number.
+// The line may begin with the line end of the previous chunk, and may contain extensions after the number.
 CHTTPResponseParser::EStep CHTTPResponseParser::ParseChunkSize()
 {
 	std::string_view line;
@@ -312,14 +312,14 @@ bool CHTTPResponseParser::BFinishAtClose()
 	return m_bStreaming || m_pHandle->AccessResponse()->BSetBodyData( m_BodyDataBuffer );
 }
 
-// Bounds what a server can make a connection hold while it waits.
+// Limits the memory that a server can use with a response that never ends.
 CHTTPResponseParser::EStep CHTTPResponseParser::CheckLimits()
 {
 	bool bInHead = m_eState <= k_EHTTPClientConnectionState_WAITING_HEADERS;
 	if ( !bInHead && m_eState != k_EHTTPClientConnectionState_WAITING_BODY_CHUNKED_TRAILER )
 		DiscardParsed();
 
-	// A stream may be of any length, but its size lines and its trailer are held like a head.
+	// A streamed body may have any length. But the size lines of its chunks and its trailer are limited like a head.
 	if ( bInHead || m_bStreaming )
 		return m_ReceiveBuffer.TellPut() > k_cubHeadMax ? Fail( k_headTooLong ) : k_EStepWait;
 	if ( std::max( m_BodyDataBuffer.TellPut(), m_ReceiveBuffer.TellPut() ) > k_cubCollectedBodyMax )
@@ -329,7 +329,7 @@ CHTTPResponseParser::EStep CHTTPResponseParser::CheckLimits()
 
 bool CHTTPResponseParser::BServerKeepsConnection() const
 {
-	// An interim response such as "100 Continue" ends the request here, but the server will still send the real one.
+	// A response such as "100 Continue" ends the request here, but the server will still send the final response.
 	if ( m_pHandle->AccessResponse()->GetStatusCode() < k_EHTTPStatusCode200OK )
 		return false;
 
@@ -359,7 +359,7 @@ std::string_view CHTTPResponseParser::Unparsed() const
 		.substr( m_nParsePos );
 }
 
-// The next word of the status line, once the blank behind it is there.
+// Reads the next word of the status line. Returns false until the space after it has arrived.
 bool CHTTPResponseParser::BTakeWord( std::string_view *pWord )
 {
 	std::string_view rest = Unparsed();
@@ -374,7 +374,7 @@ bool CHTTPResponseParser::BTakeWord( std::string_view *pWord )
 	return true;
 }
 
-// The next line that is not empty, with its end.
+// Reads the next line that is not empty, including its line end.
 bool CHTTPResponseParser::BTakeLine( std::string_view *pLine )
 {
 	std::string_view rest = Unparsed();

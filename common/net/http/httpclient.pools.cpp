@@ -1,5 +1,5 @@
-// The pools: which request goes onto which connection, and who waits. A connection may end inside any call that
-// gives it a request, and its pool with it, so such a call always comes last.
+// CHTTPClient: the connection pools and their queues. When a request is given to a connection, that connection and its
+// pool may be destroyed during the call. So such a call is always the last thing that a function does.
 
 #include "common/net/http/httpclient.h"
 
@@ -58,7 +58,7 @@ void CHTTPClient::AssignRequestToConnection( CHTTPRequestHandle *pHandle )
 	AssertAs( bSent, "pConnection->BAsyncSendRequest( pHandle )" );
 }
 
-// An idle one, or else a new one; NULL when the pool has as many in use as it may.
+// Returns an idle connection or a new one, or NULL if the pool's maximum number of connections is in use.
 CHTTPClientConnection *CHTTPClient::TakeConnection( const HostLookup_t &key, AddrConnectionInfo_t &info )
 {
 	ConnectionSet_t &idle = *info.m_pTreeWaitingConnections;
@@ -150,7 +150,7 @@ void CHTTPClient::SendFirstQueuedRequest( AddrConnectionInfo_t &info )
 	AssignRequestToConnection( info.m_pListWaitingRequestsForAddress->PopHead() );
 }
 
-// All queues are searched: the request's addresses would name its pool, but a work thread may be writing them.
+// Searches all queues. The request's addresses would tell its pool, but a work thread may be writing them.
 CHTTPClient::RequestList_t *CHTTPClient::FindQueueHolding( CHTTPRequestHandle *pHandle )
 {
 	for ( auto &[key, info] : m_MapHostsToPersistentConnections )

@@ -15,34 +15,34 @@ namespace
 {
 constexpr int k_cAddressBits = 32;
 
-// What follows the first occurrence of the mark; all of the text without one.
+// Returns the text after the first pchMark, or the whole text if there is none.
 const char *After( const char *pchText, const char *pchMark )
 {
 	const char *pchFound = strstr( pchText, pchMark );
 	return pchFound ? pchFound + strlen( pchMark ) : pchText;
 }
 
-// What stands before any of these characters.
+// Returns the text before the first of these characters.
 CUtlString Before( const char *pchText, const char *pchStops )
 {
 	return CUtlString( pchText, strcspn( pchText, pchStops ) );
 }
 
-// 0 unless the whole text is a dotted quad: "10.0.0.1.example" is a name.
+// Returns 0 unless the whole text is an address such as "10.0.0.1". "10.0.0.1.example" is a name.
 uint32 ParseDottedQuad( const char *pchText )
 {
 	in_addr addr;
 	return inet_pton( AF_INET, pchText, &addr ) == 1 ? ntohl( addr.s_addr ) : 0;
 }
 
-// Without "user:password@", both of which may hold an '@' themselves.
+// Skips "user:password@". Both parts may contain an '@'.
 const char *AfterCredentials( const char *pchProxy )
 {
 	const char *pchAt = strrchr( pchProxy, '@' );
 	return pchAt ? pchAt + 1 : pchProxy;
 }
 
-// Blocks while the name is looked up.
+// Blocks during the DNS look-up.
 netadr_t ResolveProxy( const char *pchProxy )
 {
 	CUtlString strHostAndPort = Before( AfterCredentials( After( pchProxy, "//" ) ), "/" );
@@ -103,7 +103,7 @@ bool CHTTPClientWorkThread::BIsHostExcludedFromProxy(
 		vecExclusions, [&]( const CUtlString &strExclusion ) { return BExclusionCovers( strExclusion, strHost ); } );
 }
 
-// While the environment names no proxy, it is asked again before each decision.
+// If the environment has no proxy, this is called again for the next request.
 void CHTTPClientWorkThread::LoadAutoDetectedProxySettings()
 {
 	m_bAutoDetectProxy = true;
@@ -135,7 +135,7 @@ bool CHTTPClientWorkThread::BGetAutoDetectedProxy( const CHTTPClientRequest *pRe
 	return BChooseProxy( m_adrAutoDetectedProxy, m_vecAutoDetectedProxyExcludedHosts, pRequest, pAdrProxy );
 }
 
-// The decision that the first request to this address got, for as long as it is remembered.
+// Uses the result of the first request to this address, while that is remembered.
 bool CHTTPClientWorkThread::BGetRememberedProxy( const CHTTPClientRequest *pRequest, netadr_t *pAdrProxy )
 {
 	CUtlVector< Route_t > &vecRoutes = m_vecProxyResultsByHost;
@@ -217,7 +217,7 @@ bool CHTTPClient::BShouldRequestUseProxy(
 	}
 	lock.unlock();
 
-	// Not under the lock: the main loop would wait for the name server.
+	// The DNS look-up must not be under the lock, or the main loop might wait for it.
 	if ( bNewManualHost )
 		pThread->m_adrUserProxy = ResolveProxy( pThread->m_strLastUserProxyHostString );
 	if ( pThread->m_bUsingUserProxy )

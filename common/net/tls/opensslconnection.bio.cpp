@@ -1,4 +1,4 @@
-// The two ends through which OpenSSL reads and writes a session's ciphertext. Neither owns what it points to.
+// The BIOs through which OpenSSL reads and writes a session's ciphertext. They do not own the buffers.
 
 #include "common/net/tls/opensslconnection.h"
 
@@ -13,7 +13,7 @@ using BIORead_t = int ( * )( BIO *, char *, int );
 using BIOWrite_t = int ( * )( BIO *, const char *, int );
 using BIOControl_t = long ( * )( BIO *, int, long, void * );
 
-// OpenSSL itself refuses the direction that has no function, as an unsupported method.
+// A BIO without a read or write function returns an error for that direction.
 BIO_METHOD *NewMethod( int nType, const char *pchName, BIORead_t pfnRead, BIOWrite_t pfnWrite, BIOControl_t pfnControl )
 {
 	BIO_METHOD *pMethod = BIO_meth_new( nType, pchName );
@@ -35,7 +35,7 @@ BIO *NewBIO( const BIO_METHOD *pMethod, void *pvData )
 	return pBIO;
 }
 
-// 0 is also the right answer to what later versions of OpenSSL may ask: not at the end, not in the kernel.
+// For commands of newer versions of OpenSSL, 0 is correct too: it means "not at the end" and "not supported".
 long CommonControl( BIO *pBIO, int nCommand, long nArgument, void * )
 {
 	switch ( nCommand )

@@ -1,4 +1,4 @@
-// The side of a session that its owner's thread runs: queueing work, and delivering what a run has produced.
+// The part of a TLS session that runs on the owner's thread. It queues work and delivers results.
 
 #include "common/net/tls/opensslconnection.h"
 
@@ -13,8 +13,8 @@
 
 namespace
 {
-// A buffer that has grown beyond this size is given back, but only after a while: fresh pages for every
-// run of a download would cost as much as decrypting it.
+// Larger buffers are freed, but only after a while. To allocate new memory for every run of a download would cost as
+// much time as the decryption.
 constexpr int k_cubBufferKept = 32768;
 constexpr int64 k_cMicroSecLargeBufferKept = 150000;
 
@@ -24,7 +24,7 @@ void ValidateSend( CValidator &validator, CUtlBuffer *pBuf )
 	ValidateObj( *pBuf );
 }
 
-// As the handshake wants it: no port, no dot at the end, and empty for an address.
+// Returns the name for the handshake: without port and final dot, and empty for an address.
 CUtlString ServerNameOf( std::string_view host )
 {
 	std::string_view name = host.substr( 0, host.find( ':' ) );
@@ -36,7 +36,8 @@ CUtlString ServerNameOf( std::string_view host )
 }
 }  // namespace
 
-// One run. Its reference keeps the session alive through the callbacks, whatever the owner does in them.
+// Runs OpenSSL once. The item's reference keeps the session alive during the callbacks, even if the owner releases it
+// there.
 class CWorkItemRunSSLConnection : public CNamedWorkItem< "CWorkItemRunSSLConnection" >
 {
 public:
@@ -87,7 +88,8 @@ bool COpenSSLConnection::BCreateSSL()
 	else
 		SSL_set_connect_state( m_pSSL );
 
-	// A session that the verify callback cannot find would pass any certificate without asking its owner.
+	// This must not fail. If the verify callback did not find the session, it would accept any certificate without
+	// asking the owner.
 	return SSL_set_ex_data( m_pSSL, COpenSSLWrapper::GetContextExDataIndex(), m_pSSLContext ) &&
 		SSL_set_ex_data( m_pSSL, COpenSSLWrapper::GetConnectionExDataIndex(), this );
 }
@@ -160,7 +162,7 @@ bool COpenSSLConnection::BAsyncSend( const void *pubData, uint32 cubData )
 	if ( m_bShutdownSeen || cubData > INT32_MAX )
 		return false;
 
-	// TLS has no empty write: OpenSSL would answer it like a failure.
+	// TLS cannot send 0 bytes: SSL_write would return an error.
 	if ( cubData == 0 )
 		return true;
 
@@ -169,7 +171,7 @@ bool COpenSSLConnection::BAsyncSend( const void *pubData, uint32 cubData )
 	if ( !pBuf->IsValid() )
 		return false;
 
-	// Counted first, since a run that is under way may take the buffer at once.
+	// Count the buffer before it is queued, because a running pool thread may take it at once.
 	m_nBuffersQueuedForSSL++;
 	m_nWritesPending++;
 	m_queuePendingWrites.PushItem( pBuf.release() );
@@ -201,7 +203,7 @@ bool COpenSSLConnection::BAcceptsSends() const
 	return !m_bShutdownRequested && !BHasEnded();
 }
 
-// A send that crossed the peer's notice of closing will never go out, so nobody is kept waiting for it.
+// After the peer's shutdown, waiting data can never be sent, so it does not count.
 bool COpenSSLConnection::BHasPendingWork() const
 {
 	return BRunInFlight() || ( m_nWritesPending != 0 && !m_bShutdownSeen );
@@ -224,8 +226,8 @@ void COpenSSLConnection::QueueRunSSL()
 		m_ulRunQueued = pWorkItem->GetSequenceNumber();
 }
 
-// The run counts as in flight until the last callback has returned: what those ask for waits for the next one,
-// and the output buffers stay as they are meanwhile.
+// The run counts as in flight until the last callback has returned. So work that a callback requests waits for the next
+// run, and does not change the output buffers now.
 void COpenSSLConnection::OnThreadedWorkItemCompleted( uint64 ulWorkItemID )
 {
 	ZPROF_SCOPE( "COpenSSLConnection::OnThreadedWorkItemCompleted", Network );
@@ -267,7 +269,7 @@ void COpenSSLConnection::DeliverCiphertext()
 	m_nWritesPending -= std::exchange( m_nWritesPendingInEncryptedBuffer, 0 );
 }
 
-// A run in flight has the buffers, and its completion schedules this again.
+// The run in flight uses the buffers. Its completion schedules this function again.
 void COpenSSLConnection::FreeLargeBuffers()
 {
 	if ( BRunInFlight() )
@@ -280,7 +282,7 @@ void COpenSSLConnection::FreeLargeBuffers()
 	}
 }
 
-// The owner may detach in any of the calls, so the callback is looked at anew for each.
+// The owner may detach in each callback, so check m_pConnectionCallback before each call.
 void COpenSSLConnection::ReportStateChanges()
 {
 	if ( m_bConnectionIsInit && !std::exchange( m_bHandshakeNotified, true ) && m_pConnectionCallback )
@@ -291,8 +293,8 @@ void COpenSSLConnection::ReportStateChanges()
 		m_pConnectionCallback->OnSSLShutdown();
 }
 
-// A job resumes inside the loop. It may send and wait again, or release the session: hence the list is taken
-// away first, and nothing of the session is touched after that.
+// Jobs resume inside the loop. They may send and wait again, or release the session. So this takes the list first, and
+// does not use the session after that.
 void COpenSSLConnection::WakeJobsWaitingOnSends()
 {
 	bool bFailed = m_nWritesPending != 0;

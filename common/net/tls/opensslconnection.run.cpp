@@ -1,4 +1,4 @@
-// The side of a session that a pool thread runs: all of OpenSSL's work.
+// The part of a TLS session that runs on a pool thread. All calls of OpenSSL are here.
 
 #include "common/net/tls/opensslconnection.h"
 
@@ -12,11 +12,11 @@
 
 namespace
 {
-// A run shares its thread with other sessions, and its output waits until it ends.
+// Limits of one run. Other sessions need the thread too, and the run's output is delivered only when it ends.
 constexpr int k_cPassesPerRunMax = 51;
 constexpr int k_cubOutputPerRunMax = 3 * 1024 * 1024;
 
-// Sends are joined up to this size, since each write costs a record.
+// Small sends are joined up to this size, because each SSL_write creates a record.
 constexpr int k_cubJoinedSendsMax = 31999;
 
 constexpr int k_cubRecordMax = SSL3_RT_MAX_PLAIN_LENGTH;
@@ -54,13 +54,13 @@ bool COpenSSLConnection::BThreadedOutputIsFull() const
 	return std::max( m_bufEncryptedSendBuffer.TellPut(), m_bufDecryptedRecvBuffer.TellPut() ) > k_cubOutputPerRunMax;
 }
 
-// Answers whether another pass may find something to do.
+// Returns true if another pass may find more work.
 bool COpenSSLConnection::BThreadedRunPass()
 {
 	if ( BHasEnded() )
 		return false;
 
-	// The queue of errors is the thread's, and another session's leftovers would count as this one's failure.
+	// Each thread has one queue of errors. An old error of another session would look like an error of this one.
 	ERR_clear_error();
 	ThreadedTransferPendingWork();
 	if ( BHasFailed() )
@@ -95,7 +95,8 @@ bool COpenSSLConnection::BThreadedRunPass()
 	return false;
 }
 
-// More is taken only when all that came before is done with. OpenSSL wants an interrupted write repeated unchanged.
+// Takes new work only after the previous work is finished, because OpenSSL requires an interrupted SSL_write to be
+// repeated with the same data.
 void COpenSSLConnection::ThreadedTransferPendingWork()
 {
 	if ( m_bufThreadCiphertext.GetBytesRemaining() == 0 )
@@ -110,7 +111,7 @@ void COpenSSLConnection::ThreadedTakeCiphertext()
 	std::lock_guard lock( m_mutexPendingCiphertext );
 	m_bufThreadCiphertext.Swap( m_bufPendingCiphertext );
 
-	// There was no memory for a packet.
+	// There was not enough memory to store a packet.
 	if ( !m_bufThreadCiphertext.IsValid() )
 		m_eResultRunSSL = k_EResultFail;
 }
@@ -157,10 +158,11 @@ void COpenSSLConnection::ThreadedPerformInitialHandshake()
 		return;
 	}
 
-	// Without a certificate there was nothing to object to, and the result reads OK as well.
+	// The result is also X509_V_OK if the peer has no certificate.
 	m_bPeerVerified = SSL_get_verify_result( m_pSSL ) == X509_V_OK && SSL_get0_peer_certificate( m_pSSL );
 
-	// The owner asks only once, so from here on a certificate that fails must end the session.
+	// The owner reads BIsPeerVerified only once. So if the peer renegotiates with a bad certificate, the session must
+	// end.
 	if ( m_bPeerVerified )
 		SSL_set_verify( m_pSSL, SSL_get_verify_mode( m_pSSL ) | SSL_VERIFY_PEER, NULL );
 
@@ -173,8 +175,8 @@ void COpenSSLConnection::ThreadedPerformInitialHandshake()
 		m_bPeerVerified ? "verified" : "UNVERIFIED", m_nCipherBits, m_pszCipher );
 }
 
-// Plaintext is never longer than its ciphertext, so the buffer grows once for all that waits and is not moved
-// from record to record.
+// Plaintext is never longer than its ciphertext. So the buffer grows once for all waiting ciphertext, and not for each
+// record.
 void COpenSSLConnection::ThreadedPerformRead()
 {
 	ZPROF_SCOPE( "COpenSSLConnection::ThreadedPerformRead", Network );
@@ -215,13 +217,13 @@ void COpenSSLConnection::ThreadedPerformWrite()
 		delete m_listThreadBufDataToWrite.PopHead();
 	}
 
-	// The sink takes everything. Only a peer that negotiates anew can hold a write up, until its answer is here.
+	// The sink accepts all data. A write can be incomplete only during a renegotiation, until the peer has responded.
 	if ( !BHasFailed() && SSL_get_shutdown( m_pSSL ) == 0 )
 		Assert( m_listThreadBufDataToWrite.Count() == 0 || SSL_want_read( m_pSSL ) );
 }
 
-// Sends the notice of closing once nothing is left to do, or in answer to the peer's. In a handshake OpenSSL would
-// take it for an error, so a session that is closed that early never sees a shutdown.
+// Closes the session when nothing is left to do, or when the peer has closed it. During the handshake, OpenSSL would
+// report an error, so a session that is closed so early never reports a shutdown.
 void COpenSSLConnection::ThreadedPerformShutdown()
 {
 	bool bOwnerIsDone = m_bShutdownRequested && m_nBuffersQueuedForSSL == 0 && !BThreadedCiphertextIsPending();
@@ -229,7 +231,7 @@ void COpenSSLConnection::ThreadedPerformShutdown()
 	if ( !( bOwnerIsDone || bPeerIsDone ) || BHasFailed() || SSL_in_init( m_pSSL ) )
 		return;
 
-	// 0 only says that the peer's notice is still to come, and nobody waits for that.
+	// 0 means that the peer has not closed its side yet. That is not needed.
 	if ( int nRet = SSL_shutdown( m_pSSL ); nRet < 0 )
 		ThreadedHandleSSLError( nRet );
 }

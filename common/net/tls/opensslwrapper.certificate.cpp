@@ -8,7 +8,7 @@ namespace
 {
 constexpr int k_cchNameTextMax = 256;
 
-// The string types whose bytes are UTF-8 as they stand.
+// The types of strings that are already UTF-8.
 constexpr unsigned long k_nTypesWithoutConversion =
 	B_ASN1_IA5STRING | B_ASN1_UTF8STRING | B_ASN1_PRINTABLESTRING | B_ASN1_NUMERICSTRING | B_ASN1_VISIBLESTRING;
 
@@ -21,7 +21,7 @@ bool BSetTextWithoutNul( const uint8 *pubText, int cubText, CUtlString &strOut )
 	return true;
 }
 
-// False for a NUL inside. What cannot be converted is the empty text.
+// Returns false if the string contains a NUL. A string that cannot be converted becomes empty.
 bool BGetUTF8( const ASN1_STRING *pString, CUtlString &strOut )
 {
 	if ( ASN1_tag2bit( ASN1_STRING_type( pString ) ) & k_nTypesWithoutConversion )

@@ -13,7 +13,7 @@ using CBIOPtr = COpenSSLPtr< BIO, BIO_free >;
 using CCertificatePtr = COpenSSLPtr< X509, X509_free >;
 using CKeyPtr = COpenSSLPtr< EVP_PKEY, EVP_PKEY_free >;
 
-// OpenSSL is allowed one level more, so that it is the callback that refuses a long chain, and says why.
+// OpenSSL's own limit is one higher, so that SSLVerifyCallback rejects a chain that is too long, and logs the reason.
 constexpr int k_nChainDepthMax = 9;
 
 constexpr const char *k_pchDefaultCipherList = "DEFAULT";
@@ -67,14 +67,15 @@ CUtlString NameText( const X509_NAME *pName )
 	return strText;
 }
 
-// The first of OpenSSL's errors is the cause; the rest must not be blamed for the next failure.
+// The first error in OpenSSL's queue is the cause. The others are cleared, or the next failure would report them.
 void LogLoadFailure( const char *pchFormat )
 {
 	CLogger::Log( k_ELogGroupNetwork, k_ESpewMessage, 1, 1, pchFormat, COpenSSLErrorText( ERR_get_error() ).Get() );
 	ERR_clear_error();
 }
 
-// Every PEM reader gets it, also without a passphrase: left to itself, OpenSSL would ask on the host's terminal.
+// Every function that reads PEM must get this callback, even if there is no passphrase. Otherwise OpenSSL asks for one
+// on the terminal.
 int CopyPassphrase( char *pchBuffer, int cchBuffer, int /* bForWriting */, void *pvPassphrase )
 {
 	Q_strncpy( pchBuffer, pvPassphrase ? static_cast< const char * >( pvPassphrase ) : "", cchBuffer );
@@ -112,8 +113,8 @@ COpenSSLConnection *SessionOf( X509_STORE_CTX *pStore )
 	return static_cast< COpenSSLConnection * >( SSL_get_ex_data( pSSL, COpenSSLWrapper::GetConnectionExDataIndex() ) );
 }
 
-// Called for each certificate from the top of the chain down, until one is refused. So the owner hears of the
-// peer's own only when all above it have passed.
+// OpenSSL calls this for each certificate, from the root to the peer's own, until one is rejected. So the owner is
+// asked only if the rest of the chain is valid.
 int SSLVerifyCallback( int bPreverifyOK, X509_STORE_CTX *pStore )
 {
 	int nDepth = X509_STORE_CTX_get_error_depth( pStore );
@@ -176,7 +177,7 @@ void COpenSSLContext::SetCipherSuite( ESSLCipherSuite eCipherSuite )
 	if ( SSL_CTX_set_cipher_list( m_pSSLCtx, CipherListOf( eCipherSuite ) ) )
 		return;
 
-	// The refusal has left the context with nothing below TLS 1.3.
+	// After the error, the context has no ciphers for TLS 1.2 and older.
 	AssertMsg( false, "SSL_CTX_set_cipher list failure" );
 	ERR_clear_error();
 	SSL_CTX_set_cipher_list( m_pSSLCtx, k_pchDefaultCipherList );

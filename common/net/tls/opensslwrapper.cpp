@@ -11,7 +11,7 @@ namespace
 constexpr int k_nNoExDataIndex = -1;
 constexpr unsigned k_cKeyPairBits = 2048;
 
-// The indexes change only while there is no user, so users read them without the lock.
+// The mutex guards s_cUsers. The indexes change only while there are no users, so reading them needs no lock.
 constinit CThreadMutex s_mutexSetUp;
 int s_cUsers = 0;
 int s_iExDataContext = k_nNoExDataIndex;
@@ -41,14 +41,15 @@ CUtlString KeyNumberAsHex( const EVP_PKEY *pKey, const char *pchParameter )
 }
 }  // namespace
 
-// OpenSSL brings its own locks, and allocates from the C library unless the host has told it otherwise.
+// OpenSSL needs no lock functions. It allocates with malloc unless the host process has changed that.
 void COpenSSLWrapper::Init()
 {
 	std::lock_guard lock( s_mutexSetUp );
 	if ( s_cUsers++ > 0 )
 		return;
 
-	// No clean-up at exit: a context may belong to a static object, and a pool thread may still be in a run.
+	// OpenSSL must not clean up at exit, because static objects may still own contexts, and pool threads may still be
+	// running.
 	OPENSSL_init_ssl( OPENSSL_INIT_LOAD_SSL_STRINGS | OPENSSL_INIT_LOAD_CRYPTO_STRINGS | OPENSSL_INIT_NO_ATEXIT, NULL );
 	s_iExDataContext = NewExDataIndex( "COpenSSLContext" );
 	s_iExDataConnection = NewExDataIndex( "COpenSSLConnection" );
@@ -82,7 +83,7 @@ int COpenSSLWrapper::GetConnectionExDataIndex()
 	return s_iExDataConnection;
 }
 
-// The public exponent is OpenSSL's usual one, 65537.
+// The public exponent is 65537, OpenSSL's default.
 CRSAKeyPair::CRSAKeyPair() : m_pRSA( EVP_RSA_gen( k_cKeyPairBits ) )
 {
 	Assert( m_pRSA );
