@@ -219,10 +219,15 @@ void InitPublicAndPrivateIPThisBox()
 {
 	if ( g_cnIPThisBox == 0 )
 		return;
+
+	// Linux lists 127.0.0.1 first.
+	uint32 *const pEnd = g_rgunIPThisBox + g_cnIPThisBox;
+	const uint32 *pFound = std::find_if_not( g_rgunIPThisBox, pEnd, BIsLoopbackIP );
+	const uint32 unIP = pFound != pEnd ? *pFound : k_unLoopbackIP;
 	if ( g_unPublicIPThisBox == 0 )
-		g_unPublicIPThisBox = g_rgunIPThisBox[0];
+		g_unPublicIPThisBox = unIP;
 	if ( g_unPrivateIPThisBox == 0 )
-		g_unPrivateIPThisBox = g_rgunIPThisBox[0];
+		g_unPrivateIPThisBox = unIP;
 }
 
 void SetPublicIPThisBox( uint32 unIP )

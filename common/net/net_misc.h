@@ -28,7 +28,7 @@ uint32 GetIPThisBox( int iIP );
 bool BIsIPThisBox( uint32 unIP );
 
 // The address under which others reach this machine, and its address in the local network.
-// InitPublicAndPrivateIPThisBox sets both to the first listed address, unless they are set already.
+// InitPublicAndPrivateIPThisBox sets both to the first listed address that is not 127.0.0.1, unless they are set already.
 void InitPublicAndPrivateIPThisBox();
 void SetPublicIPThisBox( uint32 unIP );
 void SetPrivateIPThisBox( uint32 unIP );

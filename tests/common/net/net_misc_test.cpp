@@ -69,12 +69,13 @@ TEST( OwnAddresses, FirstTenAreFoundBehindATunnel )
 	RefreshIPThisBox();
 	EXPECT_GE( GetIPThisBoxCount(), 1 );
 
-	// One without an address, one of IPv6, one with 0.0.0.0, and then 10.0.0.3 and on.
+	// One without an address, one of IPv6, one with 0.0.0.0, 127.0.0.1, and then 10.0.0.4 and on.
 	sockaddr_in rgAddresses[15];
 	ifaddrs rgEntries[15] = {};
 	for ( uint32 i = 1; i < std::size( rgEntries ); i++ )
 	{
-		netadr_t( i == 2 ? 0 : 0x0A000000 + i, 0 ).ToSockadr( &rgAddresses[i] );
+		constexpr uint32 k_rgunFirst[] = { 0, 0, 0, k_unLoopbackIP };
+		netadr_t( i < std::size( k_rgunFirst ) ? k_rgunFirst[i] : 0x0A000000 + i, 0 ).ToSockadr( &rgAddresses[i] );
 		rgEntries[i].ifa_addr = reinterpret_cast< sockaddr * >( &rgAddresses[i] );
 		rgEntries[i - 1].ifa_next = &rgEntries[i];
 	}
@@ -85,7 +86,7 @@ TEST( OwnAddresses, FirstTenAreFoundBehindATunnel )
 	InitPublicAndPrivateIPThisBox();
 	ASSERT_EQ( GetIPThisBoxCount(), 10 );
 	EXPECT_STREQ( IPToString( GetIPThisBox( 9 ) ), "10.0.0.12" );
-	EXPECT_STREQ( IPToString( GetPrivateIPThisBox() ), "10.0.0.3" );
+	EXPECT_STREQ( IPToString( GetPrivateIPThisBox() ), "10.0.0.4" );
 	EXPECT_TRUE( BIsIPThisBox( k_unLoopbackIP ) && BIsIPThisBox( 0x0A00000C ) );
 	EXPECT_FALSE( BIsIPThisBox( 0x0A00000D ) );
 
