@@ -4,6 +4,7 @@
 #include "common/net/net.h"
 #include "core0/strtools.h"
 #include "core1/convar.h"
+#include "core1/filedescriptor.h"
 #include "public/temptextbuffer.h"
 
 #include <algorithm>
@@ -240,6 +241,20 @@ void SetPrivateIPThisBox( uint32 unIP )
 {
 	Assert( 0 == g_unPrivateIPThisBox || unIP == g_unPrivateIPThisBox );
 	g_unPrivateIPThisBox = unIP;
+}
+
+uint32 GetLocalIPTowards( const netadr_t &adrRemote )
+{
+	// To connect a UDP socket sends nothing, but makes the system choose the local address.
+	const CFileDescriptor probe( OpenSocket( k_EConnectionTypeUDP ) );
+	sockaddr_in adr;
+	adrRemote.ToSockadr( &adr );
+	if ( !probe.BIsOpen() || connect( probe.Get(), reinterpret_cast< sockaddr * >( &adr ), sizeof( adr ) ) != 0 )
+		return 0;
+
+	netadr_t adrLocal;
+	adrLocal.SetFromSocket( probe.Get() );
+	return adrLocal.ip;
 }
 
 uint32 GetPublicIPThisBox()

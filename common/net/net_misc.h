@@ -35,6 +35,9 @@ void SetPrivateIPThisBox( uint32 unIP );
 uint32 GetPublicIPThisBox();
 uint32 GetPrivateIPThisBox();
 
+// Returns the address from which this machine sends to a host, or 0 if it cannot reach it.
+uint32 GetLocalIPTowards( const netadr_t &adrRemote );
+
 // Writes the host name, or the first listed address if the machine has no name. Returns pchName.
 char *GetHostNameThisBox( char *pchName, int cchName );
 

@@ -160,6 +160,10 @@ void CNetConnection::OnConnectionSucceeded()
 	Assert( m_EConnectionState == k_EConnectionStateConnecting );
 	m_EConnectionState = k_EConnectionStateConnected;
 	m_adrLocal.SetFromSocket( m_hSocket );
+
+	// The socket that UDP connections share is bound to all addresses of the machine.
+	if ( m_adrLocal.ip == 0 )
+		m_adrLocal.ip = GetLocalIPTowards( m_adrRemote );
 	m_timeLastRecv.SetToServerTime();
 	m_pConnectionCallback->ConnectSucceeded( m_hConnection );
 }

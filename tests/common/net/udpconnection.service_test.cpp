@@ -1,6 +1,7 @@
 // Reliable UDP against the service's stand-in, over real sockets and a bad network.
 
 #include "common/net/clientkeymgr.h"
+#include "common/net/net_misc.h"
 #include "common/net/udpstats.h"
 #include "core1/convar.h"
 #include "tests/common/net/encryptedchannel.h"
@@ -79,6 +80,7 @@ std::vector< std::string > MixedMessages( size_t cubLast )
 TEST_F( UDPService, EchoesMessagesAndDatagramsAndLeavesInGoodOrder )
 {
 	Connect();
+	EXPECT_EQ( CNet::GetLocalAddress( m_owner.m_hConnection ).ip, k_unLoopbackIP );
 	ASSERT_TRUE( m_owner.BSend( "message" ) );
 	ASSERT_TRUE( CNet::BAsyncSendDatagram( m_owner.m_hConnection, "datagram", 8 ) );
 	ASSERT_TRUE( m_owner.BAwaitMessages( m_net, 2 ) );
