@@ -464,6 +464,8 @@ bool CTCPConnection::BIsSendBlocked()
 
 void CTCPConnection::OnWritable()
 {
+	if ( m_sendQueue.BHasUnsent() )
+		m_timeLastSend.SetToServerTime();
 	if ( !m_sendQueue.BOnWritable( m_hSocket ) )
 		OnSendError();
 }

@@ -43,6 +43,7 @@ public:
 	void Validate( CValidator &validator, const char *pchName ) override;
 
 	CSTime GetLastPollTime() const { return m_timeLastPoll; }
+	CSTime GetLastSendTime() const { return m_timeLastSend; }
 
 private:
 	static constexpr int k_cubDefaultRecvChunk = 64 * 1024;
@@ -90,6 +91,7 @@ private:
 	int m_cubMsgIncomingRecv = 0;
 
 	CTCPSendQueue m_sendQueue;
+	CSTime m_timeLastSend{ 0 };  // see CNet::GetLastSendTime
 	CSTime m_timeBacklogStart;
 	bool m_bSendEnded = false;  // the sending side is shut down, or a frame was lost, so that nothing may follow
 

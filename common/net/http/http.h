@@ -210,7 +210,7 @@ public:
 	bool BIsHTTPS() const { return m_bHTTPS; }
 	void SetHTTPS( bool bHTTPS ) { m_bHTTPS = bHTTPS; }
 
-	// The request fails if nothing is received for this long. The default is 60 seconds.
+	// The request fails if nothing can be sent or received for this long. The default is 60 seconds.
 	uint32 GetTimeoutSeconds() const { return m_nTimeoutSeconds; }
 	void SetTimeoutSeconds( uint32 nSeconds ) { m_nTimeoutSeconds = nSeconds; }
 

@@ -409,7 +409,12 @@ void CHTTPClientConnection::HandleSSLFailure( EResult eResult )
 
 void CHTTPClientConnection::OnActivityTimeout()
 {
-	if ( int64 cMicroSecLeft = -m_timeTimeout.GetMicroSecsPassed(); cMicroSecLeft > 0 )
+	// While a large request is being sent, nothing is received. It must not fail as long as the server takes it.
+	int64 cMicroSecLeft = -m_timeTimeout.GetMicroSecsPassed();
+	if ( m_pRequestHandle )
+		cMicroSecLeft = std::max( cMicroSecLeft,
+			GetTimeoutSeconds() * k_cMicroSecPerSecond - CNet::GetLastSendTime( m_hConnection ).GetMicroSecsPassed() );
+	if ( cMicroSecLeft > 0 )
 		return m_ScheduledTimeout.Schedule( cMicroSecLeft );
 
 	LogHTTP( "Aborting stale client HTTP connection due to timeout: %s - %X\n",

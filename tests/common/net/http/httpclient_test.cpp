@@ -266,6 +266,36 @@ TEST_F( HTTPClient, TheTimeoutCountsFromTheLastBytes )
 	EXPECT_THAT( log.Take(), HasSubstr( "due to timeout: " + m_server.GetAddress() ) );
 }
 
+TEST_F( HTTPClient, AnUploadMayTakeLongerThanTheTimeoutUnlessItStalls )
+{
+	Plat_MoveClocks( 0, 0 );
+	CStandIn server( "cm_tcp", { "framed=0", "mode=sink", "window=16384", "reading=0" } );
+	const std::string strBody( 40'000'000, 'x' );
+	HTTPRequest_t pRequest = NewHTTPRequest( URLOf( server, "/" ), k_EHTTPMethodPUT );
+	pRequest->SetRawBody( strBody.data(), strBody.size() );
+	pRequest->SetTimeoutSeconds( 15 );
+	HTTPHandle_t pHandle = m_http.Send( pRequest );
+	ASSERT_TRUE( m_http.BRunUntil( [&] { return server.Get( "open" ) == 1; } ) );
+
+	for ( int iRound = 0; iRound < 3; iRound++ )
+	{
+		Plat_MoveClocks( 0, 10 );
+		const int64 cubAwaited = server.Get( "bytes" ) + 1'000'000;
+		server.Set( "reading=1" );
+		ASSERT_TRUE( m_http.BRunUntil( [&] { return server.Get( "bytes" ) >= cubAwaited; } ) );
+		server.Set( "reading=0" );
+		ASSERT_EQ( Outcome( pHandle ), "pending" );
+	}
+
+	// The buffers on the way may still take some more.
+	ASSERT_TRUE( m_http.BRunUntil( [&] {
+		Plat_MoveClocks( 0, 16 );
+		return pHandle->BIsCompleted();
+	} ) );
+	EXPECT_EQ( Outcome( pHandle ), "failed" );
+	EXPECT_LT( server.Get( "bytes" ), 40'000'000 );
+}
+
 TEST_F( HTTPClient, QueuedRequestsCanBeMovedAndAborted )
 {
 	std::vector< HTTPHandle_t > vecHandles = FillQueue( { "/1", "/2", "/3", "/4" } );
