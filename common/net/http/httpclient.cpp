@@ -103,13 +103,13 @@ CHTTPClient::CHTTPClient( CFrameFunctionMgr *pFrameFunctionMgr, uint32 nKeepAliv
 	  m_pFrameFunctionMgr( pFrameFunctionMgr ),
 	  m_FrameFunction( "CHTTPClient::BFrameFuncHandleCompletedWorkItems", k_EFrameTypeRunUntilCompleted, this,
 		  &CHTTPClient::BFrameFuncHandleCompletedWorkItems ),
-	  m_pSSLContext( pSSLContext ), m_pTLSThreadPool( pTLSThreadPool ? pTLSThreadPool : &m_ThreadPool )
+	  m_pSSLContext( pSSLContext ), m_pTLSThreadPool( pTLSThreadPool ? pTLSThreadPool : &m_OwnTLSThreadPool )
 {
 	m_ThreadPool.SetEnsureOutputOrder( true );
-
-	// A TLS session queues only one item at a time, so the pool would not grow if that depended on the length of its
-	// queue.
 	m_ThreadPool.SetThreadCount( k_cWorkThreads, this, k_EPoolGrowthWhenAllBusy );
+
+	// A TLS session queues only one item at a time, so the pool would not grow if that depended on the length of its queue.
+	m_OwnTLSThreadPool.SetThreadCount( k_cWorkThreads, NULL, k_EPoolGrowthWhenAllBusy );
 	m_pFrameFunctionMgr->Register( &m_FrameFunction );
 	if ( pchCacheDirectory && *pchCacheDirectory )
 		m_pRequestCache = std::make_unique< CHTTPRequestCache >( pchCacheDirectory, cMaxCacheSizeMB, this );
@@ -129,6 +129,7 @@ void CHTTPClient::Shutdown()
 
 	m_pFrameFunctionMgr->Deregister( &m_FrameFunction );
 	m_ThreadPool.ShutdownWorkThreads();
+	m_OwnTLSThreadPool.ShutdownWorkThreads();
 	m_listHandlesDelayedForCache.Purge();
 	m_MapHostsToPersistentConnections.Purge();
 
@@ -155,7 +156,12 @@ bool CHTTPClient::BFrameFuncHandleCompletedWorkItems( const CCycleTimer &budget 
 	bool bWorkLeft = BAssignDelayedRequests( budget );
 	if ( m_pRequestCache && m_pRequestCache->BRunFrame( budget ) )
 		bWorkLeft = true;
-	return bWorkLeft || m_ThreadPool.BDispatchCompletedWorkItems( budget, NULL );
+
+	// A callback may shut the client down.
+	const bool bTLSWorkLeft = m_OwnTLSThreadPool.BDispatchCompletedWorkItems( budget, NULL );
+	if ( m_bIsShutdown )
+		return false;
+	return bWorkLeft || m_ThreadPool.BDispatchCompletedWorkItems( budget, NULL ) || bTLSWorkLeft;
 }
 
 // Returns true if there was not enough time.
@@ -236,6 +242,7 @@ void CHTTPClient::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CHTTPClient", this, pchName );
 	ValidateObj( m_ThreadPool );
+	ValidateObj( m_OwnTLSThreadPool );
 	ValidateObj( m_MapHostsToPersistentConnections );
 	ValidateObj( m_vecConnections );
 	ValidateObj( m_listHandlesDelayedForCache );

@@ -275,7 +275,10 @@ private:
 	std::atomic< bool > m_bIsShutdown = false;
 	const uint32 m_unMaxInFlightRequestsPerHost;
 	const uint32 m_nKeepAliveSeconds;
-	CWorkThreadPool m_ThreadPool{ "CHTTPClientThreadPool" };
+	CWorkThreadPool m_ThreadPool{ "CHTTPClientThreadPool" };  // finds addresses and proxies
+
+	// Separate from m_ThreadPool, where a DNS look-up can block a thread, and everything queued after it, for many seconds.
+	CWorkThreadPool m_OwnTLSThreadPool{ "CHTTPClientTLSThreadPool" };
 	std::unique_ptr< CHTTPRequestCache > m_pRequestCache;
 	CUtlMap< HostLookup_t, AddrConnectionInfo_t > m_MapHostsToPersistentConnections;
 	CUtlVector< CRefPtr< CHTTPClientConnection > > m_vecConnections;  // those of the pools, and those that are closing

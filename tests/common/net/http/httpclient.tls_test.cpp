@@ -5,6 +5,8 @@
 #include "tests/support/matchers.h"
 
 #include <csignal>
+#include <dlfcn.h>
+#include <netdb.h>
 #include <openssl/ssl.h>
 #include <sys/socket.h>
 
@@ -15,6 +17,31 @@ using testing::StartsWith;
 
 namespace
 {
+constexpr char k_pchSlowHost[] = "slow.example";
+
+// While this exists, the look-up of k_pchSlowHost does not end.
+class CSlowDNS
+{
+public:
+	CSlowDNS() { s_cBlocked = 0; }
+	~CSlowDNS()
+	{
+		s_cBlocked = k_nReleased;
+		s_cBlocked.notify_all();
+	}
+
+	bool BBlocksALookup() const { return s_cBlocked == 1; }
+	static void Block()
+	{
+		if ( int nExpected = 0; s_cBlocked.compare_exchange_strong( nExpected, 1 ) )
+			s_cBlocked.wait( 1 );
+	}
+
+private:
+	static constexpr int k_nReleased = -1;
+	static inline std::atomic< int > s_cBlocked = k_nReleased;
+};
+
 class HTTPS : public testing::Test
 {
 protected:
@@ -110,6 +137,17 @@ private:
 };
 }  // namespace
 
+int getaddrinfo( const char *pchHost, const char *pchService, const addrinfo *pHints, addrinfo **ppResults )
+{
+	if ( pchHost && strcmp( pchHost, k_pchSlowHost ) == 0 )
+	{
+		CSlowDNS::Block();
+		return EAI_NONAME;
+	}
+	return reinterpret_cast< decltype( &getaddrinfo ) >( dlsym( RTLD_NEXT, "getaddrinfo" ) )(
+		pchHost, pchService, pHints, ppResults );
+}
+
 TEST_F( HTTPS, OnlyAVerifiedServerOfTheRightNameIsSentTheRequest )
 {
 	struct Case_t
@@ -204,6 +242,20 @@ TEST_F( HTTPS, AVerifiedConnectionVouchesForNoOtherNameAtItsAddress )
 	EXPECT_FALSE( pRedirected->AccessResponse()->BCertificateHostMatched() );
 	EXPECT_EQ( Outcome( m_http.Fetch( URL( "127.0.0.1" ) ) ), "failed" );
 	EXPECT_EQ( m_server.Get( "requests" ), 1 );
+}
+
+TEST_F( HTTPS, ASlowDNSLookupDoesNotHoldUpOtherConnections )
+{
+	m_server.Ask( "route /page wait " + CStandIn::Data( HTTPReply( 200, "", "secret page" ) ) );
+	HTTPHandle_t pHandle = m_http.Send( URL() );
+	ASSERT_TRUE( m_http.BRunUntil( [&] { return m_server.Get( "requests" ) == 1; } ) );
+
+	CSlowDNS dns;
+	HTTPHandle_t pSlow = m_http.Send( std::string( "http://" ) + k_pchSlowHost );
+	ASSERT_TRUE( m_http.BRunUntil( [&] { return dns.BBlocksALookup(); } ) );
+	m_server.Ask( "release" );
+	EXPECT_EQ( Outcome( m_http.Await( pHandle ) ), "200 secret page" );
+	EXPECT_EQ( Outcome( pSlow ), "pending" );
 }
 
 TEST_F( HTTPS, FailsAgainstAPeerThatSpeaksNoTLS )
