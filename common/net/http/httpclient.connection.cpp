@@ -19,6 +19,7 @@ constexpr int64 k_cMicroSecPerSecond = 1'000'000;
 constexpr uint32 k_cSecTimeoutWithoutRequest = 60;
 constexpr int64 k_nTunnelTimeoutFactor = 200;
 constexpr int64 k_cMicroSecTLSShutdownWait = 20'000;
+constexpr int64 k_cMicroSecBetweenBodyPieces = 5'000;
 
 // Returns the first name in the certificate that matches the host, or NULL.
 const char *FindNameCovering( const CUtlVector< CUtlString > &vecNames, const char *pchHost )
@@ -125,7 +126,7 @@ void CHTTPClientConnection::AsyncSendCurrentRequest()
 	{
 		CUtlBuffer bufHead( 0, k_cubRequestHeadInitial );
 		GetRequest().SerializeRequestHead( bufHead );
-		if ( BSendRequestHeadAndBody( bufHead, GetRequest() ) )
+		if ( BSendRequestHeadAndBody( bufHead ) )
 			return AwaitResponse();
 
 		// The server has closed the idle connection, but ConnectionDisconnected has not been called yet.
@@ -203,10 +204,33 @@ bool CHTTPClientConnection::BCertificateCoversHost() const
 	return pchName != NULL;
 }
 
-bool CHTTPClientConnection::BSendRequestHeadAndBody( const CUtlBuffer &bufHead, const CHTTPClientRequest &request )
+bool CHTTPClientConnection::BSendRequestHeadAndBody( const CUtlBuffer &bufHead )
 {
-	const CUtlBuffer &bufBody = request.GetBody();
-	return BSend( bufHead.Base(), bufHead.TellPut() ) && BSend( bufBody.Base(), bufBody.TellPut() );
+	m_cubBodySent = 0;
+	return BSend( bufHead.Base(), bufHead.TellPut() ) && BSendBody();
+}
+
+// Sends the next piece of the body, and schedules the rest. CNet would copy a large body as a whole, and close the
+// connection if too much data waits there.
+bool CHTTPClientConnection::BSendBody()
+{
+	const CUtlBuffer &bufBody = GetRequest().GetBody();
+	const uint32 cubPiece = std::min( bufBody.TellPut() - m_cubBodySent, k_cubMaxExpectedMsgDataSize );
+	if ( !BSend( static_cast< const uint8 * >( bufBody.Base() ) + m_cubBodySent, cubPiece ) )
+		return false;
+	m_cubBodySent += cubPiece;
+	if ( m_cubBodySent < uint32( bufBody.TellPut() ) )
+		m_ScheduledBody.Schedule( k_cMicroSecBetweenBodyPieces );
+	return true;
+}
+
+void CHTTPClientConnection::ContinueBody()
+{
+	const bool bEncrypting = m_pSSLConnection && m_pSSLConnection->BHasPendingWork();
+	if ( bEncrypting || CNet::BIsSendBlocked( m_hConnection ) )
+		m_ScheduledBody.Schedule( k_cMicroSecBetweenBodyPieces );
+	else
+		std::ignore = BSendBody();  // if it fails, the connection is closing, but a response may still arrive
 }
 
 // Sends the bytes in pieces that CNet accepts.
@@ -362,12 +386,13 @@ void CHTTPClientConnection::OnTunnelEstablished()
 // First returns the connection to its pool, so that the next request is sent before this request's callbacks run.
 void CHTTPClientConnection::CompleteRequest()
 {
-	// If the proxy has refused the tunnel, its response may have a body that was not read. The next response would
-	// begin with that.
-	bool bReusable =
-		!m_bTunnelRequested && !m_bDisconnecting && BIsConnected() && ( !m_pSSLConnection || m_pSSLConnection->BAcceptsSends() );
+	// If the proxy has refused the tunnel, its response may have a body that was not read, and the next response would
+	// begin with that. A server that has responded early still expects the rest of this request's body.
+	bool bReusable = !m_ScheduledBody.BIsScheduled() && !m_bTunnelRequested && !m_bDisconnecting && BIsConnected() &&
+		( !m_pSSLConnection || m_pSSLConnection->BAcceptsSends() );
 	bool bKeep = bReusable && m_pClient->GetKeepAliveSeconds() != 0 && m_parser.BServerKeepsConnection();
 
+	m_ScheduledBody.Cancel();
 	CRefPtr< CHTTPRequestHandle > pHandle = std::move( m_pRequestHandle );
 	pHandle->m_bTunnelRefused = m_bTunnelRequested;
 	if ( bKeep )
@@ -476,6 +501,7 @@ bool CHTTPClientConnection::BMayRetryRequest() const
 
 void CHTTPClientConnection::LeavePool()
 {
+	m_ScheduledBody.Cancel();
 	if ( !std::exchange( m_bDisconnecting, true ) )
 		m_pClient->RemoveClientConnection( this );
 }

@@ -64,7 +64,9 @@ private:
 	void RequestTunnel();
 	void StartHandshake();
 	bool BCertificateCoversHost() const;
-	bool BSendRequestHeadAndBody( const CUtlBuffer &bufHead, const CHTTPClientRequest &request );
+	bool BSendRequestHeadAndBody( const CUtlBuffer &bufHead );
+	bool BSendBody();
+	void ContinueBody();
 	bool BSend( const void *pubData, uint32 cubData );
 	void AwaitResponse();
 
@@ -96,6 +98,7 @@ private:
 	EHTTPClientConnectionState m_eConnectionState = k_EHTTPClientConnectionState_CONNECTING;
 	HConnection m_hConnection = k_hConnectionInvalid;
 	CRefPtr< CHTTPRequestHandle > m_pRequestHandle;  // NULL while idle
+	uint32 m_cubBodySent = 0;                        // by BSendBody
 	CHTTPResponseParser m_parser;
 	CRefPtr< IHTTPStreamingResponseHandler > m_pStream;  // from the head to the end of a streamed response
 	bool m_bConnectedThisRequest = false;                // false on a reused connection, where a request may be retried
@@ -116,6 +119,7 @@ private:
 	int64 m_cTLSShutdownWaits = 0;
 
 	CSTime m_timeTimeout;  // m_ScheduledTimeout is due no later
+	CScheduledFunction< CHTTPClientConnection > m_ScheduledBody{ this, &CHTTPClientConnection::ContinueBody };
 	CScheduledFunction< CHTTPClientConnection > m_ScheduledFinish{ this, &CHTTPClientConnection::CloseAndDelete };
 	CScheduledFunction< CHTTPClientConnection > m_ScheduledTimeout{ this, &CHTTPClientConnection::OnActivityTimeout };
 	CScheduledFunction< CHTTPClientConnection > m_ScheduledAbort{ this, &CHTTPClientConnection::OnAbortTimer };

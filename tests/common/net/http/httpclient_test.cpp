@@ -83,14 +83,29 @@ TEST_F( HTTPClient, AJobWaitsForItsResponse )
 		m_server.AskBytes( "request 0" ), StartsWith( "GET /a?x=1 HTTP/1.1\r\nHost: " + m_server.GetAddress() + "\r\n" ) );
 }
 
-TEST_F( HTTPClient, SendsABodyLargerThanOneMessageOfTheNetwork )
+TEST_F( HTTPClient, SendsABodyOfAnySize )
 {
-	std::string strBody( k_cubMaxExpectedMsgDataSize + 1, 'x' );
-	strBody.back() = 'y';
-	HTTPRequest_t pRequest = NewHTTPRequest( URL( "/up" ), k_EHTTPMethodPUT );
-	pRequest->SetRawBody( strBody.data(), strBody.size() );
-	EXPECT_EQ( Outcome( m_http.Fetch( pRequest ) ), "404" );
-	EXPECT_TRUE( m_server.AskBytes( "request 0" ).ends_with( "\r\n\r\n" + strBody ) );
+	auto Put = [&]( const std::string &strURL, const std::string &strBody ) {
+		HTTPRequest_t pRequest = NewHTTPRequest( strURL, k_EHTTPMethodPUT );
+		pRequest->SetRawBody( strBody.data(), strBody.size() );
+		return m_http.Send( pRequest );
+	};
+
+	CStandIn secure( "http_server", { "tls=1" } );
+	m_http.RestartClient( { .m_strTrustStore = secure.Path( "authority.pem" ) } );
+	const std::string strBody = RandomBytes( k_cubMaxExpectedMsgDataSize + 1 );
+	for ( auto [pServer, strURL] : { std::pair( &m_server, URL( "/up" ) ), std::pair( &secure, SecureURLOf( secure, "/up" ) ) } )
+	{
+		EXPECT_EQ( Outcome( m_http.Await( Put( strURL, strBody ) ) ), "404" );
+		EXPECT_TRUE( pServer->AskBytes( "request 0" ).ends_with( "\r\n\r\n" + strBody ) ) << strURL;
+	}
+
+	// More than all connections together may have waiting.
+	constexpr int k_cubHuge = 120'000'000;
+	CStandIn sink( "cm_tcp", { "framed=0", "mode=sink" } );
+	HTTPHandle_t pHandle = Put( URLOf( sink, "/" ), std::string( k_cubHuge, 'x' ) );
+	EXPECT_TRUE( m_http.BRunUntil( [&] { return pHandle->BIsCompleted() || sink.Get( "bytes" ) > k_cubHuge; } ) );
+	EXPECT_EQ( Outcome( pHandle ), "pending" );
 }
 
 TEST_F( HTTPClient, FailsWithoutAConnectionWhatCannotBeAddressed )
