@@ -57,6 +57,15 @@ JobEnd_t GetJobEnd( EAppUpdateError eResult, bool bUpdateRequired )
 	return pEnd != std::end( k_rgJobEnds ) ? *pEnd : JobEnd_t{ eResult, true, bUpdateRequired, 0 };
 }
 
+// What a complete backup lacks.
+bool BOnlyUserConfigIsUnfinished( const CDepotReconstructCtx &ctx )
+{
+	return std::ranges::all_of( ctx.m_vecChangedFiles, []( const ChangedFile_t &changedFile ) {
+		return changedFile.unBytesWritten == changedFile.pFile->GetSize() ||
+			( changedFile.pFile->GetFlags() & k_EDepotFileFlagUserConfig );
+	} );
+}
+
 CUtlString ChoosePreloadStore( DepotId_t unDepotID )
 {
 	CUtlString strFolder, strDataFile;
@@ -212,13 +221,14 @@ void CAppUpdateDepotsJob::YieldingUpdateDepot( CDepotReconstructCtx &ctx )
 {
 	EAppUpdateError eResult = YieldingRunPass( ctx );
 
-	// The preload was interrupted, or one of its chunks is damaged. Download the rest.
-	if ( eResult == k_EAppUpdateErrorNoError && !BIsCancelled() && m_bRestoringPreload &&
-		ctx.m_cbBytesStaged < ctx.m_cbBytesToStage )
+	// A preload may have been interrupted, or one of its chunks may be damaged. A backup that lacks more than the user's
+	// configuration waits for its next disk.
+	if ( eResult == k_EAppUpdateErrorNoError && !BIsCancelled() && BIsRestoring() && ctx.m_cbBytesStaged < ctx.m_cbBytesToStage &&
+		( m_bRestoringPreload || BOnlyUserConfigIsUnfinished( ctx ) ) )
 	{
-		m_bRestoringPreload = false;
-		m_strRestoreFolder.Clear();
+		m_bDownloadingRest = true;
 		eResult = YieldingRunPass( ctx );
+		m_bDownloadingRest = false;
 	}
 
 	ctx.CloseChunkStores();
