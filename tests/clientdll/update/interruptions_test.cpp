@@ -131,8 +131,12 @@ TEST_F( UpdateFailure, BadChunkIsNeverInstalled )
 	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
 	EXPECT_FALSE( client.Apps().BIsAppUpToDate( k_nApp ) );
 
-	// The schedule tries again by itself.
+	// The schedule tries again by itself, but not at once.
+	const std::string strRequests = Service( "http-count /depot/*/chunk/*" );
+	Advance( 29 );
+	EXPECT_EQ( Service( "http-count /depot/*/chunk/*" ), strRequests );
 	Service( "http-clear" );
+	Advance( 2 );
 	WaitUntil( [&] { return client.State() == k_EAppStateFullyInstalled; } );
 	EXPECT_TRUE( HasTree( InstallPath(), k_newTree ) );
 }
