@@ -50,7 +50,7 @@ public:
 
 	EAppState GetAppInstallState( AppId_t nAppID ) override;
 	EAppState GetUpdateInfo( AppId_t nAppID, AppUpdateProgress_s *pProgress ) override;
-	bool BIsAppUpToDate( AppId_t nAppID ) override;
+	bool BIsAppUpToDate( AppId_t nAppID ) override;  // false if the build that the user should have cannot be told
 	bool GetAppSizeOnDisk( AppId_t nAppID, uint64 *pcubOnDisk, uint64 *pcubDepots ) override;
 	uint32 GetAppInstallDir( AppId_t nAppID, char *pchPath, int32 cchPath ) override;  // 0 and "" if it does not fit
 	bool IsAppDlcInstalled( AppId_t nAppID, AppId_t nDLCAppID ) override;
@@ -162,6 +162,7 @@ private:
 
 	// userappmanager.builds.cpp
 	CKeyValuesAutoDelete MakeDepotFilter( KeyValues *pkvConfig );
+	bool BHasBuild( const CTavokClientApp &app );  // for the user, with the app's configuration
 
 	// userappmanager.schedule.cpp
 	bool BHasUpdateJob( AppId_t nAppID ) const { return m_pUpdateJob && m_entryOfJob.m_nAppID == nAppID; }

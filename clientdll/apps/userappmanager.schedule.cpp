@@ -86,10 +86,10 @@ void CUserAppManager::MoveEntry( AppId_t nAppID, int iTo )
 
 void CUserAppManager::PutFirst( CTavokClientApp &app )
 {
-	// An interrupted uninstall can leave Update Paused as the only bit.
-	const bool bInstalledOrDue = app.BHasAnyState( k_EAppStateFullyInstalled | k_EAppStateUpdateRequired );
-	app.ModifyStateFlags(
-		bInstalledOrDue ? 0 : k_EAppStateUpdateRequired, k_EAppStateUpdatePaused, k_EAppUpdateErrorNoError, true );
+	// An interrupted uninstall can leave Update Paused as the only bit. And if the build is not known, the host is waiting
+	// for a job that tells why.
+	const bool bDue = !app.BHasAnyState( k_EAppStateFullyInstalled ) || ( m_user.BLicensesComplete() && !BHasBuild( app ) );
+	app.ModifyStateFlags( bDue ? k_EAppStateUpdateRequired : 0, k_EAppStateUpdatePaused, k_EAppUpdateErrorNoError, true );
 	app.SetNextUpdateAttempt( 0 );
 	MoveEntry( app.GetAppID(), 0 );
 }

@@ -227,6 +227,7 @@ TEST_F( AppManager, AnInstalledAppFollowsItsBranchButOnlyWithCompleteLicenses )
 	Service( "revoke alice 100" );
 	ui.WaitFor< LicensesUpdated_t >();
 	EXPECT_EQ( manager.GetAppInstallState( 10 ), k_unInstalled );
+	EXPECT_FALSE( manager.BIsAppUpToDate( 10 ) );
 }
 
 TEST_F( AppManager, ANewBuildIsNoticedWhenAnotherUserFetchesTheInfo )
