@@ -114,6 +114,7 @@ public:
 
 	void EvaluateApp( AppId_t nAppID );
 	void EvaluateAllApps();
+	void OnLicensesComplete();  // evaluates all apps, and drops what another account has scheduled
 
 	// The first app in the schedule whose job is running or could start now, or 0.
 	AppId_t GetNextAppToUpdate();
@@ -167,6 +168,7 @@ private:
 	// userappmanager.schedule.cpp
 	bool BHasUpdateJob( AppId_t nAppID ) const { return m_pUpdateJob && m_entryOfJob.m_nAppID == nAppID; }
 	bool BMayStartUpdate( const CTavokClientApp &app );
+	bool BUpdatesAutomatically( const CTavokClientApp &app );
 	int FindEntry( AppId_t nAppID ) const;
 	void RemoveEntry( AppId_t nAppID );
 	void MoveEntry( AppId_t nAppID, int iTo );
@@ -186,6 +188,7 @@ private:
 	CKeyValuesAutoDelete m_pkvClientConfig;  // what a depot's "config" is matched against
 
 	CUtlVector< ScheduleEntry_t > m_vecSchedule;
+	uint32 m_unAccountID = 0;  // of the person whose schedule this is; 0 until one has logged on
 	CSTime m_stNextRefresh{ 0 };
 	bool m_bDownloadingEnabled = true;
 

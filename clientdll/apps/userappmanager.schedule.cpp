@@ -25,12 +25,6 @@ static bool BNeedsWork( const CTavokClientApp &app )
 		( app.BHasAnyState( k_EAppStateUpdateRequired | k_unAppStatesOfDamage ) || app.BFullValidateOnNextUpdate() );
 }
 
-static bool BUpdatesAutomatically( AppId_t nAppID )
-{
-	return GTavokEngine().GetConfigStore().GetInt(
-			   k_EConfigStoreInstall, GetAppConfigStoreKey( nAppID, "DisableAutoUpdate" ), 0 ) == 0;
-}
-
 void CUserAppManager::EvaluateApp( AppId_t nAppID )
 {
 	CTavokClientApp *pApp = FindInstalledApp( nAppID );
@@ -55,6 +49,26 @@ void CUserAppManager::EvaluateAllApps()
 {
 	for ( const auto &[nAppID, pApp] : Applications().GetApplications() )
 		EvaluateApp( nAppID );
+}
+
+void CUserAppManager::OnLicensesComplete()
+{
+	// Without a license a job fails, which would pause the update or forget the install that the other account has begun.
+	const uint32 unAccountID = m_user.GetTavokID().BIndividualAccount() ? m_user.GetAccountID() : m_unAccountID;
+	if ( const uint32 unFormer = std::exchange( m_unAccountID, unAccountID ); unFormer != 0 && unFormer != unAccountID )
+	{
+		m_vecSchedule.RemoveAll();
+		m_mapLastDownloadError.RemoveAll();
+	}
+	EvaluateAllApps();
+}
+
+// The apps of other accounts wait for those. The user's own get a job even if their build is not known, to tell why.
+bool CUserAppManager::BUpdatesAutomatically( const CTavokClientApp &app )
+{
+	const CUtlString strDisabled = GetAppConfigStoreKey( app.GetAppID(), "DisableAutoUpdate" );
+	return GTavokEngine().GetConfigStore().GetInt( k_EConfigStoreInstall, strDisabled, 0 ) == 0 &&
+		( m_user.BOwnsAppOrDepot( app.GetAppID() ) || BHasBuild( app ) );
 }
 
 bool CUserAppManager::BMayStartUpdate( const CTavokClientApp &app )
@@ -176,7 +190,7 @@ void CUserAppManager::RefreshSchedule()
 
 	for ( const auto &[nAppID, pApp] : Applications().GetApplications() )
 	{
-		if ( BMayStartUpdate( *pApp ) && FindEntry( nAppID ) < 0 && BUpdatesAutomatically( nAppID ) )
+		if ( BMayStartUpdate( *pApp ) && FindEntry( nAppID ) < 0 && BUpdatesAutomatically( *pApp ) )
 			m_vecSchedule.AddToTail( { nAppID } );
 	}
 }
