@@ -117,6 +117,12 @@ bool CUserAppManager::BuildDepotDependency( AppId_t nAppID, KeyValues *pkvConfig
 	return !pvecDepots->IsEmpty();
 }
 
+bool CUserAppManager::BHasBuild( const CTavokClientApp &app )
+{
+	CUtlVector< DepotInfo_s > vecDepots;
+	return BuildDepotDependency( app.GetAppID(), app.GetUserConfig(), &vecDepots );
+}
+
 bool CUserAppManager::BAreDlcDepotsMounted( AppId_t nAppID, AppId_t nDLCAppID )
 {
 	const CTavokClientApp *pApp = FindInstalledApp( nAppID );

@@ -153,7 +153,9 @@ bool CUserAppManager::BIsAppUpToDate( AppId_t nAppID )
 {
 	constexpr uint32 k_unStatesThatCount =
 		k_EAppStateFullyInstalled | k_EAppStateUpdateRequired | k_EAppStateUpdateStarted | k_unAppStatesOfDamage;
-	return ( GetAppInstallState( nAppID ) & k_unStatesThatCount ) == k_EAppStateFullyInstalled;
+	const CTavokClientApp *pApp = FindInstalledApp( nAppID );
+	return pApp && ( pApp->GetState() & k_unStatesThatCount ) == k_EAppStateFullyInstalled &&
+		( !m_user.BLicensesComplete() || BHasBuild( *pApp ) );
 }
 
 bool CUserAppManager::GetAppSizeOnDisk( AppId_t nAppID, uint64 *pcubOnDisk, uint64 *pcubDepots )

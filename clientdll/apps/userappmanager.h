@@ -50,7 +50,7 @@ public:
 
 	EAppState GetAppInstallState( AppId_t nAppID ) override;
 	EAppState GetUpdateInfo( AppId_t nAppID, AppUpdateProgress_s *pProgress ) override;
-	bool BIsAppUpToDate( AppId_t nAppID ) override;
+	bool BIsAppUpToDate( AppId_t nAppID ) override;  // false if the build that the user should have cannot be told
 	bool GetAppSizeOnDisk( AppId_t nAppID, uint64 *pcubOnDisk, uint64 *pcubDepots ) override;
 	uint32 GetAppInstallDir( AppId_t nAppID, char *pchPath, int32 cchPath ) override;  // 0 and "" if it does not fit
 	bool IsAppDlcInstalled( AppId_t nAppID, AppId_t nDLCAppID ) override;
@@ -114,6 +114,7 @@ public:
 
 	void EvaluateApp( AppId_t nAppID );
 	void EvaluateAllApps();
+	void OnLicensesComplete();  // evaluates all apps, and drops what another account has scheduled
 
 	// The first app in the schedule whose job is running or could start now, or 0.
 	AppId_t GetNextAppToUpdate();
@@ -162,10 +163,12 @@ private:
 
 	// userappmanager.builds.cpp
 	CKeyValuesAutoDelete MakeDepotFilter( KeyValues *pkvConfig );
+	bool BHasBuild( const CTavokClientApp &app );  // for the user, with the app's configuration
 
 	// userappmanager.schedule.cpp
 	bool BHasUpdateJob( AppId_t nAppID ) const { return m_pUpdateJob && m_entryOfJob.m_nAppID == nAppID; }
 	bool BMayStartUpdate( const CTavokClientApp &app );
+	bool BUpdatesAutomatically( const CTavokClientApp &app );
 	int FindEntry( AppId_t nAppID ) const;
 	void RemoveEntry( AppId_t nAppID );
 	void MoveEntry( AppId_t nAppID, int iTo );
@@ -185,6 +188,7 @@ private:
 	CKeyValuesAutoDelete m_pkvClientConfig;  // what a depot's "config" is matched against
 
 	CUtlVector< ScheduleEntry_t > m_vecSchedule;
+	uint32 m_unAccountID = 0;  // of the person whose schedule this is; 0 until one has logged on
 	CSTime m_stNextRefresh{ 0 };
 	bool m_bDownloadingEnabled = true;
 

@@ -25,12 +25,6 @@ static bool BNeedsWork( const CTavokClientApp &app )
 		( app.BHasAnyState( k_EAppStateUpdateRequired | k_unAppStatesOfDamage ) || app.BFullValidateOnNextUpdate() );
 }
 
-static bool BUpdatesAutomatically( AppId_t nAppID )
-{
-	return GTavokEngine().GetConfigStore().GetInt(
-			   k_EConfigStoreInstall, GetAppConfigStoreKey( nAppID, "DisableAutoUpdate" ), 0 ) == 0;
-}
-
 void CUserAppManager::EvaluateApp( AppId_t nAppID )
 {
 	CTavokClientApp *pApp = FindInstalledApp( nAppID );
@@ -55,6 +49,26 @@ void CUserAppManager::EvaluateAllApps()
 {
 	for ( const auto &[nAppID, pApp] : Applications().GetApplications() )
 		EvaluateApp( nAppID );
+}
+
+void CUserAppManager::OnLicensesComplete()
+{
+	// Without a license a job fails, which would pause the update or forget the install that the other account has begun.
+	const uint32 unAccountID = m_user.GetTavokID().BIndividualAccount() ? m_user.GetAccountID() : m_unAccountID;
+	if ( const uint32 unFormer = std::exchange( m_unAccountID, unAccountID ); unFormer != 0 && unFormer != unAccountID )
+	{
+		m_vecSchedule.RemoveAll();
+		m_mapLastDownloadError.RemoveAll();
+	}
+	EvaluateAllApps();
+}
+
+// The apps of other accounts wait for those. The user's own get a job even if their build is not known, to tell why.
+bool CUserAppManager::BUpdatesAutomatically( const CTavokClientApp &app )
+{
+	const CUtlString strDisabled = GetAppConfigStoreKey( app.GetAppID(), "DisableAutoUpdate" );
+	return GTavokEngine().GetConfigStore().GetInt( k_EConfigStoreInstall, strDisabled, 0 ) == 0 &&
+		( m_user.BOwnsAppOrDepot( app.GetAppID() ) || BHasBuild( app ) );
 }
 
 bool CUserAppManager::BMayStartUpdate( const CTavokClientApp &app )
@@ -86,10 +100,10 @@ void CUserAppManager::MoveEntry( AppId_t nAppID, int iTo )
 
 void CUserAppManager::PutFirst( CTavokClientApp &app )
 {
-	// An interrupted uninstall can leave Update Paused as the only bit.
-	const bool bInstalledOrDue = app.BHasAnyState( k_EAppStateFullyInstalled | k_EAppStateUpdateRequired );
-	app.ModifyStateFlags(
-		bInstalledOrDue ? 0 : k_EAppStateUpdateRequired, k_EAppStateUpdatePaused, k_EAppUpdateErrorNoError, true );
+	// An interrupted uninstall can leave Update Paused as the only bit. And if the build is not known, the host is waiting
+	// for a job that tells why.
+	const bool bDue = !app.BHasAnyState( k_EAppStateFullyInstalled ) || ( m_user.BLicensesComplete() && !BHasBuild( app ) );
+	app.ModifyStateFlags( bDue ? k_EAppStateUpdateRequired : 0, k_EAppStateUpdatePaused, k_EAppUpdateErrorNoError, true );
 	app.SetNextUpdateAttempt( 0 );
 	MoveEntry( app.GetAppID(), 0 );
 }
@@ -176,7 +190,7 @@ void CUserAppManager::RefreshSchedule()
 
 	for ( const auto &[nAppID, pApp] : Applications().GetApplications() )
 	{
-		if ( BMayStartUpdate( *pApp ) && FindEntry( nAppID ) < 0 && BUpdatesAutomatically( nAppID ) )
+		if ( BMayStartUpdate( *pApp ) && FindEntry( nAppID ) < 0 && BUpdatesAutomatically( *pApp ) )
 			m_vecSchedule.AddToTail( { nAppID } );
 	}
 }

@@ -132,7 +132,6 @@ public:
 	DepotId_t GetDepotID() const { return m_unDepotID; }
 	GID_t GetManifestGID() const { return m_GID; }
 	bool BIs( DepotId_t unDepotID, GID_t gid ) const { return m_unDepotID == unDepotID && m_GID == gid; }
-	RTime32 GetCreationTime() const { return m_RTime32CreationTime; }
 	uint64 GetTotalSize() const { return m_cubTotalSize; }  // the sum of the files' sizes
 	bool BIsFinalized() const { return m_bIsFinalized; }    // also true for a loaded manifest
 

@@ -90,7 +90,7 @@ bool CUser::BCheckLicensesUpdated( bool bRefreshMissingApps )
 
 	m_bLicensesChanged = false;
 	UpdateCyberCafeAndAcademicFlags();
-	m_pAppManager->EvaluateAllApps();
+	m_pAppManager->OnLicensesComplete();
 	PostCallbackToUI( LicensesUpdated_t() );
 	for ( PackageId_t unPackageID : m_licenses.TakeChangedPackages() )
 		PostCallbackToUI( LicenseChanged_t{ unPackageID } );

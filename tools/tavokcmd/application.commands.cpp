@@ -5,6 +5,7 @@
 #include "tools/tavokcmd/enum2string.h"
 #include "tools/tavokcmd/utils.h"
 
+#include <algorithm>
 #include <vector>
 
 using namespace std::string_literals;
@@ -31,10 +32,14 @@ std::string GetAppName( AppId_t nAppID )
 
 std::vector< AppId_t > GetAppsInPackage( PackageId_t nPackageID )
 {
+	// An account can hold a package that the service never describes.
 	uint32 cApps = 0;
-	g_pClientBilling->GetPackageInfo( nPackageID, &cApps, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL );
+	if ( !g_pClientBilling->GetPackageInfo( nPackageID, &cApps, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL ) )
+		return {};
+
 	std::vector< AppId_t > vecApps( cApps );
-	vecApps.resize( g_pClientBilling->GetAppsInPackage( nPackageID, vecApps.data(), cApps, true, false ) );
+	const uint32 cCopied = g_pClientBilling->GetAppsInPackage( nPackageID, vecApps.data(), cApps, true, false );
+	vecApps.resize( std::min( cCopied, cApps ) );  // it returns ~0u on failure
 	return vecApps;
 }
 

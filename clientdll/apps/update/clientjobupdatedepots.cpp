@@ -30,6 +30,8 @@ constexpr uint64 k_cubDiskNearlyFull = 32 << 20;
 // A preload begins a new chunk store once the last one has this size.
 constexpr int64 k_cubPreloadStoreMax = 512 << 20;
 
+constexpr uint32 k_cSecUntilDamagedChunkIsRetried = 30;
+
 // What becomes of the app after each result. Any other result pauses the update until the user asks for it again.
 struct JobEnd_t
 {
@@ -55,6 +57,15 @@ JobEnd_t GetJobEnd( EAppUpdateError eResult, bool bUpdateRequired )
 {
 	const JobEnd_t *pEnd = std::ranges::find( k_rgJobEnds, eResult, &JobEnd_t::m_eResult );
 	return pEnd != std::end( k_rgJobEnds ) ? *pEnd : JobEnd_t{ eResult, true, bUpdateRequired, 0 };
+}
+
+// What a complete backup lacks.
+bool BOnlyUserConfigIsUnfinished( const CDepotReconstructCtx &ctx )
+{
+	return std::ranges::all_of( ctx.m_vecChangedFiles, []( const ChangedFile_t &changedFile ) {
+		return changedFile.unBytesWritten == changedFile.pFile->GetSize() ||
+			( changedFile.pFile->GetFlags() & k_EDepotFileFlagUserConfig );
+	} );
 }
 
 CUtlString ChoosePreloadStore( DepotId_t unDepotID )
@@ -212,18 +223,23 @@ void CAppUpdateDepotsJob::YieldingUpdateDepot( CDepotReconstructCtx &ctx )
 {
 	EAppUpdateError eResult = YieldingRunPass( ctx );
 
-	// The preload was interrupted, or one of its chunks is damaged. Download the rest.
-	if ( eResult == k_EAppUpdateErrorNoError && !BIsCancelled() && m_bRestoringPreload &&
-		ctx.m_cbBytesStaged < ctx.m_cbBytesToStage )
+	// A preload may have been interrupted, or one of its chunks may be damaged. A backup that lacks more than the user's
+	// configuration waits for its next disk.
+	if ( eResult == k_EAppUpdateErrorNoError && !BIsCancelled() && BIsRestoring() && ctx.m_cbBytesStaged < ctx.m_cbBytesToStage &&
+		( m_bRestoringPreload || BOnlyUserConfigIsUnfinished( ctx ) ) )
 	{
-		m_bRestoringPreload = false;
-		m_strRestoreFolder.Clear();
+		m_bDownloadingRest = true;
 		eResult = YieldingRunPass( ctx );
+		m_bDownloadingRest = false;
 	}
 
 	ctx.CloseChunkStores();
 	if ( eResult != k_EAppUpdateErrorNoError )
 		Cancel( eResult, m_pCurrentReconstructor->GetErrorText() );
+
+	// A server sent a damaged chunk, and would be asked for it again at once.
+	if ( eResult == k_EAppUpdateErrorSuspended )
+		m_app.SetNextUpdateAttempt( k_cSecUntilDamagedChunkIsRetried );
 	m_pCurrentReconstructor.reset();
 }
 

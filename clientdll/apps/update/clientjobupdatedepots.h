@@ -36,7 +36,8 @@ class CDepotReconstruct;
 class CAppUpdateDepotsJob final : public CClientJob, public IAppUpdateDepotsJob, public IDepotDownloadCallbackHandler
 {
 public:
-	// Sets Update Running. With a restore folder the chunks come from the backup in it, and nothing is downloaded.
+	// Sets Update Running. With a restore folder the chunks come from the backup in it. Only the user's configuration files,
+	// which a backup leaves out, are downloaded.
 	CAppUpdateDepotsJob( CUser &user, CTavokClientApp &app, bool bWaitForRetailInstallFiles, const char *pchRestoreFolder );
 
 	// Asks the job to end with this result. The first result stays, except that k_EAppUpdateErrorCanceled replaces any.
@@ -56,7 +57,7 @@ public:
 	bool BIsCancelled() const override { return m_eUpdateError != k_EAppUpdateErrorNoError; }
 	bool BIsPausing() const override;
 	bool BIsPreloading() const override { return m_bPreloading; }
-	bool BIsRestoring() const override { return !m_strRestoreFolder.IsEmpty(); }
+	bool BIsRestoring() const override { return !m_strRestoreFolder.IsEmpty() && !m_bDownloadingRest; }
 	void AddIOCacheBytes( uint32 uBytes ) override { m_throttle.Add( uBytes ); }
 	void RemoveIOCacheBytes( uint32 uBytes ) override;
 	uint32 GetFreeIOCacheBytes() override { return m_throttle.GetFreeBytes(); }
@@ -118,6 +119,7 @@ private:
 	bool m_bPreloading = false;  // a depot's key is not released yet
 	CUtlString m_strRestoreFolder;
 	bool m_bRestoringPreload = false;  // m_strRestoreFolder is the depot cache
+	bool m_bDownloadingRest = false;   // what the restore folder lacks of the current depot
 
 	CUtlVector< DepotInfo_s > m_vecTargetDepots;
 	CUtlVector< GID_t > m_vecMissingManifests;  // requested, and not yet received

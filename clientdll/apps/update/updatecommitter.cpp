@@ -14,6 +14,13 @@
 static constexpr EAppUpdateError k_eReadFailure = k_EAppUpdateErrorDiskReadFailure;
 static constexpr EAppUpdateError k_eWriteFailure = k_EAppUpdateErrorDiskWriteFailure;
 
+// For use right after a failed move, while errno still says why. The free space would not: a file that did not fit has been
+// deleted again.
+static EAppUpdateError DiskFullOr( EAppUpdateError eOtherwise )
+{
+	return errno == ENOSPC || errno == EDQUOT ? k_EAppUpdateErrorNotEnoughDiskSpace : eOtherwise;
+}
+
 // The file lists manifest names, each with a NUL after it.
 static CUtlString GetListOfAddedFiles( const char *pchTempFolder )
 {
@@ -77,8 +84,9 @@ bool CUpdateCommitter::BMoveStagingFolder()
 
 	if ( !BMoveDirectory( pchStaging, pchInstall ) )
 	{
+		BFail( UpdateFailure( DiskFullOr( k_eWriteFailure ), "Failed to move staging folder %s", pchStaging ) );
 		BRemoveDirectoryRecursive( pchInstall );  // half a copy, if the move was between file systems
-		return BFail( UpdateFailure( k_eWriteFailure, "Failed to move staging folder %s", pchStaging ) );
+		return false;
 	}
 	m_unComittingBytesProcessed = m_unComittingBytesTotal;
 	return true;
@@ -179,22 +187,22 @@ bool CUpdateCommitter::BReplaceByStagedFile( FileMove_t &move, const CUtlString 
 	{
 		if ( !BMoveFileExact( strStaged, strInstalled ) &&
 			!( BDeleteFileExact( strInstalled ) && BMoveFileExact( strStaged, strInstalled ) ) )
-			return BFail( UpdateFailure(
-				k_eWriteFailure, "File commit failed: unexpected install file locked \"%s\"", strInstalled.Get() ) );
+			return BFail( UpdateFailure( DiskFullOr( k_eWriteFailure ),
+				"File commit failed: unexpected install file locked \"%s\"", strInstalled.Get() ) );
 		move.m_strNewPath = strInstalled;
 		return true;
 	}
 
 	if ( !BMoveFileExact( strInstalled, file.GetPathIn( m_context.m_strTempFolder ) ) && BEntryExists( strInstalled ) )
-		return BFail( UpdateFailure( k_eReadFailure, "Failed to backup file %s", strInstalled.Get() ) );
+		return BFail( UpdateFailure( DiskFullOr( k_eReadFailure ), "Failed to backup file %s", strInstalled.Get() ) );
 	move.m_strOldPath = strInstalled;
 
 	// The new build may spell the file's name in another case.
 	CUtlString strNewPath = GetFolderOf( strInstalled );
 	strNewPath += Q_UnqualifiedFileName( strStaged );
 	if ( !BMoveFileExact( strStaged, strNewPath ) )
-		return BFail(
-			UpdateFailure( k_eReadFailure, "File commit failed: previous install file locked \"%s\"", strNewPath.Get() ) );
+		return BFail( UpdateFailure(
+			DiskFullOr( k_eReadFailure ), "File commit failed: previous install file locked \"%s\"", strNewPath.Get() ) );
 	move.m_strNewPath = std::move( strNewPath );
 	return true;
 }

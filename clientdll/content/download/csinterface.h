@@ -30,6 +30,7 @@
 //	csinterface.rates.h        throughput statistics for the service
 
 #include "common/jobs/joblock.h"
+#include "common/jobs/scheduledfunction.h"
 #include "core1/checksum_sha1.h"
 #include "core1/refcount.h"
 #include "core1/utlhashmap.h"
@@ -252,6 +253,8 @@ private:
 	void WakeRequestProcessors();
 
 	bool BYldUpdateDownloadSources();
+	void YldConnectForWaitingRequests();
+	void StartConnecting();
 	void UpdateTargetConnections();
 	void ResetTargetConnections();
 	void YldOpenConnections();
@@ -284,6 +287,7 @@ private:
 	CUtlVector< DepotId_t > m_vecLocalContentServerDepots;
 	CUtlVector< CCSRequestProcessorJob * > m_vecRequestProcessorJobs;  // each job removes itself
 	int m_nTargetConnections = 1;
+	CScheduledFunction< CDepotDownloadMgr > m_ScheduledReconnect{ this, &CDepotDownloadMgr::StartConnecting };
 
 	// The measurement that raises m_nTargetConnections.
 	CSTime m_timeDataRatePeriodStart{ 0 };

@@ -30,6 +30,7 @@ namespace
 constexpr int64 k_cSecMinBetweenServerLists = 30;
 constexpr int64 k_cSecServerListLife = 3600;
 constexpr uint32 k_cSecServerListTimeout = 15;
+constexpr int64 k_cMicroSecBetweenReconnects = k_cSecMinBetweenServerLists * k_cMicroSecondsPerSecond;
 
 constexpr int k_cMaxConnections = 16;
 constexpr int k_cConnectionsWithLocalServer = 2;
@@ -58,7 +59,7 @@ void DumpDownloadSources( uintptr_t, CConCommandArgs &, ConCommand * )
 ConCommand s_downloadSources( "download_sources", DumpDownloadSources, "Dumps list of download sources" );
 }  // namespace
 
-// Opens one more connection, for a caller that is no job.
+// Opens connections up to the target, for a caller that is no job.
 class CDepotDownloadMgr::CAddRequestProcessorJob final : public CClientJob
 {
 public:
@@ -67,7 +68,11 @@ public:
 	{}
 
 private:
-	bool BYieldingRunClientJob() override { return m_manager.BYldUpdateDownloadSources(); }
+	bool BYieldingRunClientJob() override
+	{
+		m_manager.YldConnectForWaitingRequests();
+		return true;
+	}
 
 	CDepotDownloadMgr &m_manager;
 };
@@ -124,6 +129,20 @@ bool CDepotDownloadMgr::BYldUpdateDownloadSources()
 	if ( m_vecRequestProcessorJobs.IsEmpty() )
 		ContentLog( "No target sources connected" );
 	return !m_vecRequestProcessorJobs.IsEmpty();
+}
+
+// If no source can be reached, this is tried again for as long as a request waits. Without that, a single source that
+// fails once would hold its clients up until their own time limits.
+void CDepotDownloadMgr::YldConnectForWaitingRequests()
+{
+	if ( !BYldUpdateDownloadSources() && BHasRequests() )
+		m_ScheduledReconnect.Schedule( k_cMicroSecBetweenReconnects );
+}
+
+void CDepotDownloadMgr::StartConnecting()
+{
+	if ( BHasRequests() )
+		( new CAddRequestProcessorJob( *this ) )->StartJobDelayed();
 }
 
 void CDepotDownloadMgr::UpdateTargetConnections()
@@ -214,7 +233,7 @@ void CDepotDownloadMgr::OnRequestProcessorJobDone( EResult eResult, CCSRequestPr
 	}
 
 	if ( BHasRequests() )
-		BYldUpdateDownloadSources();
+		YldConnectForWaitingRequests();
 }
 
 int CDepotDownloadMgr::ForgetRequestProcessor( CCSRequestProcessorJob &job )
@@ -352,7 +371,7 @@ void CDepotDownloadMgr::ConsiderAnotherConnection( double flRateMbps )
 	ContentLog( "Increasing target number of download connections to %d (rate was %.3f, now %.3f)", m_nTargetConnections,
 		m_flLastDataRateMbps, flRateMbps );
 	m_flLastDataRateMbps = flRateMbps;
-	( new CAddRequestProcessorJob( *this ) )->StartJobDelayed();
+	StartConnecting();
 }
 
 void CDepotDownloadMgr::PrintDownloadSources() const

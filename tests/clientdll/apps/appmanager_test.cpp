@@ -227,6 +227,26 @@ TEST_F( AppManager, AnInstalledAppFollowsItsBranchButOnlyWithCompleteLicenses )
 	Service( "revoke alice 100" );
 	ui.WaitFor< LicensesUpdated_t >();
 	EXPECT_EQ( manager.GetAppInstallState( 10 ), k_unInstalled );
+	EXPECT_FALSE( manager.BIsAppUpToDate( 10 ) );
+}
+
+TEST_F( AppManager, AnAppWaitsForTheAccountThatOwnsIt )
+{
+	Service( "account bob" );
+	WriteRecord( 10, k_unInstalled | k_EAppStateFilesCorrupt );
+	CClient ui = StartAlice();
+	AppManagerOf( ui ).ChangeAppPriority( 10, k_EAppDownloadPriorityFirst );
+	EXPECT_EQ( NextToUpdate(), 10u );
+
+	const std::pair< const char *, AppId_t > rgLogons[] = { { "bob", 0 }, { "alice", 10 } };
+	for ( const auto &[pchAccount, nExpected] : rgLogons )
+	{
+		ui.LogOff();
+		ui.LogOn( pchAccount );
+		ui.WaitFor< LicensesUpdated_t >();
+		Advance( 1 );
+		EXPECT_EQ( NextToUpdate(), nExpected ) << pchAccount;
+	}
 }
 
 TEST_F( AppManager, ANewBuildIsNoticedWhenAnotherUserFetchesTheInfo )
@@ -320,6 +340,7 @@ TEST_F( AppManager, TheScheduleFollowsPrioritiesStatesAndDelays )
 {
 	for ( AppId_t nAppID : { 20, 30, 40 } )
 		WriteRecord( nAppID, k_unInstalled, std::to_string( nAppID ) );
+	Service( "package 100 apps={ 10 20 30 40 }" );
 	CClient ui = StartAlice();
 	IClientAppManager &manager = AppManagerOf( ui );
 	EXPECT_FALSE( manager.BIsDownloadingEnabled() );

@@ -126,6 +126,23 @@ TEST_F( Sources, AGoodServerIsUsedAfterASilentOneHasTimedOut )
 	client.WaitForManifests();
 }
 
+TEST_F( Sources, TheOnlyServerIsAskedAgainAfterAFailure )
+{
+	LogOn( "cs" );
+	Service( "http /depot/*/chunk/* times=1 status=503" );
+	CDownloadClient client;
+	ASSERT_TRUE( client.BRequestChunks( k_unDepot, m_vecChunks ) );
+	WaitForLog( "Received 503" );
+	WaitUntil( [] { return CountSources() == 0; } );
+
+	// The server list is down at the first attempt.
+	Service( "http /serverlist/* times=1 status=503" );
+	Advance( 30 );
+	WaitForLog( "from any known CS!" );
+	Advance( 30 );
+	ExpectAllChunks( client );
+}
+
 TEST_F( Sources, TheTargetGrowsTheLoadSpreadsAndTheBadOneIsReplaced )
 {
 	LogOn( "cs cdn cs" );

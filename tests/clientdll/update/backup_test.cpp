@@ -112,6 +112,22 @@ TEST_F( Backup, SpansManyDisksAndRestoresWithoutDownloadingAChunk )
 	EXPECT_THAT( TakeFetchedChunks(), IsEmpty() );
 }
 
+TEST_F( Backup, OnlyTheUsersConfigurationIsDownloadedForARestore )
+{
+	const Tree_t tree = { { "cfg", Chunks( { 1 } ) }, { "game", Chunks( { 2, 3 } ) } };
+	Publish( tree, "flags={ cfg=1 }" );
+	CAppClient client;
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	WriteWholeFile( InstallPath( "cfg" ), "changed by the user" );
+	ASSERT_EQ( BackUp( client ).m_eResult, k_EResultOK );
+
+	client.Uninstall( true );
+	TakeFetchedChunks();
+	EXPECT_EQ( Restore( client ), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
+	EXPECT_EQ( TakeFetchedChunks(), DigestsOf( { 1 } ) );
+}
+
 TEST_F( Backup, ToleratesFivePercentOfBadBytes )
 {
 	const Tree_t tree = { { "big", RandomBytes( 38 * k_cubChunk ) }, { "changed", Chunks( { 2 } ) },

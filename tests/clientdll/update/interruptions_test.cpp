@@ -2,7 +2,6 @@
 
 #include "tests/clientdll/update/updateworld.h"
 
-#include "tests/support/matchers.h"
 #include "tests/support/process.h"
 #include "tests/support/spewcapture.h"
 #include "tests/support/trialsize.h"
@@ -132,8 +131,12 @@ TEST_F( UpdateFailure, BadChunkIsNeverInstalled )
 	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
 	EXPECT_FALSE( client.Apps().BIsAppUpToDate( k_nApp ) );
 
-	// The schedule tries again by itself.
+	// The schedule tries again by itself, but not at once.
+	const std::string strRequests = Service( "http-count /depot/*/chunk/*" );
+	Advance( 29 );
+	EXPECT_EQ( Service( "http-count /depot/*/chunk/*" ), strRequests );
 	Service( "http-clear" );
+	Advance( 2 );
 	WaitUntil( [&] { return client.State() == k_EAppStateFullyInstalled; } );
 	EXPECT_TRUE( HasTree( InstallPath(), k_newTree ) );
 }
@@ -209,7 +212,7 @@ TEST_F( FullDisk, CommitAcrossFileSystemsKeepsTheOldBuild )
 // With TAVOK_BIG_FILE_MIB=2100 the file is larger than 2 GiB, and the test needs twice that much memory.
 TEST_F( FullDisk, ABigFileIsInstalledOnceTheSecondDiskHasRoom )
 {
-	const int cMiB = FromEnvironment( "TAVOK_BIG_FILE_MIB", 4 );
+	const int cMiB = FromEnvironment( "TAVOK_BIG_FILE_MIB", 40 );  // from 32 on, the free space does not tell that it is full
 	const auto Resize = []( const CSmallDisk &disk, int cMiBDisk ) {
 		OutputOf( "mount -o remount,size=" + std::to_string( cMiBDisk ) + "m " + disk.Path() );
 	};
@@ -222,9 +225,7 @@ TEST_F( FullDisk, ABigFileIsInstalledOnceTheSecondDiskHasRoom )
 	const CTempDir source;
 	std::ofstream( source.Path( "big" ) ).seekp( int64( cMiB ) << 20 ) << "the end";
 	Service( "publish 10 \"" + source.Path() + '"' );
-
-	// A failed write counts as a full disk only if little room is left once the partial copy has been removed.
-	EXPECT_THAT( client.Update(), testing::AnyOf( k_EAppUpdateErrorNotEnoughDiskSpace, k_EAppUpdateErrorDiskWriteFailure ) );
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorNotEnoughDiskSpace );
 	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
 
 	Resize( m_installDisk, cMiB + 1 );

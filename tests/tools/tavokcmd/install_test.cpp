@@ -151,6 +151,20 @@ TEST_F( Install, FollowsBranchesAndTheirPasswords )
 	}
 }
 
+TEST_F( Install, FailsWhileItsBranchIsClosed )
+{
+	Publish( 10, m_tree, "branch=closed password=sesame" );
+	EXPECT_EQ( Update( "-beta closed -beta_password sesame" ), k_installed );
+
+	m_tree["bin/server"][0] ^= 1;
+	Publish( 10, m_tree, "branch=closed password=changed" );
+	EXPECT_EQ( Update( "-beta closed" ),
+		Anonymous( 1, "Requesting appinfo update.\nUpdating 10:App 10 ...\nUpdate failed: Invalid content configuration\n" ) );
+
+	EXPECT_EQ( Update( "-beta closed -beta_password changed" ), k_updated );
+	EXPECT_TRUE( HasTree( "game", m_tree ) );
+}
+
 TEST_F( Install, VerifyAllFetchesOnlyTheFilesThatAreDamaged )
 {
 	Publish( 10, m_tree );

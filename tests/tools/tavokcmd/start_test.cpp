@@ -97,6 +97,17 @@ TEST_F( Start, AnAnonymousUserListsTheFreeServersByProductInfo )
 	EXPECT_EQ( Service( "get violations" ), "0" );
 }
 
+TEST_F( Start, ListsTheServersBesideAPackageWithoutInfo )
+{
+	Service( "account alice" );
+	Service( R"(app 13 common/name="Paid Dedicated Server" config/contenttype="3")" );
+	Service( "package 5 apps={ 13 }" );
+	Service( "amend 780 2={ 1=0 } 2={ 1=2147483647 } 2={ 1=5 }" );  // the second is a placeholder
+
+	EXPECT_EQ( Tavokcmd( "-command list -username alice -password secret" ),
+		Session( "with account alice", 0, "13: Paid Dedicated Server, Not installed\n" ) );
+}
+
 TEST_F( Start, AScriptLogsOnAndTheCommandLineOverridesIt )
 {
 	Service( R"(account alice password="open sesame" guard-code=K7)" );
