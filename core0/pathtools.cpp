@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <limits.h>
+#include <pwd.h>
+#include <stdlib.h>
 #include <string>
 #include <unistd.h>
 
@@ -145,4 +147,17 @@ bool PLAT_GetExecutablePath( char *pchDest, int cubDest )
 	if ( cch <= 0 || cch == sizeof( rgchPath ) )
 		return BFail( pchDest, cubDest );
 	return BCopyWhole( std::string_view( rgchPath, cch ), pchDest, cubDest );
+}
+
+bool Plat_GetHomeFolder( char *pchDest, int cubDest )
+{
+	const char *pchHome = getenv( "HOME" );
+	if ( pchHome && *pchHome )
+		return BCopyWhole( pchHome, pchDest, cubDest );
+
+	passwd account;
+	passwd *pFound = NULL;
+	char rgchTexts[4096];
+	getpwuid_r( getuid(), &account, rgchTexts, sizeof( rgchTexts ), &pFound );
+	return pFound ? BCopyWhole( pFound->pw_dir, pchDest, cubDest ) : BFail( pchDest, cubDest );
 }

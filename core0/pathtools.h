@@ -38,3 +38,6 @@ CORE0_INTERFACE const char *Q_GetFileExtension( const char *pchPath );
 
 // The running program, not this library.
 CORE0_INTERFACE bool PLAT_GetExecutablePath( char *pchDest, int cubDest );
+
+// The user's home folder: HOME, or the folder of the account where HOME is not set or empty, as for a daemon.
+CORE0_INTERFACE bool Plat_GetHomeFolder( char *pchDest, int cubDest );

@@ -1,6 +1,7 @@
 #include "core1/pathmatch.h"
 
 #include "core0/memalloc.h"
+#include "core0/pathtools.h"
 #include "core0/strtools.h"
 #include "core0/system.h"
 
@@ -48,9 +49,10 @@ static const char *GetTavokRootPath()
 	{
 		Root_t()
 		{
-			const char *pszHome = getenv( "HOME" );
+			char rgchHome[PATH_MAX];
 			char rgchLink[PATH_MAX];
-			Q_snprintf( rgchLink, sizeof( rgchLink ), "%s/.tavok/tavok", pszHome ? pszHome : "" );
+			Plat_GetHomeFolder( rgchHome, sizeof( rgchHome ) );
+			Q_snprintf( rgchLink, sizeof( rgchLink ), "%s/.tavok/tavok", rgchHome );
 			if ( !realpath( rgchLink, m_rgchPath ) || strcmp( m_rgchPath, "/" ) == 0 )
 				m_rgchPath[0] = '\0';
 			Q_strncat( m_rgchPath, "/", sizeof( m_rgchPath ) );

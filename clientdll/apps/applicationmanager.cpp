@@ -5,11 +5,13 @@
 #include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokengine.h"
 #include "common/settings/clientdirectories.h"
+#include "core0/pathtools.h"
 #include "core1/convar.h"
 #include "core1/fileio.h"
 #include "core1/validateptr.h"
 
 #include <algorithm>
+#include <limits.h>
 
 static ConVar s_DepotCacheFolder( "@DepotCacheFolder", "", FCVAR_NONE, "Replaces the folder \"depotcache\" beside the library" );
 
@@ -105,7 +107,9 @@ bool CApplicationManager::BMayDeleteWholeInstallFolder( const CTavokClientApp &a
 
 	CUtlVector< CUtlString > vecProtected;
 	vecProtected.AddVectorToTail( m_vecBaseFolders );
-	vecProtected.AddToTail( getenv( "HOME" ) );
+	char rgchHome[PATH_MAX];
+	if ( Plat_GetHomeFolder( rgchHome, sizeof( rgchHome ) ) )
+		vecProtected.AddToTail( rgchHome );
 	vecProtected.AddToTail( GTavokEngine().GetInstallPath() );
 	for ( const auto &[nAppID, pOther] : m_mapApps )
 	{

@@ -1,12 +1,14 @@
 #include "clientdll/user/user.internal.h"
 #include "common/log/enum_names.h"
 #include "common/settings/deployment.h"
+#include "core0/pathtools.h"
 #include "core0/process.h"
 #include "core1/fileio.h"
 
 #include <charconv>
 #include <errno.h>
 #include <filesystem>
+#include <limits.h>
 #include <mutex>
 #include <signal.h>
 #include <sys/wait.h>
@@ -128,7 +130,9 @@ static uint32 ShellExecute( const char *pchApplication, const char *pchCommandLi
 
 static std::filesystem::path GetLibraryFolder( const char *pchName )
 {
-	std::filesystem::path folder = GetEnv( "HOME" ) + "/.tavok/" + pchName;
+	char rgchHome[PATH_MAX];
+	Plat_GetHomeFolder( rgchHome, sizeof( rgchHome ) );
+	std::filesystem::path folder = std::filesystem::path( rgchHome ) / ".tavok" / pchName;
 	std::error_code error;
 	std::filesystem::path resolved = std::filesystem::canonical( folder, error );
 	return error ? folder : resolved;

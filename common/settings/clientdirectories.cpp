@@ -2,6 +2,7 @@
 
 #include "common/log/enum_names.h"
 #include "core0/dbg.h"
+#include "core0/pathtools.h"
 #include "core0/strtools.h"
 #include "core1/fileio.h"
 #include "core1/utlstring.h"
@@ -9,25 +10,12 @@
 #include <atomic>
 #include <limits.h>
 #include <mutex>
-#include <pwd.h>
 #include <stdlib.h>
-#include <unistd.h>
 
 // All three are constant-initialized, because static initializers and destructors of other files write logs.
 static std::mutex s_mutexBaseFolder;
 static char s_rgchBaseFolder[PATH_MAX];  // written once, under the mutex
 static std::atomic< EUniverse > s_eUniverse = k_EUniverseInvalid;
-
-// Returns NULL if there is none.
-static const char *GetHomeDirectory()
-{
-	if ( const char *pchHome = getenv( "HOME" ) )
-		return pchHome;
-
-	const passwd *pAccount = getpwuid( getuid() );
-	AssertAsOrReturn( pAccount, "Unable to get home directory", NULL );
-	return pAccount->pw_dir;
-}
 
 static EUniverse ChooseUniverse( EUniverse eAskedFor )
 {
@@ -47,18 +35,17 @@ static CUtlString ResolveDotTavokPath( const char *pchHome, const char *pchName 
 
 static CUtlString FindBaseFolder( EUniverse eUniverse )
 {
-	const char *pchHome = GetHomeDirectory();
-	if ( !pchHome )
-		return "";
+	char rgchHome[PATH_MAX];
+	AssertAsOrReturn( Plat_GetHomeFolder( rgchHome, sizeof( rgchHome ) ), "Unable to get home directory", "" );
 
 	bool bPublic = eUniverse == k_EUniversePublic;
 	if ( bPublic || eUniverse == k_EUniverseBeta )
 	{
-		CUtlString strLinked = ResolveDotTavokPath( pchHome, bPublic ? "tavok" : "tavokbeta" );
+		CUtlString strLinked = ResolveDotTavokPath( rgchHome, bPublic ? "tavok" : "tavokbeta" );
 		if ( BDirectoryExists( strLinked ) )
 			return strLinked;
 	}
-	return CFormatBuffer< PATH_MAX >( "%s/Tavok%s", pchHome, bPublic ? "" : PchNameFromEUniverse( eUniverse ) ).Get();
+	return CFormatBuffer< PATH_MAX >( "%s/Tavok%s", rgchHome, bPublic ? "" : PchNameFromEUniverse( eUniverse ) ).Get();
 }
 
 const char *GetUserBaseFolderForUniverse( EUniverse eUniverse )

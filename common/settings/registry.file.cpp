@@ -10,28 +10,11 @@
 #include "core1/utlbuffer.h"
 #include "core1/utlstring.h"
 
-#include <pwd.h>
-#include <stdlib.h>
 #include <tuple>
-#include <unistd.h>
 
 static constexpr const char *k_pchRootName = "Registry";
 
-// A daemon may be started without HOME, and its account has a folder all the same.
-static CUtlString GetHomeFolder()
-{
-	const char *pchHome = getenv( "HOME" );
-	if ( pchHome && *pchHome )
-		return pchHome;
-
-	passwd account;
-	passwd *pFound = NULL;
-	char rgchTexts[4096];
-	getpwuid_r( geteuid(), &account, rgchTexts, sizeof( rgchTexts ), &pFound );
-	return pFound ? pFound->pw_dir : "";
-}
-
-// Makes the file's folder, but none above it.
+// Creates the file's folder if necessary, but no folder above it.
 static bool BWriteRegistryFile( const CUtlBuffer &bufText, const char *pchPath )
 {
 	char rgchFolder[PATH_MAX];
@@ -49,15 +32,16 @@ static bool BIsSameFile( const char *pchPathA, const char *pchPathB )
 
 CRegistryFile::CRegistryFile() : m_timeLastSave( Plat_time() )
 {
-	CUtlString strHome = GetHomeFolder();
-	Q_snprintf( m_szFileName, sizeof( m_szFileName ), "%s/.tavok/%s", strHome.Get(), "registry.vdf" );
+	char rgchHome[PATH_MAX];
+	Plat_GetHomeFolder( rgchHome, sizeof( rgchHome ) );
+	Q_snprintf( m_szFileName, sizeof( m_szFileName ), "%s/.tavok/registry.vdf", rgchHome );
 
 	char rgchResolved[PATH_MAX];
 	if ( TavokRealPath( m_szFileName, rgchResolved, sizeof( rgchResolved ) ) )
 		Q_strncpy( m_szFileName, rgchResolved, sizeof( m_szFileName ) );
 
 	RemoveAbandonedReplacements( m_szFileName );
-	MigrateOlderFile( strHome );
+	MigrateOlderFile( rgchHome );
 }
 
 // The older file replaces the current one, and is set aside only once that has worked. Where a link makes

@@ -1,7 +1,10 @@
 #include "core0/pathtools.h"
 
+#include "tests/support/process.h"
+
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <stdlib.h>
 
 TEST( PathTools, MakesPathsAbsolute )
 {
@@ -78,4 +81,22 @@ TEST( PathTools, FindsTheProgramAndNotTheLibrary )
 	char rgchPath[4096];
 	ASSERT_TRUE( PLAT_GetExecutablePath( rgchPath, sizeof( rgchPath ) ) );
 	EXPECT_STREQ( Q_UnqualifiedFileName( rgchPath ), "test_core0" );
+}
+
+TEST( PathTools, AProcessWithoutHOMEHasItsAccountsHomeFolder )
+{
+	char rgchFolder[4096];
+	setenv( "HOME", "/home/of/mine", true );
+	ASSERT_TRUE( Plat_GetHomeFolder( rgchFolder, sizeof( rgchFolder ) ) );
+	EXPECT_STREQ( rgchFolder, "/home/of/mine" );
+	EXPECT_FALSE( Plat_GetHomeFolder( rgchFolder, 5 ) );
+	EXPECT_STREQ( rgchFolder, "" );
+
+	std::string strOfAccount = OutputOf( "getent passwd $(id -u) | cut -d: -f6" );
+	setenv( "HOME", "", true );
+	ASSERT_TRUE( Plat_GetHomeFolder( rgchFolder, sizeof( rgchFolder ) ) );
+	EXPECT_EQ( rgchFolder + std::string( "\n" ), strOfAccount );
+	unsetenv( "HOME" );
+	ASSERT_TRUE( Plat_GetHomeFolder( rgchFolder, sizeof( rgchFolder ) ) );
+	EXPECT_EQ( rgchFolder + std::string( "\n" ), strOfAccount );
 }
