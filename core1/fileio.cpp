@@ -4,6 +4,7 @@
 #include "core0/pathtools.h"
 #include "core0/plattime.h"
 #include "core0/strtools.h"
+#include "core0/threadtools.h"
 #include "core0/unicode.h"
 #include "core0/validator.h"
 #include "core1/filedescriptor.h"
@@ -15,11 +16,12 @@
 #include <fcntl.h>
 #include <limits.h>
 #include <memory>
-#include <signal.h>
 #include <span>
 #include <stdlib.h>
 #include <sys/statvfs.h>
+#include <sys/syscall.h>
 #include <tuple>
+#include <unistd.h>
 
 using FilePtr_t = std::unique_ptr< FILE, int ( * )( FILE * ) >;
 
@@ -193,9 +195,10 @@ static void InheritAccess( int fdNew, const char *pchOldPath )
 	fchmod( fdNew, old.st_mode & ACCESSPERMS );
 }
 
-static CUtlStringBuilder ReplacementPath( const char *pchPath, pid_t pid )
+// Each thread has a name of its own, so threads can replace the same file at once.
+static CUtlStringBuilder ReplacementPath( const char *pchPath, uint32 unThreadId )
 {
-	return CUtlStringBuilder( "%s.%d.tmp", pchPath, pid );
+	return CUtlStringBuilder( "%s.%u.tmp", pchPath, unThreadId );
 }
 
 // A link that leads nowhere yet gets an empty file to lead to. NULL when that cannot be made.
@@ -220,8 +223,8 @@ bool BReplaceFile( const CUtlBuffer &buffer, const char *pchPath )
 	if ( !pchTarget )
 		return false;
 
-	// The name is this process's own, so a file that bears it was left by one that is dead.
-	CUtlStringBuilder strBeside = ReplacementPath( pchTarget, getpid() );
+	// The name contains this thread's id. So if such a file exists, an earlier thread with the same id was killed.
+	CUtlStringBuilder strBeside = ReplacementPath( pchTarget, ThreadGetCurrentId() );
 	unlink( strBeside );
 	CFileDescriptor beside( open( strBeside, k_nCreateFlags | O_EXCL, k_modePrivate ) );
 	if ( !beside.BIsOpen() )
@@ -241,12 +244,13 @@ bool BReplaceFile( const CUtlBuffer &buffer, const char *pchPath )
 
 void RemoveAbandonedReplacements( const char *pchPath )
 {
-	int cchBeforePid = Q_strlen( Q_UnqualifiedFileName( pchPath ) ) + 1;
+	int cchBeforeId = Q_strlen( Q_UnqualifiedFileName( pchPath ) ) + 1;
 	for ( CDirIterator it( CUtlStringBuilder( "%s.*.tmp", pchPath ) ); it.BNextFile(); )
 	{
-		pid_t pid = Q_atoi( it.CurrentFileName() + cchBeforePid );
-		if ( pid > 0 && kill( pid, 0 ) != 0 && errno == ESRCH )
-			BUnlinkFile( ReplacementPath( pchPath, pid ) );
+		// tkill finds a thread of any process.
+		int nThreadId = Q_atoi( it.CurrentFileName() + cchBeforeId );
+		if ( nThreadId > 0 && syscall( SYS_tkill, nThreadId, 0 ) != 0 && errno == ESRCH )
+			BUnlinkFile( ReplacementPath( pchPath, nThreadId ) );
 	}
 }
 

@@ -65,7 +65,7 @@ bool BLoadFileIntoBuffers( const char *pchPath, const CUtlVector< CUtlBuffer * >
 // overwritten in place instead.
 //
 // A symbolic link is followed and stays a link. An existing file keeps its permissions; a new one gets mode 0600. The
-// folder must exist. Two threads must not replace the same file at once.
+// folder must exist. If two threads replace the same file at once, one of the two contents stays.
 [[nodiscard]] bool BReplaceFile( const CUtlBuffer &buffer, const char *pchPath );
 
 // Deletes the temporary files that killed processes left in BReplaceFile for this path. The path must not be a link.

@@ -7,8 +7,6 @@
 #include "core1/fileio.h"
 #include "core1/utlbuffer.h"
 
-#include <mutex>
-
 namespace
 {
 using SchemaPtr_t = std::unique_ptr< ClUserGameStatsSchema >;
@@ -54,9 +52,6 @@ public:
 
 	bool BSave() const
 	{
-		// All user objects of the process share a game's schema file, and BReplaceFile allows one thread for a file.
-		static std::mutex s_mutexSave;
-		const std::lock_guard lock( s_mutexSave );
 		return m_buffer.IsValid() && BCreateParentDirectories( m_strPath ) && BReplaceFile( m_buffer, m_strPath );
 	}
 

@@ -156,6 +156,27 @@ TEST_F( FileIO, ReplacingKeepsALinkThatLeadsNowhereYet )
 	EXPECT_EQ( fs::status( "elsewhere/file" ).permissions(), fs::perms( 0600 ) );
 }
 
+TEST_F( FileIO, ThreadsReplaceTheSameFileAtOnce )
+{
+	std::vector< std::jthread > vecThreads;
+	for ( char chFill : { 'a', 'b', 'c', 'd' } )
+	{
+		vecThreads.emplace_back( [chFill] {
+			CUtlBuffer buffer;
+			Fill( buffer, std::string( 100000, chFill ) );
+			int cReplaced = 0;
+			for ( int i = 0; i < 100; i++ )
+				cReplaced += BReplaceFile( buffer, "state" );
+			EXPECT_EQ( cReplaced, 100 );
+		} );
+	}
+	vecThreads.clear();
+
+	const std::string strFile = ReadWholeFile( "state" );
+	EXPECT_EQ( strFile, std::string( 100000, strFile[0] ) );
+	EXPECT_EQ( std::distance( fs::directory_iterator( "." ), {} ), 1 );
+}
+
 TEST_F( FileIO, AnswersQuestionsAboutFilesFoldersAndNothing )
 {
 	WriteWholeFile( "./Folder/File", "12345" );
