@@ -103,7 +103,7 @@ bool CRegistryEntry::BSet( void ( KeyValues::*pfnSet )( T ), T value )
 	if ( !pNode )
 		return false;
 	( pNode->*pfnSet )( value );
-	GetRegistryFile().MarkChanged();
+	GetRegistryFile().MarkChanged( m_szPath );
 	return true;
 }
 
@@ -112,14 +112,9 @@ bool CRegistryEntry::BDelete()
 	if ( !BMayWrite() )
 		return false;
 
-	CKeyValuesAutoDelete pDoomed( Find() );
-	if ( pDoomed )
-	{
-		CUtlString strParent( m_szPath, strrchr( m_szPath, '/' ) - m_szPath );
-		m_tree.FindKey( strParent.Get() )->RemoveSubKey( pDoomed );
-	}
-	GetRegistryFile().MarkChanged();
-	return pDoomed != NULL;
+	bool bDeleted = BDeleteKey( m_tree, m_szPath );
+	GetRegistryFile().MarkChanged( m_szPath );
+	return bDeleted;
 }
 
 }  // namespace

@@ -30,6 +30,16 @@ static bool BIsSameFile( const char *pchPathA, const char *pchPathB )
 		a.st_ino == b.st_ino;
 }
 
+bool BDeleteKey( KeyValues &tree, const char *pchPath )
+{
+	CKeyValuesAutoDelete pDoomed( tree.FindKey( pchPath ) );
+	if ( !pDoomed )
+		return false;
+	CUtlString strParent( pchPath, strrchr( pchPath, '/' ) - pchPath );
+	tree.FindKey( strParent.Get() )->RemoveSubKey( pDoomed );
+	return true;
+}
+
 CRegistryFile::CRegistryFile() : m_timeLastSave( Plat_time() )
 {
 	char rgchHome[PATH_MAX];
@@ -44,8 +54,8 @@ CRegistryFile::CRegistryFile() : m_timeLastSave( Plat_time() )
 	MigrateOlderFile( rgchHome );
 }
 
-// The older file replaces the current one, and is set aside only once that has worked. Where a link makes
-// the two one file, setting it aside would take the registry away.
+// Copies the older file over the current one, and renames it after that has worked. If both paths lead to the same file, because
+// of a link, it must not be renamed.
 void CRegistryFile::MigrateOlderFile( const char *pchHome )
 {
 	CUtlStringBuilder strOlder( "%s/Tavok/registry.vdf", pchHome );
@@ -58,8 +68,8 @@ void CRegistryFile::MigrateOlderFile( const char *pchHome )
 
 bool CRegistryFile::BChangedOnDisk() const
 {
-	struct stat status;
-	return PathMatchStat( m_szFileName, &status ) == 0 && status.st_mtime > m_FileStat.st_mtime;
+	FileVersion_t version = GetFileVersion( m_szFileName );
+	return version.BExists() && version != m_fileVersion;
 }
 
 bool CRegistryFile::BBecameReadable() const
@@ -77,12 +87,29 @@ KeyValues &CRegistryFile::GetTree()
 
 void CRegistryFile::Load()
 {
-	m_pRegistryKV.Assign( new KeyValues( k_pchRootName ) );
-	m_bDirty = m_bUnread = m_bNoRoomForNames = false;
+	CKeyValuesAutoDelete pBefore( m_pRegistryKV.Detach() );
+	ReadFile();
+	if ( !BIsWritable() )
+		m_vecUnsavedPaths.RemoveAll();
 
-	// The status is taken first: a file that arrives in between is then read once more, and never missed. A damaged
-	// file counts as seen too, or each operation would read it again and drop the changes that wait.
-	if ( PathMatchStat( m_szFileName, &m_FileStat ) != 0 )
+	for ( const CUtlString &strPath : m_vecUnsavedPaths )
+	{
+		const KeyValues *pChanged = pBefore->FindKey( strPath );
+		if ( !pChanged )
+			BDeleteKey( *m_pRegistryKV, strPath );
+		else if ( KeyValues *pKey = m_pRegistryKV->FindKey( strPath, true ) )
+			pChanged->CopyInto( pKey );
+	}
+}
+
+void CRegistryFile::ReadFile()
+{
+	m_pRegistryKV.Assign( new KeyValues( k_pchRootName ) );
+	m_bUnread = m_bNoRoomForNames = false;
+
+	// Reads the version before the contents. If the file is replaced in between, it is then read again, and no change is missed.
+	m_fileVersion = GetFileVersion( m_szFileName );
+	if ( !m_fileVersion.BExists() )
 		return;
 
 	CUtlBuffer bufText;
@@ -95,30 +122,32 @@ void CRegistryFile::Load()
 
 void CRegistryFile::Save()
 {
-	// If the last read failed (say, EMFILE), the tree lacks the file's keys. Reload, or saving would erase them.
-	if ( m_bDirty && BBecameReadable() )
+	// Without the changes of other processes, or without keys that could not be read (say, EMFILE), saving would erase them.
+	if ( !m_vecUnsavedPaths.IsEmpty() && ( BChangedOnDisk() || BBecameReadable() ) )
 		Load();
-	if ( !m_bDirty )
+	if ( m_vecUnsavedPaths.IsEmpty() )
 		return;
 
-	bool bLosesData = BChangedOnDisk() || ( m_bUnread && !m_bSaveFailing );
-	AssertMsg( !bLosesData, "on disk registry has changed and is marked dirty - we're about to lose data." );
+	AssertMsg( !m_bUnread || m_bSaveFailing, "on disk registry has changed and is marked dirty - we're about to lose data." );
 
 	CUtlBuffer bufText( 0, 0, CUtlBuffer::TEXT_BUFFER );
 	bool bSaved = m_pRegistryKV->WriteAsText( bufText ) && BWriteRegistryFile( bufText, m_szFileName );
 	if ( !bSaved && !m_bSaveFailing )
 		Warning( "Failed to write registry file %s\n", m_szFileName );
-	m_bDirty = m_bSaveFailing = !bSaved;
+	if ( bSaved )
+		m_vecUnsavedPaths.RemoveAll();
+	m_bSaveFailing = !bSaved;
 	m_bUnread = m_bUnread && !bSaved;
 
-	// Also after a failure: what a write in place has left behind must not be taken for news.
-	PathMatchStat( m_szFileName, &m_FileStat );
+	// Also after a failure. Otherwise, a partly written file would look like a change by another process.
+	m_fileVersion = GetFileVersion( m_szFileName );
 }
 
-void CRegistryFile::MarkChanged()
+void CRegistryFile::MarkChanged( const char *pchPath )
 {
 	AssertOrReturn( BIsWritable() );
-	m_bDirty = true;
+	if ( !m_vecUnsavedPaths.HasElement( pchPath ) )
+		m_vecUnsavedPaths.AddToTail( pchPath );
 	if ( !m_bDeferSaves )
 		Save();
 }
@@ -126,7 +155,7 @@ void CRegistryFile::MarkChanged()
 void CRegistryFile::RunFrame()
 {
 	m_bDeferSaves = true;
-	if ( !m_bDirty )
+	if ( m_vecUnsavedPaths.IsEmpty() )
 		return;
 
 	time_t timeNow = Plat_time();
@@ -147,7 +176,7 @@ void CRegistryFile::Shutdown()
 void CRegistryFile::Release()
 {
 	m_pRegistryKV.Assign( NULL );
-	m_bDirty = false;
+	m_vecUnsavedPaths.Purge();
 }
 
 void CRegistryFile::Validate( CValidator &validator, const char *pchName )
@@ -157,4 +186,5 @@ void CRegistryFile::Validate( CValidator &validator, const char *pchName )
 	CValidateScope scope( validator, "CRegistryFile", this, pchName );
 	validator.ClaimMemory( m_pRegistryKV );
 	m_pRegistryKV->Validate( validator, "m_pRegistryKV" );
+	ValidateObj( m_vecUnsavedPaths );
 }

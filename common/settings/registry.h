@@ -5,10 +5,12 @@
 //
 //	BSetRegistryValueUint( k_ERegKeyRootCurrentUser, "Software\\Zorvo\\Tavok", "Offline", 1 );
 //
-// Names match without regard to case, and either slash separates those of a key. Root, key and value name
-// together are cut to 254 characters. A change is written at once until the main loop runs, and from then on at
-// most once a second; one that cannot be written stays in memory and is tried again. When another process has
-// written the file in a later second, its contents win over changes that still wait. Any thread may call.
+// Case is ignored in keys and names. Slashes and backslashes both separate the parts of a key. Root, key and name together are
+// cut to 254 characters.
+//
+// Changes are saved at once, but at most once a second while the engine's main loop runs. If saving fails, it is tried again
+// later. If several processes change the registry, no change is lost; of two changes to the same value, the later one stays. Any
+// thread may call these functions.
 
 #include "core0/platform.h"
 #include "core1/utlvector.h"

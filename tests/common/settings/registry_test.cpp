@@ -229,31 +229,33 @@ TEST_F( Registry, UnderTheMainLoopSavesAtMostOnceASecond )
 	EXPECT_EQ( OnDisk(), FileWith( "at once again" ) );
 }
 
-TEST_F( Registry, AnotherProcessesFileWinsOverWaitingChanges )
+// The other process writes within the same second, so the file's time in seconds does not show it.
+TEST_F( Registry, UnsavedChangesAreAddedToAnotherProcessesFile )
 {
+	const auto WriteAsOther = [&]( const std::string &strValue ) {
+		WriteWholeFile( m_strFile,
+			"\"Registry\" { \"HKCU\" { \"K\" { \"Ours\" \"x\" \"Theirs\" \"" + strValue + "\" } \"Gone\" { \"V\" \"x\" } } }" );
+	};
+	WriteAsOther( "1" );
 	RunWithHome( m_home, [&] {
 		RegistryRunFrame();
-		BSet( "K", "Waiting", "ours" );
-		WriteLater( FileWith( "theirs" ) );
-		EXPECT_EQ( Get( "K", "V" ), "theirs" );
-		EXPECT_EQ( Get( "K", "Waiting" ), k_pchMissing );
+		BSet( "K", "Ours", "y" );
+		BDeleteRegistryKey( k_eUser, "Gone" );
+
+		WriteAsOther( "2" );
+		EXPECT_EQ( Get( "K", "Theirs" ), "2" );
+		EXPECT_EQ( Get( "K", "Ours" ), "y" );
+		EXPECT_FALSE( BRegistryKeyExists( k_eUser, "Gone" ) );
+
+		WriteAsOther( "3" );
+		RegistryShutdown();
+		EXPECT_EQ( Get( "K", "Theirs" ), "3" );
+		EXPECT_EQ( Get( "K", "Ours" ), "y" );
+		EXPECT_FALSE( BRegistryKeyExists( k_eUser, "Gone" ) );
 
 		fs::remove( m_strFile );
-		EXPECT_EQ( Get( "K", "V" ), "theirs" );
+		EXPECT_EQ( Get( "K", "Theirs" ), "3" );
 	} );
-}
-
-TEST_F( Registry, ASaveOverAFileThatWasNeverReadIsReported )
-{
-	RunWithHome( m_home, [&] {
-		RegistryRunFrame();
-		BSet( "K", "V", "ours" );
-		WriteLater( FileWith( "theirs" ) );
-		CSpewCapture spew;
-		RegistryShutdown();
-		EXPECT_THAT( spew.Take(), HasSubstr( "on disk registry has changed and is marked dirty - we're about to lose data." ) );
-	} );
-	EXPECT_EQ( OnDisk(), FileWith( "ours" ) );
 }
 
 TEST_F( Registry, ADamagedFileStartsItEmptyAndIsReplaced )
@@ -301,7 +303,8 @@ TEST_F( Registry, AFileThatCouldNotBeReadForAMomentIsNotLost )
 		WithoutDescriptors( [] { BSet( "K", "Waiting", "1" ); } );
 		RegistryShutdown();
 	} );
-	EXPECT_EQ( OnDisk(), FileWith( "old" ) );
+	for ( const char *pchKept : { "old", "Unsaved", "Waiting" } )
+		EXPECT_THAT( OnDisk(), HasSubstr( pchKept ) );
 }
 
 TEST_F( Registry, ANewFileIsPrivateAndAnExistingOneKeepsItsModeAndLink )
