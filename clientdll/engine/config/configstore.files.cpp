@@ -245,8 +245,8 @@ bool CConfigStore::FlushToDisk( bool bShutdown )
 	for ( EConfigStore eStore : k_rgeStores )
 	{
 		std::optional< CUtlString > strRoot = std::exchange( GetStore( eStore ).m_strRootOfChanges, std::nullopt );
-		if ( GetStore( eStore ).m_bDirty && !BAnonymous() )
-			PostChanged( eStore, strRoot.value_or( "" ) );
+		if ( strRoot && !BAnonymous() )
+			PostChanged( eStore, *strRoot );
 	}
 	m_ScheduledFlush.Cancel();
 

@@ -234,6 +234,15 @@ TEST_F( ConfigStore, ChangesAreSavedAndAnnouncedTogether )
 		EXPECT_THAT( TakeChangedRoots( client ), ElementsAre( test.m_pchAnnounced ) );
 		EXPECT_THAT( ReadWholeFile( UserFile( "localconfig.vdf" ) ), HasSubstr( std::to_string( nValue ) ) );
 	}
+
+	// The roaming store has not reached the cloud, so it stays unsaved. That is no new change.
+	StoreOf( client ).SetInt( k_eRoaming, "x", 1 );
+	for ( const char *pchAnnounced : { "2:x", "3:y" } )
+	{
+		Advance( 0.5 );
+		EXPECT_THAT( TakeChangedRoots( client ), ElementsAre( pchAnnounced ) );
+		StoreOf( client ).SetInt( k_eLocal, "y", ++nValue );
+	}
 }
 
 TEST_F( ConfigStore, AccountsThatTakeTurnsOnOneUserKeepTheirOwnSettings )
