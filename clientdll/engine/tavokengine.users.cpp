@@ -1,6 +1,7 @@
 // Which users exist, and which pipes hold them. A user lives for as long as some pipe holds a reference to it.
 // Requests are handled with the pipe list locked, and that lock covers the list of users too.
 
+#include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/modules/legacylibrary.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/gameserver/contentserver.h"
@@ -168,6 +169,10 @@ void CTavokEngine::DeleteUser( CBaseUser *pUser )
 	m_vecPUsers.Remove( FindUserPosition( m_vecPUsers, pUser->GetHTavokUser() ) );
 	pUser->KillDependentJobs();
 	delete pUser;
+
+	// Timers stand still while there is no user, so the settings would not be saved before the engine ends.
+	if ( m_vecPUsers.IsEmpty() )
+		m_pConfigStore->FlushToDisk( false );
 }
 
 void CTavokEngine::ReleaseServerPipe( HTavokPipe hTavokPipe )

@@ -295,6 +295,16 @@ TEST_F( ConfigStore, WithSavingDisabledOnlyTheUsersOwnStoresStayOffTheDisk )
 	} );
 }
 
+TEST_F( ConfigStore, TheLastUserToLeaveSavesTheSettingsOfTheInstallation )
+{
+	HTavokPipe hPipe = 0;
+	HTavokUser hUser = CClient::Engine().CreateLocalUser( &hPipe, k_EAccountTypeIndividual );
+	CClient::Engine().GetIClientConfigStore( hUser, hPipe, "" )->SetInt( k_eInstall, "x", 4711 );
+	CClient::Engine().ReleaseUser( hPipe, hUser );
+	EXPECT_THAT( ReadWholeFile( InstallFile() ), HasSubstr( "4711" ) );
+	CClient::Engine().BReleaseTavokPipe( hPipe );
+}
+
 TEST_F( ConfigStore, ADamagedFileIsNeverOverwrittenAndIsReadOnceRepaired )
 {
 	const std::string strDamaged = "\"InstallConfigStore\" { \"a\" { \"x\" \"1\" ";
