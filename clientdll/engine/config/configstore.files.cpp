@@ -59,15 +59,27 @@ bool BReadTree( CConfigTree &tree, const char *pchPath )
 	if ( !BRecoverInterruptedWrite( pchPath ) )
 		return false;
 
+	// The version comes first. If the file is replaced in between, the next save notices it.
+	tree.MarkSaved( GetFileVersion( pchPath ) );
 	CUtlBuffer bufText;
 	return !BFileExists( pchPath ) || ( BLoadFileIntoBuffer( pchPath, bufText, true ) && tree.BReadText( bufText ) );
 }
 
-bool BWriteTree( const CConfigTree &tree, const CUtlString &strPath )
+bool BWriteTree( CConfigTree &tree, const CUtlString &strPath )
 {
 	CUtlBuffer bufText( 0, 1024, CUtlBuffer::TEXT_BUFFER );
-	return !strPath.IsEmpty() && tree.BWriteText( bufText ) && BCreateParentDirectories( strPath ) &&
-		BReplaceFile( bufText, strPath );
+	if ( strPath.IsEmpty() || !tree.BWriteText( bufText ) || !BCreateParentDirectories( strPath ) ||
+		!BReplaceFile( bufText, strPath ) )
+		return false;
+	tree.MarkSaved( GetFileVersion( strPath ) );
+	return true;
+}
+
+// Whether another process has written the file since this one has loaded or saved the tree.
+bool BSavedByOthers( const CConfigTree &tree, const CUtlString &strPath )
+{
+	FileVersion_t version = GetFileVersion( strPath );
+	return version.BExists() && version != tree.GetSavedVersion();
 }
 
 // Whether the copy on this machine has everything that the cloud has.
@@ -274,6 +286,12 @@ bool CConfigStore::FlushToDisk( bool bShutdown )
 bool CConfigStore::BSaveToFile( EConfigStore eStore, bool bShutdown )
 {
 	Store_t &store = GetStore( eStore );
+	std::unique_ptr< CConfigTree > pTheirTree = NewTree( eStore );
+	if ( BSavedByOthers( *store.m_pTree, store.m_strPath ) && BReadTree( *pTheirTree, store.m_strPath ) )
+	{
+		store.m_pTree->AddChangesOf( *pTheirTree );
+		PostChanged( eStore, "" );
+	}
 	store.m_bDirty = !BWriteTree( *store.m_pTree, store.m_strPath );
 	AssertAs( !store.m_bDirty || !bShutdown, "Saving local config store failed during shutdown" );
 	return !store.m_bDirty;

@@ -16,6 +16,7 @@
 //  - A key is a path with '/' or '\' between its names, and case does not matter. Writes refuse an empty name.
 //  - A store is loaded by the first operation that needs it. Loading a user's store posts ConfigStoreChanged_t.
 //  - Changes are saved half a second after the first of them. A file is always replaced whole.
+//  - Other processes may have the same files open, such as a game with an engine of its own. Saving keeps their changes.
 //  - While a file cannot be read or parsed, reads return their defaults and writes fail, so it is never overwritten.
 //  - Until the cloud's copy of the roaming store is known to be current, changes to it are set aside: they are saved
 //    beside localconfig.vdf at shutdown, and merged into the cloud's copy later.

@@ -123,6 +123,7 @@ KeyValues *CConfigTree::PrepareForValue( std::string_view path )
 	if ( !BIsWritablePath( path ) )
 		return NULL;
 
+	const std::string_view wholePath = path;
 	HKeySymbol rghNames[KeyValues::k_nMaxDepth];
 	int cNames = 0;
 	while ( !path.empty() )
@@ -132,6 +133,7 @@ KeyValues *CConfigTree::PrepareForValue( std::string_view path )
 			return NULL;
 	}
 
+	m_treeUnsavedKeys.InsertIfAbsent( CUtlString( wholePath ) );
 	KeyValues *pNode = &m_root;
 	for ( int i = 0; i < cNames; i++ )
 	{
@@ -167,6 +169,24 @@ void CConfigTree::MergeFrom( const CConfigTree &other )
 	m_root.SetUsesEscapeSequences( true, true );
 }
 
+void CConfigTree::MarkSaved( const FileVersion_t &version )
+{
+	m_savedVersion = version;
+	m_treeUnsavedKeys.RemoveAll();
+}
+
+void CConfigTree::AddChangesOf( CConfigTree &theirTree )
+{
+	for ( const CUtlString &strKey : m_treeUnsavedKeys )
+	{
+		const KeyValues *pOurs = Find( strKey.Get() );
+		KeyValues *pTheirs = pOurs ? theirTree.PrepareForValue( strKey.Get() ) : NULL;
+		if ( pTheirs )
+			pOurs->CopyInto( pTheirs );
+	}
+	MergeFrom( theirTree );
+}
+
 bool CConfigTree::BReadText( CUtlBuffer &bufText )
 {
 	m_mapIndices.RemoveAll();
@@ -192,4 +212,5 @@ void CConfigTree::Validate( CValidator &validator, const char *pchName )
 	CValidateScope scope( validator, "CConfigTree", this, pchName );
 	ValidateObj( m_root );
 	ValidateObj( m_mapIndices );
+	ValidateObj( m_treeUnsavedKeys );
 }

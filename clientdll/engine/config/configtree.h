@@ -7,6 +7,7 @@
 // The index holds only while keys are added and replaced through this class. Paths have '/' or '\' between their names.
 
 #include "core1/KeyValues.h"
+#include "core1/fileversion.h"
 #include "core1/utlhashmap.h"
 
 #include <string_view>
@@ -29,8 +30,15 @@ public:
 	int CountChildren( const KeyValues &section );
 	KeyValues *GetChild( const KeyValues &section, int iChild );  // NULL for an index out of range
 
-	// The other tree's values replace or join those here.
+	// The other tree's values replace or join those here. Equal values are not touched.
 	void MergeFrom( const CConfigTree &other );
+
+	// For a tree that is kept in a file. The keys changed since the last MarkSaved count as unsaved.
+	void MarkSaved( const FileVersion_t &version );
+	const FileVersion_t &GetSavedVersion() const { return m_savedVersion; }
+
+	// Adds what another process has changed, from the tree that it has saved. The unsaved keys here keep their values.
+	void AddChangesOf( CConfigTree &theirTree );
 
 	bool BIsEmpty() const { return m_root.IsEmpty(); }
 
@@ -56,5 +64,7 @@ private:
 	KeyValues *AppendChild( KeyValues &section, int hName );
 
 	KeyValues m_root;
+	CUtlRBTree< CUtlString > m_treeUnsavedKeys;
+	FileVersion_t m_savedVersion;
 	CUtlHashMap< const KeyValues *, Index_t > m_mapIndices;  // built when a large section is first searched
 };
