@@ -4,7 +4,7 @@
 
 #include "clientdll/cloud/cloudlog.h"
 #include "clientdll/engine/tavokengine.h"
-#include "common/jobs/joblocal.h"
+#include "common/jobs/jobthread.h"
 #include "core1/pathmatch.h"
 
 #include <memory>
@@ -109,10 +109,10 @@ bool CClientJobRemoteStorageSync::BYieldingLoadRemoteCache( AppId_t nAppID )
 	}
 
 	// On the heap, because another thread must not use the job's stack.
-	CJobLocal< std::unique_ptr< RemoteFileCacheDataInfo_t > > pInfo( new RemoteFileCacheDataInfo_t );
-	RemoteFileCacheDataInfo_t &info = **pInfo;
-	auto BYieldingRunStep = [&]( void ( RemoteFileCacheDataInfo_t::*pfnStep )(), const char *pchStep ) {
-		if ( BYieldingCallThreadFunctor( CreateFunctor( pfnStep, &info ) ) )
+	CJobLocal< std::unique_ptr< RemoteFileCacheDataInfo_t > > pOwnedInfo( new RemoteFileCacheDataInfo_t );
+	RemoteFileCacheDataInfo_t *pInfo = pOwnedInfo->get(), &info = *pInfo;
+	auto BYieldingRunStep = [=]( void ( RemoteFileCacheDataInfo_t::*pfnStep )(), const char *pchStep ) {
+		if ( BYieldingRunOnThread( [=] { return ( pInfo->*pfnStep )(), true; } ) )
 			return true;
 		CloudLog( "[AppID %u] Timeout %s client remote storage file cache", nAppID, pchStep );
 		AssertMsg( false, "Timeout %s client remote storage file cache\n", pchStep );

@@ -57,7 +57,7 @@ bool CClientJobRemoteStorageSync::BYieldingMergeCloudList()
 	for ( const CloudFile_t &entry : msgReply->Body().files() )
 	{
 		BYieldingYieldIfTimeSliceUsed();
-		MergeCloudFile( entry );
+		YieldingMergeCloudFile( entry );
 	}
 	return true;
 }
@@ -92,7 +92,7 @@ static void MergeDifferentFile( RemoteFileCacheData_t &clientFile, ERemoteFilePe
 	}
 }
 
-void CClientJobRemoteStorageSync::MergeCloudFile( const CloudFile_t &entry )
+void CClientJobRemoteStorageSync::YieldingMergeCloudFile( const CloudFile_t &entry )
 {
 	AssertAsOrReturn( entry.sha_file().size() == k_cubSHA1Hash, "Invalid SHA digest length" );
 	AssertAsOrReturn( BIsSyncingApp( entry.app_id() ), "false" );
@@ -104,11 +104,11 @@ void CClientJobRemoteStorageSync::MergeCloudFile( const CloudFile_t &entry )
 	ParseRootedFileName( entry.file_name().c_str(), &eRoot, &pchName );
 	AssertAsOrReturn(
 		BIsUsableFileRoot( eRoot ), "eFileRoot > k_ERemoteStorageFileRootInvalid && eFileRoot < k_ERemoteStorageFileRootMax" );
-	const RemoteFileCacheKey_t key{ entry.app_id(), eRoot, pchName };
-	AssertAsOrReturn( key.m_sFileName.IsValid(), "cloudFilename.IsValid()" );
+	CJobLocal< RemoteFileCacheKey_t > key( RemoteFileCacheKey_t{ entry.app_id(), eRoot, pchName } );
+	AssertAsOrReturn( key->m_sFileName.IsValid(), "cloudFilename.IsValid()" );
 
-	RemoteFileCacheData_t &clientFile = m_storage.GetOrCreateRemoteFileCacheData( key );
-	m_mapCloudFiles.InsertOrOverwrite( key, timeStampFile );
+	RemoteFileCacheData_t &clientFile = m_storage.YieldingGetOrCreateRemoteFileCacheData( *key );
+	m_mapCloudFiles.InsertOrOverwrite( *key, timeStampFile );
 
 	const CSHA sha( reinterpret_cast< const uint8 * >( entry.sha_file().data() ) );
 	const auto eRemoteState = entry.is_explicit_delete() ? k_ERemoteFilePersistStateDeleted : k_ERemoteFilePersistStatePersisted;

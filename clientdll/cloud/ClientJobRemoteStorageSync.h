@@ -72,7 +72,7 @@ private:
 	// ClientJobRemoteStorageSync.evaluate.cpp
 	[[nodiscard]] bool BYieldingEvaluate();
 	[[nodiscard]] bool BYieldingMergeCloudList();
-	void MergeCloudFile( const CMsgClientUFSGetFileListForAppResponse_File &entry );
+	void YieldingMergeCloudFile( const CMsgClientUFSGetFileListForAppResponse_File &entry );
 	void YieldingEvaluateApp( App_t &app );
 	template < class TVisit >
 	void YieldingForEachFile( const App_t &app, TVisit Visit );

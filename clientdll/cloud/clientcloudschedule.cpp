@@ -1,6 +1,7 @@
 #include "clientdll/cloud/clientcloudschedule.h"
 
 #include "clientdll/cloud/userremotestorage.h"
+#include "clientdll/engine/config/configstore.h"
 #include "clientdll/user/user.h"
 #include "common/log/enum_names.h"
 #include "common/log/logger.h"
@@ -125,11 +126,19 @@ void CClientCloudSchedule::OnRemoteStorageSyncedClient( RemoteStorageAppSyncedCl
 {
 	LogSchedule( 3, "OnRemoteStorageSyncedClient() - result %s\n", PchNameFromEResult( pSynced->m_eResult ) );
 	m_rtimeLastDownload = CRTime::RTime32TimeCur();
+	OnFilesDownloaded( pSynced->m_nAppID );
 }
 
 void CClientCloudSchedule::OnRemoteStorageConflictResolution( RemoteStorageConflictResolution_t *pResolution )
 {
 	LogSchedule( 2, "OnRemoteStorageConflictResolution() - result %s\n", PchNameFromEResult( pResolution->m_eResult ) );
+	OnFilesDownloaded( pResolution->m_nAppID );
+}
+
+void CClientCloudSchedule::OnFilesDownloaded( AppId_t nAppID )
+{
+	if ( nAppID == GetClientAppID() )
+		m_user.GetConfigStore().OnCloudFileDownloaded();
 }
 
 void CClientCloudSchedule::OnRemoteStorageStateEvaluated( RemoteStorageAppSyncStatusCheck_t *pCheck )

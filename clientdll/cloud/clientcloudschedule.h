@@ -29,6 +29,7 @@ private:
 	void PerformSyncCloud();
 	void Transfer( bool bNeedsDownload, bool bNeedsUpload );
 	void ResolveConflict();
+	void OnFilesDownloaded( AppId_t nAppID );
 
 	void OnRemoteStorageSyncedServer( RemoteStorageAppSyncedServer_t *pSynced );
 	void OnRemoteStorageSyncedClient( RemoteStorageAppSyncedClient_t *pSynced );

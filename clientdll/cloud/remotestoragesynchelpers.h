@@ -99,7 +99,7 @@ private:
 	EResult EYieldingStoreDownload( const CMsgClientUFSDownloadResponse &response );
 	EResult EDiscardCloudCopy( const char *pchProblem );
 	EResult EYieldingSendChunks( const IProtoBufMsg &msgResponse );
-	[[nodiscard]] bool BYieldingRunOnThread( CFunctor *pStep );
+	[[nodiscard]] bool BYieldingRunFileStep( auto fnStep );
 	void ThreadedWriteFile();
 	void ThreadedReadFile( PFNFileFilter pfnFilter, void *pvContext, RTime32 rtimeServer );
 	void ReportProgress( uint32 cubChunk, uint32 cubRaw, uint32 cubTransfer );

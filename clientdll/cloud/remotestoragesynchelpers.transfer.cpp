@@ -6,7 +6,7 @@
 #include "clientdll/cloud/cloudlog.h"
 #include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/engine/tavokengine.h"
-#include "common/jobs/joblocal.h"
+#include "common/jobs/jobthread.h"
 #include "common/messages/msgprotobuf.h"
 #include "common/zip/zipbuffer.h"
 #include "core1/fileio.h"
@@ -23,11 +23,11 @@ void CRemoteStorageSyncHelpers::ReportProgress( uint32 cubChunk, uint32 cubRaw, 
 }
 
 // The step may use this object without a reference, because a job is not deleted while a thread runs its work.
-bool CRemoteStorageSyncHelpers::BYieldingRunOnThread( CFunctor *pStep )
+bool CRemoteStorageSyncHelpers::BYieldingRunFileStep( auto fnStep )
 {
 	m_eThreadedFileResult = k_EThreadedFileOK;
 	m_bThreadStepRunning = true;
-	const bool bRan = GJobCur().BYieldingCallThreadFunctor( pStep );
+	const bool bRan = BYieldingRunOnThread( [fnStep] { return fnStep(), true; } );
 	m_bThreadStepRunning = false;
 	return bRan;
 }
@@ -98,7 +98,7 @@ EResult CRemoteStorageSyncHelpers::EYieldingStoreDownload( const CMsgClientUFSDo
 	m_FileCacheData.m_TimeStamp = response.time_stamp();
 	m_FileCacheData.m_LocalTimeStamp = response.time_stamp() + CRTime::RTime32TimeCur() - GTavokEngine().GetServerRealTime();
 
-	const bool bRan = BYieldingRunOnThread( CreateFunctor( &CRemoteStorageSyncHelpers::ThreadedWriteFile, this ) );
+	const bool bRan = BYieldingRunFileStep( [this] { ThreadedWriteFile(); } );
 	AssertAsOrReturn( bRan, "CRemoteStorageSyncHelpers::ThreadedWriteFile failed", k_EResultIOFailure );
 	if ( m_eThreadedFileResult == k_EThreadedFileUnzipFailed )
 		return EDiscardCloudCopy( "could not be unzipped" );
@@ -158,8 +158,8 @@ EResult CRemoteStorageSyncHelpers::EYieldingUploadFile(
 		AssertMsg( false, "Failed to resolve path for '%s' for upload\n", pchFile );
 		return k_EResultIOFailure;
 	}
-	if ( !BYieldingRunOnThread( CreateFunctor(
-			 &CRemoteStorageSyncHelpers::ThreadedReadFile, this, pfnFilter, pvContext, GTavokEngine().GetServerRealTime() ) ) ||
+	const RTime32 rtimeServer = GTavokEngine().GetServerRealTime();
+	if ( !BYieldingRunFileStep( [=, this] { ThreadedReadFile( pfnFilter, pvContext, rtimeServer ); } ) ||
 		m_eThreadedFileResult != k_EThreadedFileOK )
 	{
 		AssertMsg( false, "Failed to read file '%s' for upload (%u)\n", pchFile, m_eThreadedFileResult );

@@ -9,8 +9,10 @@
 #include "clientdll/workshop/publishjobs.h"
 #include "clientdll/workshop/subscribedfilemanager.h"
 #include "clientdll/workshop/ugcmanager.h"
+#include "common/jobs/jobthread.h"
 #include "common/settings/clientdirectories.h"
 #include "common/settings/registry.h"
+#include "core1/fileio.h"
 #include "core1/utlbuffer.h"
 #include "core1/validateptr.h"
 
@@ -229,15 +231,31 @@ RemoteFileCacheData_t &CUserRemoteStorage::FindOrAddRecord( const RemoteFileCach
 	return files.AddIfAbsent( { { nStorageAppID, key.m_eFileRoot, key.m_sFileName } } );
 }
 
-RemoteFileCacheData_t &CUserRemoteStorage::GetOrCreateRemoteFileCacheData( const RemoteFileCacheKey_t &key )
+RemoteFileCacheData_t &CUserRemoteStorage::YieldingGetOrCreateRemoteFileCacheData( const RemoteFileCacheKey_t &key )
 {
 	if ( RemoteFileCacheData_t *pFile = GetRemoteFileCacheData( key ) )
 		return *pFile;
 
-	RemoteFileCacheData_t &file = FindOrAddRecord( key );
-	CUtlString sPath;
-	if ( BResolvePath( key, &sPath ) && BDescribeLocalFile( sPath, &file ) )
+	struct LocalFile_t
 	{
+		CUtlString m_sPath;
+		RemoteFileCacheData_t m_file;
+	};
+	CJobLocal< std::unique_ptr< LocalFile_t > > pOwned( new LocalFile_t );
+	LocalFile_t *pLocal = pOwned->get();
+	const bool bOnDisk = BResolvePath( key, &pLocal->m_sPath ) && BFileExists( pLocal->m_sPath ) &&
+		BYieldingRunOnThread( [pLocal] { return BDescribeLocalFile( pLocal->m_sPath, &pLocal->m_file ); } );
+
+	// A game may have written the file meanwhile.
+	if ( RemoteFileCacheData_t *pFile = GetRemoteFileCacheData( key ) )
+		return *pFile;
+
+	RemoteFileCacheData_t &file = FindOrAddRecord( key );
+	if ( bOnDisk )
+	{
+		file.m_shaFile = pLocal->m_file.m_shaFile;
+		file.m_unFileSize = pLocal->m_file.m_unFileSize;
+		file.m_LocalTimeStamp = pLocal->m_file.m_LocalTimeStamp;
 		file.m_TimeStamp = GTavokEngine().GetServerRealTime();
 		file.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
 	}

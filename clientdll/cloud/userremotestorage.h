@@ -163,9 +163,10 @@ public:
 	RemoteFileAppData_t *GetAppData( AppId_t nAppID );
 	RemoteFileAppData_t &GetOrCreateAppData( AppId_t nAppID );
 
-	// The pointer is valid until the app's records change. A new record describes the local file, if there is one.
+	// The pointer is valid until the app's records change. A new record describes the local file, if there is one; the job
+	// waits while a thread reads that.
 	RemoteFileCacheData_t *GetRemoteFileCacheData( const RemoteFileCacheKey_t &key );
-	RemoteFileCacheData_t &GetOrCreateRemoteFileCacheData( const RemoteFileCacheKey_t &key );
+	RemoteFileCacheData_t &YieldingGetOrCreateRemoteFileCacheData( const RemoteFileCacheKey_t &key );
 	void RemoveRemoteFileCacheData( const RemoteFileCacheKey_t &key );
 
 	// A failure is silent. An app without records keeps its old file.

@@ -3,7 +3,7 @@
 
 #include "clientdll/content/contentmanifest.h"
 
-#include "common/jobs/joblocal.h"
+#include "common/jobs/jobthread.h"
 #include "common/net/netfilter.h"
 
 #include <memory>
@@ -21,7 +21,6 @@ public:
 		CUtlString m_strPath;
 		CUtlBuffer m_bufInput;
 		std::optional< ClientKey_t > m_key;
-		bool m_bSucceeded = false;
 	};
 
 	explicit CThreadedCall( const ClientKey_t *pKey = NULL )
@@ -35,12 +34,8 @@ public:
 	// Outside a job it runs the operation on this thread.
 	bool BYieldingRun( auto fnOperation )
 	{
-		auto Run = [fnOperation, pWork = m_pWork.get()] { pWork->m_bSucceeded = fnOperation( *pWork ); };
-		if ( !g_pJobCur )
-			Run();
-		else if ( !GJobCur().BYieldingCallThreadFunctor( CreateFunctor( Run ) ) )
-			return false;
-		return m_pWork->m_bSucceeded;
+		auto Run = [fnOperation, pWork = m_pWork.get()] { return fnOperation( *pWork ); };
+		return g_pJobCur ? BYieldingRunOnThread( Run ) : Run();
 	}
 
 private:

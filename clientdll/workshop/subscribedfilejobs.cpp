@@ -7,6 +7,7 @@
 #include "clientdll/user/user.h"
 #include "clientdll/workshop/ugcmanager.h"
 #include "clientdll/workshop/workshopjob.h"
+#include "common/jobs/jobthread.h"
 #include "common/messages/msgprotobuf.h"
 #include "core1/convar.h"
 #include "public/callbacks/workshop.h"
@@ -115,7 +116,7 @@ bool CJobEnumerateSubscribedFilesForInstalledApps::BYieldingEnumerateApp( AppId_
 
 bool CJobEnumerateSubscribedFilesForInstalledApps::BYieldingTakeFile( const Page_t::PublishedFileId &file )
 {
-	const bool bLooked = BYieldingRunDiskStep( [this, unAccountID = m_pUser->GetAccountID(), hContent = file.file_hcontent()] {
+	const bool bLooked = BYieldingRunOnThread( [this, unAccountID = m_pUser->GetAccountID(), hContent = file.file_hcontent()] {
 		m_bFileIsCached = BRestoreUGCFromTemp( unAccountID, hContent );
 		return true;
 	} );

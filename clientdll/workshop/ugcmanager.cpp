@@ -2,7 +2,7 @@
 
 #include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/user/user.h"
-#include "clientdll/workshop/workshopjob.h"
+#include "common/jobs/jobthread.h"
 #include "common/net/http/http.h"
 #include "common/net/http/httpclient.h"
 #include "core1/validateptr.h"
@@ -83,7 +83,7 @@ EResult CUGCDownloadHelper::EYieldingObtain()
 bool CUGCDownloadHelper::BYieldingLoadFromCache()
 {
 	m_bLoadedFromCache =
-		BYieldingRunDiskStep( [this] { return BLoadCachedUGC( m_unAccountID, m_hUGC, m_pDownloadedUGC.get() ); } );
+		BYieldingRunOnThread( [this] { return BLoadCachedUGC( m_unAccountID, m_hUGC, m_pDownloadedUGC.get() ); } );
 	if ( m_bLoadedFromCache )
 		m_cubTotal = m_cubDownloaded = m_pDownloadedUGC->GetSize();
 	return m_bLoadedFromCache;
@@ -95,7 +95,7 @@ bool CUGCDownloadHelper::BYieldingKeepOnDisk()
 	if ( m_bLoadedFromCache )
 		return true;
 
-	return BYieldingRunDiskStep( [this] {
+	return BYieldingRunOnThread( [this] {
 		if ( m_pDownloadedUGC->BIsInMemory() && !BFinishUGCDownload( m_unAccountID, *m_pDownloadedUGC ) )
 			return false;
 		return BPromoteDownloadedUGC( m_unAccountID, m_hUGC );
@@ -115,7 +115,7 @@ bool CUGCDownloadHelper::BYieldingRegisterForRead()
 	if ( ugc.BIsInMemory() )
 		pCopy->m_bufContents.CopyBuffer( ugc.m_bufContents.Base(), ugc.m_bufContents.TellPut() );
 	else if ( !BYieldingKeepOnDisk() ||
-		!BYieldingRunDiskStep( [this, pCopy] { return BOpenReferencedUGC( m_unAccountID, pCopy ); } ) )
+		!BYieldingRunOnThread( [this, pCopy] { return BOpenReferencedUGC( m_unAccountID, pCopy ); } ) )
 		return false;
 
 	m_user.GetRemoteStorage().AddDownloadedUGC( std::move( *pHeld ) );

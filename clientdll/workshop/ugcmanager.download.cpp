@@ -7,6 +7,7 @@
 #include "clientdll/user/base/clientjob.h"
 #include "clientdll/user/user.h"
 #include "clientdll/workshop/workshopjob.h"
+#include "common/jobs/jobthread.h"
 #include "common/messages/msgprotobuf.h"
 #include "common/net/http/http.h"
 #include "common/net/http/httpclient.h"
@@ -165,7 +166,7 @@ EResult CUGCDownloadHelper::EYieldingDownloadRanges( const char *pchURL )
 	auto BYieldingWriteRange = [pTransfer] {
 		CUtlBuffer &buf = pTransfer->m_bufToWrite;
 		return buf.TellPut() == 0 ||
-			BYieldingRunDiskStep( [pTransfer, &buf] { return pTransfer->m_writer.Write( buf.Base(), buf.TellPut() ); } );
+			BYieldingRunOnThread( [pTransfer, &buf] { return pTransfer->m_writer.Write( buf.Base(), buf.TellPut() ); } );
 	};
 
 	if ( EResult eResult = EYieldingOpenPartialFile( &pTransfer->m_writer ); eResult != k_EResultOK )
@@ -199,7 +200,7 @@ EResult CUGCDownloadHelper::EYieldingDownloadRanges( const char *pchURL )
 		return k_EResultIOFailure;
 	}
 	pTransfer->m_writer.Close();
-	if ( !BYieldingRunDiskStep( [this] { return BFinishUGCDownload( m_unAccountID, *m_pDownloadedUGC ); } ) )
+	if ( !BYieldingRunOnThread( [this] { return BFinishUGCDownload( m_unAccountID, *m_pDownloadedUGC ); } ) )
 	{
 		Log( "Couldn't write metadata to disk" );
 		return k_EResultIOFailure;
@@ -209,11 +210,11 @@ EResult CUGCDownloadHelper::EYieldingDownloadRanges( const char *pchURL )
 
 EResult CUGCDownloadHelper::EYieldingOpenPartialFile( CFileWriter *pWriter )
 {
-	if ( !BYieldingRunDiskStep( [this] { return BCreateDirectoryRecursive( GetUGCDownloadFolder( m_unAccountID, m_hUGC ) ); } ) )
+	if ( !BYieldingRunOnThread( [this] { return BCreateDirectoryRecursive( GetUGCDownloadFolder( m_unAccountID, m_hUGC ) ); } ) )
 		Log( "Couldn't create directory" );
-	else if ( !BYieldingRunDiskStep( [this] { return BWriteUGCMetadata( m_unAccountID, *m_pDownloadedUGC ); } ) )
+	else if ( !BYieldingRunOnThread( [this] { return BWriteUGCMetadata( m_unAccountID, *m_pDownloadedUGC ); } ) )
 		Log( "Couldn't write metadata" );
-	else if ( !BYieldingRunDiskStep(
+	else if ( !BYieldingRunOnThread(
 				  [this, pWriter] { return BOpenPartialUGC( m_unAccountID, *m_pDownloadedUGC, m_cubTotal, pWriter ); } ) )
 		Log( "Couldn't create temp file" );
 	else

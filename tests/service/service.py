@@ -3,6 +3,7 @@
 This file only joins the areas and runs commands. core/area.py tells how an area is written.
 """
 
+import ctypes
 import dataclasses
 import sys
 import traceback
@@ -109,6 +110,18 @@ class Service(control.StandIn):
         traceback.print_exception(context.get("exception") or RuntimeError(context["message"]))
 
 
+def keep_large_blocks():
+    """Has the C library reuse large blocks instead of mapping each one anew.
+
+    Where page faults are slow, those would take most of the time of an upload.
+    """
+    trim_threshold, mmap_threshold = -1, -3  # from malloc.h
+    libc = ctypes.CDLL(None)
+    libc.mallopt(mmap_threshold, 1 << 26)
+    libc.mallopt(trim_threshold, 1 << 28)
+
+
 if __name__ == "__main__":
+    keep_large_blocks()
     sys.stdin.reconfigure(encoding="utf-8", errors="surrogateescape")
     Service.main()

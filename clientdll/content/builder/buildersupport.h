@@ -5,7 +5,7 @@
 #include "clientdll/engine/tavokengine.h"
 #include "common/crypto/crypto.h"
 #include "common/jobs/jobcondition.h"
-#include "common/jobs/joblocal.h"
+#include "common/jobs/jobthread.h"
 #include "common/log/logger.h"
 #include "core1/checksum_sha1.h"
 
@@ -32,15 +32,6 @@ enum EBuilderLogLevel
 	while ( !BCondition() && stStart.GetMicroSecsPassed() < cMicroSecLimit )
 		condition->YieldingWait();
 	return BCondition();
-}
-
-// Runs a function on a pool thread while the job waits, and returns its result; false if it could not be run. The
-// function must not refer to anything on the job's stack.
-[[nodiscard]] bool BYieldingRunOnThread( auto BFunction )
-{
-	CJobLocal< std::unique_ptr< bool > > pbResult( std::make_unique< bool >( false ) );
-	auto Run = [BFunction, pb = pbResult->get()] { *pb = BFunction(); };
-	return GJobCur().BYieldingCallThreadFunctor( CreateFunctor( Run ) ) && **pbResult;
 }
 
 inline CSHA DigestOf( const uint8 *pubData, uint32 cubData )

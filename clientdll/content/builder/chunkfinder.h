@@ -92,6 +92,9 @@ public:
 	// Abandons the files that are not done, and closes the store.
 	~CChunkFinder();
 
+	// False for a preview, and if the store could not be opened. No chunk can be kept then.
+	bool BHasStore() const { return m_ChunkStore.BIsOpenForWriting(); }
+
 	// Call this before the first AddFile.
 	void SetEncryptionKey( const uint8 *pubKey, uint32 cubKey ) { m_ChunkStore.SetEncryptionKey( pubKey, cubKey ); }
 

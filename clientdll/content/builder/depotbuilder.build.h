@@ -110,7 +110,7 @@ private:
 	uint32 GetAttributes( const char *pchLocalPath ) const;
 
 	bool BYieldingGetOldManifestAndInitChunkFinder();
-	void InitChunkFinder( uint32 cubChunk );
+	bool BInitChunkFinder( uint32 cubChunk );
 	bool BYieldingChunkFiles();
 	bool BBuildManifest();
 	bool BFillManifest();

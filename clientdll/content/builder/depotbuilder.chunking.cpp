@@ -46,13 +46,10 @@ bool CDepotBuild::BYieldingGetOldManifestAndInitChunkFinder()
 			m_BaselineManifest.GetFileMappingCount() );
 	}
 
-	return BYieldingRunOnThread( [this, cubChunk] {
-		InitChunkFinder( cubChunk );
-		return true;
-	} );
+	return BYieldingRunOnThread( [this, cubChunk] { return BInitChunkFinder( cubChunk ); } );
 }
 
-void CDepotBuild::InitChunkFinder( uint32 cubChunk )
+bool CDepotBuild::BInitChunkFinder( uint32 cubChunk )
 {
 	m_pChunkHashTable = std::make_unique< CChunkHashTable >( k_cHashBuckets, k_unHashMultiplier );
 	for ( const CManifestFileMapping *pFile : m_BaselineManifest.GetFileMappings() )
@@ -67,6 +64,10 @@ void CDepotBuild::InitChunkFinder( uint32 cubChunk )
 	m_pChunkFinder = std::make_unique< CChunkFinder >( cubChunk, m_pChunkHashTable.get(), &m_setKnownChunks, &m_setNewChunks,
 		GetChunkStorePath(), m_uDepotID, m_bPreview, BIsForLocalCS() );
 	m_pChunkFinder->SetEncryptionKey( static_cast< const uint8 * >( m_bufDepotKey.Base() ), m_bufDepotKey.TellPut() );
+
+	// Without its store a build would compress everything, and only then find that the chunks are missing.
+	return m_bPreview || m_pChunkFinder->BHasStore() ||
+		BFail( "ERROR! Failed opening chunk store \"%s\".", GetChunkStorePath().Get() );
 }
 
 // A file that cannot be read or stored does not fail this step: BBuildManifest finds it without chunks.

@@ -48,9 +48,9 @@ CConfigTree *CConfigStore::GetTreeForWrite( EConfigStore eStore )
 	if ( !pTree || eStore != k_EConfigStoreUserRoaming || m_bRoamingSynced )
 		return pTree;
 
-	if ( !m_pChangesSetAside )
-		m_pChangesSetAside = NewTree( eStore );
-	return m_pChangesSetAside.get();
+	if ( !m_pUnsavedChanges )
+		m_pUnsavedChanges = NewTree( eStore );
+	return m_pUnsavedChanges.get();
 }
 
 KeyValues *CConfigStore::FindValueKey( EConfigStore eStore, const char *pchKey )
@@ -60,7 +60,8 @@ KeyValues *CConfigStore::FindValueKey( EConfigStore eStore, const char *pchKey )
 		return NULL;
 
 	std::string_view path = KeyPath( pchKey );
-	KeyValues *pNewer = eStore == k_EConfigStoreUserRoaming && m_pChangesSetAside ? m_pChangesSetAside->Find( path ) : NULL;
+	const bool bOverlaid = eStore == k_EConfigStoreUserRoaming && !m_bRoamingSynced && m_pUnsavedChanges;
+	KeyValues *pNewer = bOverlaid ? m_pUnsavedChanges->Find( path ) : NULL;
 	return pNewer ? pNewer : pTree->Find( path );
 }
 
@@ -140,27 +141,38 @@ int32 CConfigStore::GetKeySerialized( EConfigStore eStore, const char *pchKey, v
 	return buf.TellPut();
 }
 
-// Returns the node that is to take a value, or NULL if the write is refused.
-KeyValues *CConfigStore::BeginWrite( EConfigStore eStore, const char *pchKey )
+// fnSet gives the value to the node that it is passed. Returns false if the write is refused.
+bool CConfigStore::BWrite( EConfigStore eStore, const char *pchKey, auto fnSet )
 {
 	std::string_view path = KeyPath( pchKey );
 	CConfigTree *pTree = GetTreeForWrite( eStore );
 	if ( !pTree || !CConfigTree::BIsWritablePath( path ) )
-		return NULL;
+		return false;
 
 	// The key may be a string of this store, which the write destroys: note it first.
 	GetHolder( eStore ).NoteChange( eStore, path );
-	return pTree->PrepareForValue( path );
+	return BSetInTree( eStore, *pTree, path, fnSet );
+}
+
+bool CConfigStore::BSetInTree( EConfigStore eStore, CConfigTree &tree, std::string_view path, auto fnSet )
+{
+	if ( eStore == k_EConfigStoreUserRoaming && m_bRoamingSynced )
+	{
+		if ( KeyValues *pUnsaved = m_pUnsavedChanges->PrepareForValue( path ) )
+			fnSet( *pUnsaved );
+	}
+
+	KeyValues *pNode = tree.PrepareForValue( path );
+	if ( pNode )
+		fnSet( *pNode );
+	return pNode != NULL;
 }
 
 template < class T >
 bool CConfigStore::BSetNumber( EConfigStore eStore, const char *pchKey, void ( KeyValues::*pfnSet )( T ), T value )
 {
 	AssertAsOrReturn( BEnsureInitialized( eStore ), "false", false );
-	KeyValues *pNode = BeginWrite( eStore, pchKey );
-	if ( pNode )
-		( pNode->*pfnSet )( value );
-	return pNode != NULL;
+	return BWrite( eStore, pchKey, [=]( KeyValues &node ) { ( node.*pfnSet )( value ); } );
 }
 
 bool CConfigStore::SetInt( EConfigStore eStore, const char *pchKey, int32 nValue )
@@ -192,10 +204,7 @@ bool CConfigStore::SetString( EConfigStore eStore, const char *pchKey, const cha
 
 	// The value may be a string of this store too.
 	CUtlString strValue( pchValue );
-	KeyValues *pNode = BeginWrite( eStore, pchKey );
-	if ( pNode )
-		pNode->SetString( strValue );
-	return pNode != NULL;
+	return BWrite( eStore, pchKey, [&]( KeyValues &node ) { node.SetString( strValue ); } );
 }
 
 bool CConfigStore::SetBinary( EConfigStore eStore, const char *pchKey, const void *pvData, int32 cubData )
@@ -219,11 +228,9 @@ bool CConfigStore::RemoveKey( EConfigStore eStore, const char *pchKey )
 		return false;
 
 	CUtlString strParent( path.substr( 0, path.find_last_of( "/\\" ) ) );
-	KeyValues *pNode = pTree->PrepareForValue( path );
-	if ( !pNode )
+	if ( !BSetInTree( eStore, *pTree, path, []( KeyValues &node ) { node.SetString( "" ); } ) )
 		return false;
 
-	pNode->SetString( "" );
 	strParent.Replace( "\\", "/" );
 	GetHolder( eStore ).NoteChange( eStore, strParent.Get() );
 	return true;
@@ -249,7 +256,7 @@ void CConfigStore::NoteChange( EConfigStore eStore, std::string_view key )
 void CConfigStore::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CConfigStore", this, pchName );
-	ValidatePtr( m_pChangesSetAside );
+	ValidatePtr( m_pUnsavedChanges );
 	for ( Store_t &store : m_rgStores )
 	{
 		ValidatePtr( store.m_pTree );

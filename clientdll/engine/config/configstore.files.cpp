@@ -22,6 +22,8 @@ namespace
 {
 constexpr EConfigStore k_rgeStores[] = { k_EConfigStoreInstall, k_EConfigStoreUserRoaming, k_EConfigStoreUserLocal };
 constexpr char k_szRoamingFile[] = "sharedconfig.vdf";
+constexpr int64 k_cMicroSecRetry = 10'000'000;
+constexpr int64 k_cMicroSecUntilSyncHasEnded = 500'000;
 
 struct StoreNames_t
 {
@@ -155,7 +157,7 @@ bool CConfigStore::BLoadRoaming()
 	ZPROF_SCOPE( NamesOf( k_EConfigStoreUserRoaming ).m_pchLoadScope, ClientDLL );
 	AssertOrReturn( m_pUser, false );
 	AssertAsOrReturn( m_pUser->GetCUser(), "Narrowing inPtr to toClass returned NULL.", false );
-	if ( !m_pChangesSetAside && !BLoadChangesSetAside() )
+	if ( !m_pUnsavedChanges && !BLoadChangesSetAside() )
 		return false;
 	if ( !m_pRemoteStorage )
 		return true;
@@ -170,7 +172,13 @@ bool CConfigStore::BLoadRoaming()
 	bool bCurrent = BIsCurrent( eState ) || GTavokEngine().GetOfflineMode();
 	if ( !bCurrent && ( store.m_bLoaded || eState == k_ERemoteStorageSyncStateInProgress ) )
 		return true;
+	return BTakeCloudFile( bCurrent );
+}
 
+// Returns whether the store can be used. If the file cannot be read, the store keeps its tree.
+bool CConfigStore::BTakeCloudFile( bool bCurrent )
+{
+	Store_t &store = GetStore( k_EConfigStoreUserRoaming );
 	int32 cubFile = m_pRemoteStorage->GetFileSize( g_AppIDClient.GetInt(), k_ERemoteStorageFileRootDefault, k_szRoamingFile );
 	std::unique_ptr< CConfigTree > pTree = ReadCloudFile( cubFile );
 	if ( !pTree )
@@ -185,10 +193,22 @@ bool CConfigStore::BLoadRoaming()
 	}
 
 	LogConfig( "roaming config store loaded successfully - %d bytes.\n", cubFile );
-	MergeChangesSetAside();
+	MergeUnsavedChanges();
 	if ( cubFile > 0 )
 		PostChanged( k_EConfigStoreUserRoaming, "" );
 	return true;
+}
+
+void CConfigStore::OnCloudFileDownloaded()
+{
+	if ( std::exchange( m_bRoamingSynced, false ) )
+		m_ScheduledReadRoaming.Schedule( k_cMicroSecUntilSyncHasEnded );
+}
+
+// If the file is still locked, the next operation reads it.
+void CConfigStore::ReadRoaming()
+{
+	std::ignore = BEnsureInitialized( k_EConfigStoreUserRoaming );
 }
 
 // Returns false while the user's folder is not known.
@@ -199,10 +219,10 @@ bool CConfigStore::BLoadChangesSetAside()
 		return false;
 
 	// A damaged file must not keep the user from the cloud's copy. It is left as it is, for somebody to repair.
-	m_pChangesSetAside = NewTree( k_EConfigStoreUserRoaming );
-	bool bRead = BReadTree( *m_pChangesSetAside, strPath );
+	m_pUnsavedChanges = NewTree( k_EConfigStoreUserRoaming );
+	bool bRead = BReadTree( *m_pUnsavedChanges, strPath );
 	if ( !bRead )
-		m_pChangesSetAside = NewTree( k_EConfigStoreUserRoaming );
+		m_pUnsavedChanges = NewTree( k_EConfigStoreUserRoaming );
 	GetStore( k_EConfigStoreUserRoaming ).m_strPath = bRead ? strPath.Get() : "";
 	return true;
 }
@@ -225,16 +245,15 @@ std::unique_ptr< CConfigTree > CConfigStore::ReadCloudFile( int32 cubFile )
 	return pTree->BReadText( bufText ) ? std::move( pTree ) : NULL;
 }
 
-// The local file of the changes set aside is not deleted here, but by BSaveToCloud once the cloud has them.
-void CConfigStore::MergeChangesSetAside()
+// The changes, and the local file that may hold them, stay until BSaveToCloud has saved them.
+void CConfigStore::MergeUnsavedChanges()
 {
-	std::unique_ptr< CConfigTree > pChanges = std::move( m_pChangesSetAside );
 	m_bRoamingSynced = true;
-	if ( pChanges->BIsEmpty() )
+	if ( m_pUnsavedChanges->BIsEmpty() )
 		return;
 
 	LogConfig( "migrating temporary roaming config store\n" );
-	GetStore( k_EConfigStoreUserRoaming ).m_pTree->MergeFrom( *pChanges );
+	GetStore( k_EConfigStoreUserRoaming ).m_pTree->MergeFrom( *m_pUnsavedChanges );
 	NoteChange( k_EConfigStoreUserRoaming, "" );
 }
 
@@ -280,6 +299,8 @@ bool CConfigStore::FlushToDisk( bool bShutdown )
 	}
 	if ( bShutdown )
 		ReleaseAllStores();
+	else if ( !bSaved )
+		m_ScheduledFlush.Schedule( k_cMicroSecRetry );
 	return bSaved;
 }
 
@@ -303,14 +324,17 @@ bool CConfigStore::BSaveRoaming( bool bShutdown )
 	if ( m_bRoamingSynced )
 	{
 		store.m_bDirty = !BSaveToCloud();
-		AssertAs( !store.m_bDirty || !bShutdown, "Saving roaming config store failed during shutdown" );
-		return !store.m_bDirty;
+		if ( !store.m_bDirty || !bShutdown )
+			return !store.m_bDirty;
+
+		// A synchronization that is transferring the file keeps it locked.
+		LogConfig( "Saving roaming config store failed during shutdown\n" );
 	}
 
-	// Until the store is synchronized, its changes stay in memory. Only the shutdown writes them, to a local file.
-	if ( !bShutdown || !m_pChangesSetAside )
+	// Changes that the cloud's file cannot take stay in memory. Only the shutdown writes them, to a local file.
+	if ( !bShutdown || !m_pUnsavedChanges )
 		return true;
-	store.m_bDirty = !BWriteTree( *m_pChangesSetAside, store.m_strPath );
+	store.m_bDirty = !BWriteTree( *m_pUnsavedChanges, store.m_strPath );
 	AssertAs( !store.m_bDirty, "Saving roaming config store write-aside failed during shutdown" );
 	return !store.m_bDirty;
 }
@@ -340,6 +364,7 @@ bool CConfigStore::BSaveToCloud()
 	}
 
 	LogConfig( "roaming config store %d saved successfully\n", k_EConfigStoreUserRoaming );
+	m_pUnsavedChanges = NewTree( k_EConfigStoreUserRoaming );
 	if ( !store.m_strPath.IsEmpty() )
 		BDeleteFile( store.m_strPath );
 	return true;
@@ -353,7 +378,8 @@ void CConfigStore::UnloadStore( EConfigStore eStore )
 	GetStore( eStore ) = { .m_pTree = NewTree( eStore ) };
 	if ( eStore == k_EConfigStoreUserRoaming )
 	{
-		m_pChangesSetAside.reset();
+		m_pUnsavedChanges.reset();
+		m_ScheduledReadRoaming.Cancel();
 		m_bRoamingSynced = false;
 	}
 	if ( std::ranges::none_of( m_rgStores, &Store_t::m_bDirty ) )

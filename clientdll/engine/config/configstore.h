@@ -18,8 +18,8 @@
 //  - Changes are saved half a second after the first of them. A file is always replaced whole.
 //  - Other processes may have the same files open, such as a game with an engine of its own. Saving keeps their changes.
 //  - While a file cannot be read or parsed, reads return their defaults and writes fail, so it is never overwritten.
-//  - Until the cloud's copy of the roaming store is known to be current, changes to it are set aside: they are saved
-//    beside localconfig.vdf at shutdown, and merged into the cloud's copy later.
+//  - Changes to the roaming store are set aside while the cloud's copy is not known to be current, or cannot be written:
+//    they are saved beside localconfig.vdf at shutdown, and merged into the cloud's copy later.
 //
 // Main-loop thread only.
 
@@ -94,8 +94,8 @@ public:
 	// Returns whether the store can be used.
 	bool BEnsureInitialized( EConfigStore eStore );
 
-	// Saves this object's changed stores now; an anonymous user's are never saved. Returns false if a write failed: the next
-	// flush then tries again. With bShutdown the stores are unloaded afterwards, as they must be before the account changes.
+	// Saves this object's changed stores now; an anonymous user's are never saved. Returns false if a write failed: it is tried
+	// again after 10 seconds. With bShutdown the stores are unloaded afterwards, as they must be before the account changes.
 	bool FlushToDisk( bool bShutdown ) override;
 	void FlushNow() { FlushToDisk( false ); }
 
@@ -108,6 +108,9 @@ public:
 
 	// The user's cloud storage, or NULL before it is destroyed. Without one the roaming store is never synchronized.
 	void SetRemoteStorage( IClientRemoteStorage *pRemoteStorage ) { m_pRemoteStorage = pRemoteStorage; }
+
+	// A synchronization calls this when it may have replaced the roaming store's file. The store then continues from that file.
+	void OnCloudFileDownloaded();
 
 	void Validate( CValidator &validator, const char *pchName );
 
@@ -131,7 +134,8 @@ private:
 	CConfigTree *GetTreeForRead( EConfigStore eStore );
 	CConfigTree *GetTreeForWrite( EConfigStore eStore );
 	KeyValues *FindValueKey( EConfigStore eStore, const char *pchKey );
-	KeyValues *BeginWrite( EConfigStore eStore, const char *pchKey );
+	bool BWrite( EConfigStore eStore, const char *pchKey, auto fnSet );
+	bool BSetInTree( EConfigStore eStore, CConfigTree &tree, std::string_view path, auto fnSet );
 	template < class T >
 	bool BSetNumber( EConfigStore eStore, const char *pchKey, void ( KeyValues::*pfnSet )( T ), T value );
 	static bool BWithinLimit( int cubValue, const char *pchKind, const char *pchMethod );
@@ -147,7 +151,9 @@ private:
 	bool BLoadFromFile( EConfigStore eStore );
 	bool BLoadRoaming();
 	bool BLoadChangesSetAside();
-	void MergeChangesSetAside();
+	bool BTakeCloudFile( bool bCurrent );
+	void ReadRoaming();
+	void MergeUnsavedChanges();
 	std::unique_ptr< CConfigTree > ReadCloudFile( int32 cubFile );
 	CUtlString BuildPath( EConfigStore eStore );
 	bool BSaveToFile( EConfigStore eStore, bool bShutdown );
@@ -160,8 +166,12 @@ private:
 	CBaseUser *const m_pUser;
 	IClientRemoteStorage *m_pRemoteStorage = NULL;
 	Store_t m_rgStores[3];
-	std::unique_ptr< CConfigTree > m_pChangesSetAside;  // NULL once the roaming store is synchronized
 	bool m_bRoamingSynced = false;
+
+	// What the cloud's file still lacks. The roaming store's own tree has these changes too once it is synchronized. NULL until
+	// the store is used.
+	std::unique_ptr< CConfigTree > m_pUnsavedChanges;
 	bool m_bDisableDiskSave = false;
 	CScheduledFunction< CConfigStore > m_ScheduledFlush{ this, &CConfigStore::FlushNow };
+	CScheduledFunction< CConfigStore > m_ScheduledReadRoaming{ this, &CConfigStore::ReadRoaming };
 };

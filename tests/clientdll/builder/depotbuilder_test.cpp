@@ -441,6 +441,18 @@ TEST_F( DepotBuilder, ADamagedStoreIsNotUploadedButDeleted )
 	EXPECT_TRUE( m_studio.Build().BCompleted() );
 }
 
+TEST_F( DepotBuilder, AStoreThatCannotBeOpenedFailsTheBuildBeforeTheChunking )
+{
+	WriteTree( "content", m_tree );
+	WriteWholeFile( "out/11_depotcache_0.csm", "not an index" );
+	CSpewCapture spew;
+	const Built_t built = m_studio.Build();
+	EXPECT_FALSE( built.BCompleted() );
+	EXPECT_THAT(
+		built.m_strLog, testing::AllOf( HasSubstr( "ERROR! Failed opening chunk store" ), Not( HasSubstr( "new chunks" ) ) ) );
+	EXPECT_THAT( spew.Take(), HasSubstr( "BOpenFileForWriting" ) );
+}
+
 // TAVOK_DEPOT_MB=1024 gives the full size: 1 GiB, then 4 GiB.
 TEST_F( DepotBuilder, PeakMemoryDoesNotGrowWithTheSize )
 {

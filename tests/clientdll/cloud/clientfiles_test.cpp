@@ -130,6 +130,43 @@ TEST_F( ClientCloudFiles, AnOfflineChangeBeforeTheCacheIsLoadedKeepsTheOtherSett
 	EXPECT_STREQ( store.GetString( k_EConfigStoreUserRoaming, "new", "" ), "added" );
 }
 
+TEST_F( ClientCloudFiles, AChangeDuringTheTransferSurvivesAChangeOfAccounts )
+{
+	AddAccount( "bob" );
+	CPlayer player;
+	WaitForState( player, k_ERemoteStorageSyncStateSynchronized );
+	SaveRoaming( player, "first", "1" );
+	Service( "once 5202 hold; usual" );
+	player->SynchronizeApp( k_nClientApp, false, true );
+	WaitForMessages( 5202 );
+	EXPECT_TRUE( Config( player ).SetString( k_EConfigStoreUserRoaming, "second", "2" ) );
+
+	player.Reconnect( "bob" );
+	WaitForState( player, k_ERemoteStorageSyncStateSynchronized );
+	EXPECT_EQ( Roaming( player, "second" ), "(missing)" );
+	player.Reconnect( "alice" );
+	player.m_ui.WaitFor< RemoteStorageAppSyncedServer_t >();
+	EXPECT_EQ( Roaming( player, "first" ) + Roaming( player, "second" ), "12" );
+}
+
+TEST_F( ClientCloudFiles, SettingsThatAnotherMachineHasSavedMeanwhileAreTakenOver )
+{
+	CPlayer player;
+	WaitForState( player, k_ERemoteStorageSyncStateSynchronized );
+	SaveRoaming( player, "mine", "1" );
+	player->SynchronizeApp( k_nClientApp, false, true );
+	player.m_ui.WaitFor< RemoteStorageAppSyncedServer_t >();
+
+	Service( "cloud-put alice 900001 sharedconfig.vdf kvtext:{ UserRoamingConfigStore={ mine=1 theirs=2 } }" );
+	Service( "drop" );
+	player.m_ui.WaitFor< TavokServersDisconnected_t >();
+	AdvanceUntil( [&] { return player.m_ui.BHasCallback( RemoteStorageAppSyncedClient_t::k_iCallback ); }, 600 );
+	player.WaitUntilIdle();
+	SaveRoaming( player, "later", "3" );
+	EXPECT_EQ( Roaming( player, "mine" ) + Roaming( player, "theirs" ) + Roaming( player, "later" ), "123" );
+	EXPECT_THAT( ReadWholeFile( BasePath( "userdata/1001/900001/remote/sharedconfig.vdf" ) ), HasSubstr( "theirs" ) );
+}
+
 TEST_F( ClientCloudFiles, TransfersWaitForTheirThrottlesAndTheNewerSideWinsAConflict )
 {
 	CPlayer player;

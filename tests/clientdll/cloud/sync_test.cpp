@@ -5,6 +5,7 @@
 #include "common/jobs/workitem.h"
 #include "core0/threadtools.h"
 #include "core0/validator.h"
+#include "tests/fixture/frameprobe.h"
 #include "tests/support/machine.h"
 #include "tests/support/trialsize.h"
 
@@ -428,6 +429,19 @@ TEST_F( CloudSync, AChangeThatShowsInNeitherSizeNorTimeSurvivesARestart )
 
 	EXPECT_EQ( CPlayer().Upload(), k_EResultOK );
 	EXPECT_EQ( InCloud( "a" ), "two" );
+}
+
+TEST_F( CloudSync, ALargeFileWithoutARecordDoesNotHoldUpTheMainLoop )
+{
+	PutInCloud( "large", "x" );
+	CPlayer player;
+	WriteWholeFile( GamePath( "remote/large" ), "y" );
+	fs::resize_file( GamePath( "remote/large" ), 256 << 20 );
+	CFrameProbe probe;
+	EXPECT_EQ( player.Evaluate(), k_EResultOK );
+	EXPECT_LT( probe.TakeLongest(), 0.05 );
+	EXPECT_EQ( player.FileState( "large" ), k_ERemoteFileSyncStateConflict );
+	EXPECT_EQ( player->GetFileSize( 0, k_eRoot, "large" ), 256 << 20 );
 }
 
 // The full size is TAVOK_CLOUD_HASH_MB=200.

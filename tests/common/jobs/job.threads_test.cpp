@@ -3,6 +3,7 @@
 #include "tests/common/jobs/jobfixture.h"
 
 #include "common/jobs/jobfuncs.h"
+#include "common/jobs/jobthread.h"
 
 #include <semaphore>
 #include <thread>
@@ -138,6 +139,30 @@ TEST_F( JobThreads, ATimedOutWaitEndsOnlyWhenTheFunctionHasLeft )
 	m_gate.m_open.release();
 	Drain();
 	EXPECT_EQ( result, false );
+}
+
+TEST_F( JobThreads, AFunctionThatHasBegunCountsHoweverLongItTakes )
+{
+	for ( bool bSucceeds : { true, false } )
+	{
+		Result_t result, resultQueued;
+		auto StartStep = [&]( Result_t *pResult, auto fnStep ) {
+			StartWait( pResult, [=]( CJob &job ) {
+				static_cast< CLambdaJob & >( job ).SetPauseTimeout( 1000 );
+				return BYieldingRunOnThread( fnStep );
+			} );
+		};
+		StartStep( &result, [=, this] { return m_gate.Pass(), bSucceeds; } );
+		m_gate.m_entered.acquire();
+		StartStep( &resultQueued, [] { return true; } );
+
+		Frame( 1001 );
+		EXPECT_EQ( resultQueued, false );
+		ASSERT_EQ( result, std::nullopt );
+		m_gate.m_open.release();
+		Drain();
+		EXPECT_EQ( result, bSucceeds );
+	}
 }
 
 TEST_F( JobThreads, AnItemThatWasGivenUpNeitherRunsNorEndsALaterWait )

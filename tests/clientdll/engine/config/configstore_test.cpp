@@ -426,7 +426,7 @@ TEST_F( ConfigStore, AFullDiskKeepsTheOldFileAndTheChangeIsSavedLater )
 		bool bSaved = false;
 		OnEngine( [&] {
 			CConfigStore &store = GTavokEngine().GetConfigStore();
-			bSaved = ( !pchValue || store.SetString( k_eInstall, "x", pchValue ) ) && store.FlushToDisk( false );
+			bSaved = store.SetString( k_eInstall, "x", pchValue ) && store.FlushToDisk( false );
 		} );
 		return bSaved;
 	};
@@ -438,7 +438,7 @@ TEST_F( ConfigStore, AFullDiskKeepsTheOldFileAndTheChangeIsSavedLater )
 	EXPECT_EQ( ReadWholeFile( InstallFile() ), strOld );
 
 	fs::remove( disk.Path( "filler" ) );
-	EXPECT_TRUE( BSetAndSave( NULL ) );
+	Advance( 10 );
 	const std::string strNew = ReadWholeFile( InstallFile() );
 	EXPECT_THAT( strNew, HasSubstr( "new value" ) );
 
