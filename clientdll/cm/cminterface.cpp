@@ -24,6 +24,9 @@ namespace
 constexpr uint16 k_usDefaultCMPort = 27017;
 constexpr uint32 k_uCMNetFlags = k_uNetFlagNoIOCP | k_uNetFlagBindPortRange | k_uNetFlagEncrypt | k_uNetFlagUnboundSocket;
 
+// Over TCP, only the CM's answer ends an orderly close. A CM that cannot be reached any more gives none.
+constexpr int64 k_cMicroSecDisconnectTimeout = 20'000'000;
+
 constexpr uint32 k_cubConnectionLogMax = 128 * 1024;
 constexpr int k_nConnectionLogLevel = 3;
 
@@ -377,7 +380,14 @@ void CCMInterface::AsyncDisconnect()
 	LogConnectionState( "AsyncDisconnect()" );
 	m_SessionState.m_bDisconnectRequested = true;
 	CNet::AsyncDisconnect( m_hConnection );
+	m_ScheduledCutConnection.Schedule( k_cMicroSecDisconnectTimeout );
 	m_vecAvailableServices.RemoveAll();
+}
+
+void CCMInterface::ScheduledCutConnection()
+{
+	LogConnectionState( "The CM did not close the connection in time" );
+	CNet::ImmediateDisconnect( m_hConnection );
 }
 
 void CCMInterface::DestroyConnection()
@@ -385,6 +395,7 @@ void CCMInterface::DestroyConnection()
 	const bool bDetached = CNet::BRemoveConnectionCallback( m_hConnection, this );
 	AssertAs( bDetached, "CNet::BRemoveConnectionCallback( m_hConnection, this )" );
 	CNet::DestroyConnection( std::exchange( m_hConnection, k_hConnectionInvalid ) );
+	m_ScheduledCutConnection.Cancel();
 	m_vecAvailableServices.RemoveAll();
 }
 

@@ -280,6 +280,7 @@ private:
 	// cminterface.cpp
 	void Connect();
 	void AsyncDisconnect();
+	void ScheduledCutConnection();
 	void DestroyConnection();
 	void OnConnectAttemptFailed( EResult eResult );
 	void ResetSessionState();
@@ -427,6 +428,7 @@ private:
 	Timer_t m_ScheduledHeartBeat{ this, &CCMInterface::HeartBeat };
 	Timer_t m_ScheduledAttemptReconnect{ this, &CCMInterface::ScheduledAttemptReconnect };
 	Timer_t m_ScheduledRetryLogon{ this, &CCMInterface::ScheduledRetryLogon };
+	Timer_t m_ScheduledCutConnection{ this, &CCMInterface::ScheduledCutConnection };
 	Timer_t m_ScheduledSendClientAuthList{ this, &CCMInterface::ScheduledSendClientAuthList };
 	Timer_t m_ScheduledRestoreBadCMs{ this, &CCMInterface::ScheduledRestoreBadCMs };
 	Timer_t m_ScheduledClearForceTCP{ this, &CCMInterface::ScheduledClearForceTCP };

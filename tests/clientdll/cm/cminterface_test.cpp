@@ -77,6 +77,18 @@ TEST_P( LogonRoad, ALogoffWhileLoggingOnIsFinalAndTheNextLogonWorks )
 	EXPECT_EQ( Count( 706 ), 0 );
 }
 
+// Over TCP, the connection would stay until the system gives it up, and every logon until then would be refused.
+TEST_P( LogonRoad, ALogoffEndsWithoutTheCMsAnswer )
+{
+	m_ui.LogOn( "alice" );
+	Settle();
+	Service( "hang" );
+	m_ui.User().LogOff();
+	AdvanceUntil( [&] { return m_ui.BHasCallback( TavokServersDisconnected_t::k_iCallback ); }, 60 );
+	EXPECT_EQ( WaitForDisconnect( m_ui ), k_EResultOK );
+	m_ui.LogOn( "alice" );
+}
+
 TEST_P( LogonRoad, ReleasingTheUserLogsOffAndLeavesALogWithoutSecrets )
 {
 	Service( "account alice password=xyzzy-plugh" );

@@ -226,6 +226,12 @@ class Sessions(Area):
             session.link.reset()
 
     @command
+    def hang(self):
+        """Leaves a connection open, without ever answering again."""
+        for session in self.service.chosen.to_act_on():
+            session.link.hang()
+
+    @command
     def session(self, what: Literal["transport", "host", "state", "id", "account-id", "name"]):
         """A property of the latest session."""
         session = self.service.chosen.latest()

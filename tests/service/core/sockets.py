@@ -111,6 +111,10 @@ class Connection:
             self.socket.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
             self._end()
 
+    def hang(self):
+        """Reads nothing more. So the end of the client's side goes unnoticed, and this side stays open."""
+        self.service.loop.remove_reader(self.socket)
+
     def _flush(self):
         try:
             del self.unsent[: self.socket.send(self.unsent)]

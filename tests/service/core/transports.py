@@ -1,6 +1,6 @@
 """The CM servers' ports. Each connection becomes a link, which carries the whole messages of one session.
 
-A link has `transport`, `host`, `send(message)`, `close()` and `reset()`.
+A link has `transport`, `host`, `send(message)`, `close()`, `reset()` and `hang()`.
 """
 
 import dataclasses
@@ -30,6 +30,7 @@ class TcpLink:
         self.host = connection.host
         self.close = connection.close
         self.reset = connection.reset
+        self.hang = connection.hang
         self.frames = wire.FrameReader()
         self.session = sessions.open(self)
         connection.on_data = self._on_data
@@ -70,8 +71,12 @@ class UdpLink:
 
     def reset(self):
         """Never answers again."""
-        self.is_mute = True
+        self.hang()
         self.on_finished()
+
+    def hang(self):
+        """Never answers again, but counts as open."""
+        self.is_mute = True
 
     def transmit(self, data):
         """Puts one of the peer's packets on the wire."""
