@@ -196,8 +196,18 @@ bool CCMInterface::BConnected() const
 	return CNet::BIsConnected( m_hConnection );
 }
 
+// The connection is up, but the owner has not given us credentials to send.
+bool CCMInterface::BLogOnHeldBack() const
+{
+	return GetLogonState() == k_ELogonStateLoggingOn && BConnected() && !m_SessionState.m_bWaitingForLogonResponse &&
+		!m_SessionState.m_bDisconnectRequested;
+}
+
 bool CCMInterface::BLogOnUnderWay() const
 {
+	if ( BLogOnHeldBack() )
+		return false;
+
 	// After "Service Unavailable" the state is "not logged on" while the session waits to send the logon again.
 	return GetLogonState() != k_ELogonStateNotLoggedOn || ( BConnected() && m_ScheduledRetryLogon.BIsScheduled() );
 }
@@ -211,6 +221,8 @@ void CCMInterface::LogOn()
 		LogConnectionState( "LogOn() called, but user already logging on." );
 	else if ( GTavokEngine().GetOfflineMode() )
 		LogConnectionState( "LogOn() called, but user is in offline mode." );
+	else if ( BLogOnHeldBack() )
+		SendLoginCredentialsToCM();
 	else
 		Connect();
 }

@@ -279,6 +279,7 @@ private:
 
 	// cminterface.cpp
 	void Connect();
+	bool BLogOnHeldBack() const;
 	void AsyncDisconnect();
 	void ScheduledCutConnection();
 	void DestroyConnection();

@@ -191,6 +191,18 @@ TEST_F( Logon, WithoutCredentialsTheMessageIsHeldBackUntilThereAreSome )
 	m_ui.WaitFor< TavokServersConnected_t >();
 }
 
+TEST_F( Logon, CredentialsThatComeLaterNeedNoWait )
+{
+	m_ui.User().LogOn( false, CTavokID( std::stoull( m_strAliceID ) ) );
+	WaitUntil( [&] { return m_ui.User().BConnected(); } );
+
+	Service( "account bob" );
+	m_ui.LogOn( "bob" );
+	EXPECT_EQ( Count( 5514 ), 1 );
+	EXPECT_EQ( Service( "get connections" ), "1" );
+	EXPECT_EQ( std::to_string( m_ui.User().GetTavokID().ToUint64() ), Service( "get bob id" ) );
+}
+
 TEST_F( Logon, IsRefusedWithoutAnIdentityAndInOfflineMode )
 {
 	Session( &CCMInterface::LogOn );
