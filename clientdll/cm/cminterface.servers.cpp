@@ -4,9 +4,11 @@
 
 #include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokengine.h"
+#include "clientdll/user/base/clientjob.h"
 #include "clientdll/user/user.h"
 #include "common/jobs/job.h"
 #include "common/log/enum_names.h"
+#include "common/net/net.h"
 #include "common/net/net_misc.h"
 #include "common/settings/deployment.h"
 #include "core0/system.h"
@@ -40,8 +42,26 @@ constexpr int k_nListVersionCS = 0;
 
 CCommandLineParam s_paramTCP( "-tcp", "forces connection to Tavok backend to be via TCP" );
 
-// The lookup blocks the main loop, so the process makes it only once.
-bool s_bDefaultHostTried = false;
+// The CM of last resort is offered once in the life of the process.
+bool s_bDefaultHostAdded = false;
+
+// Only a job can look a name up without stopping the main loop. Without a network, that takes long.
+class CAddDefaultHostJob final : public CBaseClientJob
+{
+public:
+	using CBaseClientJob::CBaseClientJob;
+
+private:
+	bool BYieldingRunClientJob() override
+	{
+		netadr_t adr;
+		CNet::YieldingHostStringToNetAdr( g_HostCMPublic.GetString(), &adr );
+		if ( adr.ip == 0 || std::exchange( s_bDefaultHostAdded, true ) )
+			return false;
+		m_pBaseUser->GetCMInterface().AddCMAddressIfAbsent( adr.ip, adr.port );
+		return true;
+	}
+};
 
 const char *GetBuiltInCMList( EUniverse eUniverse )
 {
@@ -235,13 +255,8 @@ void CCMInterface::ScheduledRestoreBadCMs()
 
 void CCMInterface::RestoreDefaultAndBadCMs()
 {
-	const bool bHasDefaultHost = GTavokEngine().GetConnectedUniverse() == k_EUniversePublic && *g_HostCMPublic.GetString();
-	if ( bHasDefaultHost && !std::exchange( s_bDefaultHostTried, true ) )
-	{
-		netadr_t adr;
-		adr.ResolveAndSetFromString( g_HostCMPublic.GetString() );
-		m_VecNetAdrCMs.AddToTail( adr );
-	}
+	if ( GTavokEngine().GetConnectedUniverse() == k_EUniversePublic && !s_bDefaultHostAdded )
+		m_pBaseUser->StartJob( new CAddDefaultHostJob( m_pBaseUser, "CAddDefaultHostJob" ) );
 
 	for ( const BadCMData_t &bad : m_VecNetAdrBadCMs )
 		m_VecNetAdrCMs.AddToTail( bad.m_adrCM );

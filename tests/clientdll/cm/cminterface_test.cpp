@@ -323,6 +323,32 @@ TEST_F( Reconnect, AConnectThatFailsAtOnceIsReportedAndTriedAgain )
 	m_ui.WaitFor< TavokServersConnected_t >();
 }
 
+struct PublicUniverse : CSessionFixture
+{
+	PublicUniverse() : CSessionFixture( { "universe=1" } ) {}
+};
+
+TEST_F( PublicUniverse, TheCMOfLastResortIsTriedOnceItsNameCanBeLookedUp )
+{
+	Session( []( CCMInterface &session ) {
+		const netadr_t adrNobody( 0x7F000009, 9 );
+		session.SetCMList( &adrNobody, 1 );
+		session.ForceConnectionType( k_EConnectionTypeTCP );
+	} );
+	auto SetLastResort = []( const std::string &strHost ) { OnEngine( [&] { g_HostCMPublic.SetValue( strHost.c_str() ); } ); };
+
+	SetLastResort( "no..name" );
+	m_ui.BeginLogOn( "alice" );
+	EXPECT_EQ( WaitForConnectFailure( m_ui ), k_EResultNoConnection );
+
+	SetLastResort( "localhost:" + std::to_string( GetService().GetPort() ) );
+	WaitUntil( [&] {
+		if ( m_ui.User().BTryingToLogin() )
+			Session( &CCMInterface::ScheduleImmediateReconnect );
+		return m_ui.User().BLoggedOn();
+	} );
+}
+
 struct SeveralHosts : CSessionFixture
 {
 	SeveralHosts() : CSessionFixture( { "hosts=3" } ) {}
