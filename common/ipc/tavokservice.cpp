@@ -136,11 +136,11 @@ public:
 	bool BEnsureServiceRunning() override;
 	void Shutdown() override;
 	IClientInstallUtils *GetInstallUtils() override { return BEnsureConnected() ? &*m_installUtils : NULL; }
-	IClientProcessMonitor *GetProcessMonitor() override;
+	IClientProcessMonitor *GetProcessMonitor() override { return BEnsureConnected() ? &*m_processMonitor : NULL; }
 	void Validate( CValidator &validator, const char *pchName ) override;
 
 private:
-	bool BEnsureConnected() { return m_hTavokPipe != k_hTavokPipeInvalid || BConnectToService( k_cSecondsToConnectOnDemand ); }
+	bool BEnsureConnected();
 	void FindServerInThisProcess();
 
 	// The proxies exist while the pipe does.
@@ -183,13 +183,11 @@ bool CTavokServiceBaseImpl::BConnectToService( int nTimeoutSeconds )
 	return true;
 }
 
-// The main loop calls this at every start and end of a game. On a machine without the service, waiting would stop the
-// loop for a second each time.
-IClientProcessMonitor *CTavokServiceBaseImpl::GetProcessMonitor()
+// The main loop calls this at every start and end of a game, and for every install script. On a machine without the
+// service, waiting would stop the loop for a second each time.
+bool CTavokServiceBaseImpl::BEnsureConnected()
 {
-	if ( m_hTavokPipe == k_hTavokPipeInvalid && !BConnectToService( m_hServiceLib ? k_cSecondsToConnectOnDemand : 0 ) )
-		return NULL;
-	return &*m_processMonitor;
+	return m_hTavokPipe != k_hTavokPipeInvalid || BConnectToService( m_hServiceLib ? k_cSecondsToConnectOnDemand : 0 );
 }
 
 // The host may have loaded the service library.

@@ -1,4 +1,5 @@
 #include "common/ipc/tavokservice.h"
+#include "core0/plattime.h"
 #include "core0/validator.h"
 #include "core1/interface.h"
 #include "common/settings/clientdirectories.h"
@@ -147,6 +148,11 @@ TEST_F( ServiceBridge, UsesALibraryThatTheHostHasStartedAndLeavesItRunning )
 
 TEST_F( ServiceBridge, FailsWithoutAUsableLibrary )
 {
+	const double flStart = Plat_FloatTime();
+	EXPECT_EQ( m_service.GetInstallUtils(), nullptr );
+	EXPECT_EQ( m_service.GetProcessMonitor(), nullptr );
+	EXPECT_LT( Plat_FloatTime() - flStart, 1 ) << "the main loop does not wait for a service that is not there";
+
 	EXPECT_FALSE( m_service.BEnsureServiceRunning() );
 	InstallLibrary( "libcorestd_s.so" );
 	EXPECT_FALSE( m_service.BConnectToService( 0 ) );
