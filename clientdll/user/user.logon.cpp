@@ -119,6 +119,7 @@ void CUser::ClaimAccountValues()
 		if ( bKeepEmail )
 			m_account.m_sEmail = former.m_sEmail;
 		SetCurrentSessionToken( 0 );
+		DropIssuedAuthTickets();
 	}
 	m_account.m_tavokID = GetTavokID();
 }

@@ -200,6 +200,11 @@ void CBaseUser::EndAuthSessionsForPipe( CGameID gameID, HTavokPipe hPipe )
 		[=]( const CClientAuthInstance &instance ) { return instance.m_GameID == gameID && instance.m_hPipe == hPipe; } );
 }
 
+void CBaseUser::DropIssuedAuthTickets()
+{
+	RemoveAuthInstancesIf( []( const CClientAuthInstance &instance ) { return instance.BIssuedHere(); } );
+}
+
 bool CBaseUser::BUpdateClientAuthInstances( CTavokID tavokID, EAuthTicketState eState, uint32 eResult, uint32 unTicketCRC )
 {
 	bool bChanged = false;

@@ -232,6 +232,7 @@ public:
 	CTavokID CancelAuthTicket( HAuthTicket hTicket, CGameID gameID );
 	void EndAuthSession( CTavokID tavokID, CGameID gameID );
 	void EndAuthSessionsForPipe( CGameID gameID, HTavokPipe hPipe );
+	void DropIssuedAuthTickets();  // when another account takes over: they are its predecessor's
 
 	// For the service's messages about tickets.
 

@@ -352,6 +352,25 @@ TEST_F( AuthList, AnIssuedTicketIsAcknowledgedOnceAndFollowsItsVerdict )
 	EXPECT_EQ( vecAcks[0].m_eResult, k_EResultOK );
 }
 
+TEST_F( AuthList, AnotherAccountDoesNotReportTheTicketsOfTheFormer )
+{
+	Change( [&]( CBaseUser &user ) {
+		Add( user, k_EAuthTicketStateIssued, "123456789", k_game );
+		Add( user, k_EAuthTicketStateValidating, "abcdefghi", k_otherGame, m_idBob );
+	} );
+	m_ui.LogOff();
+	Service( "forget" );
+	LogOn( "alice" );
+	WaitForMessages( 5432 );
+	EXPECT_EQ( Listed( "4#" ), "2" );
+
+	m_ui.LogOff();
+	Service( "forget" );
+	LogOn( "bob" );
+	WaitForMessages( 5432 );
+	EXPECT_EQ( Listed( "4#" ) + ' ' + Listed( "4.7" ), "1 abcdefghi" );
+}
+
 TEST_F( UsageEvents, ThoseOfTwoOfflineProcessesArriveInOrderAtTheNextLogon )
 {
 	for ( uint32 eEvent : { 1, 2 } )
