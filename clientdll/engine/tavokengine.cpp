@@ -30,7 +30,6 @@
 #include "core0/system.h"
 #include "core1/convar.h"
 #include "core1/validateptr.h"
-#include "core1/validateptr.h"
 #include "core1/zprofscope.h"
 #include "public/callbacks/utils.h"
 #include "public/rtime.h"

@@ -1,7 +1,8 @@
 #pragma once
 
 // The client's own corner of the registry. A name is a path below the scope's key, with either slash, whose last
-// part is the value's name. Each operation answers what the one of common/settings/registry.h does.
+// part is the value's name. Each function that reads, writes or deletes returns what its namesake in
+// common/settings/registry.h does.
 
 #include "common/settings/registry.h"
 
@@ -14,10 +15,10 @@ enum EClientRegScope : int32
 // The size of the buffers for key and value name. A longer path is cut.
 constexpr int k_cubClientRegPath = 512;
 
-// At the last backslash. False, with nothing written, when there is none.
+// Splits at the last backslash. Returns false, with nothing written, if there is none.
 bool BSplitRegPath( const char *pchPath, char *pchKey, char *pchValueName );
 
-// An unknown scope is reported and writes nothing; the first then answers false, as every operation does.
+// These find the registry's key for a name. An unknown scope asserts, and nothing is written.
 bool BBuildClientRegPath( EClientRegScope eScope, int32 nAccountID, const char *pchName, char *pchKey, char *pchValueName );
 void BuildClientRegPath( EClientRegScope eScope, int32 nAccountID, const char *pchName, char *pchKey, char *pchValueName );
 
