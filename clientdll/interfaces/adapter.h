@@ -21,6 +21,8 @@ class IClientMatchmakingServers;
 // All the state of an adapter. The interfaces that its version's "over" line does not name are NULL. It owns none.
 struct HeldInterfaces_t
 {
+	bool operator==( const HeldInterfaces_t & ) const = default;
+
 	int m_nVersion = 0;  // 13 for "TavokFriends013"
 
 #define DECLARE_MEMBER( nID, Interface, User, Object ) Interface *m_p##Interface = NULL;
