@@ -10,6 +10,7 @@
 #include "core0/memalloc.h"
 #include "interfaces/remoted.h"
 #include "public/tavokid.h"
+#include "public/types/matchmaking.h"
 
 #include <new>
 #include <span>
@@ -55,6 +56,14 @@ void *NewAdapter( const HeldInterfaces_t &held )
 // This process's client object.
 IClientEngine &ClientEngine();
 
-// The helpers that adapters.tbl names in its values. Both give the default game id where the caller named no game.
+// The helpers that adapters.tbl names in its values.
+
+// Both return the default game id where the caller named no game.
 CGameID GameOfApp( AppId_t nAppID );
 CGameID ValidGame( CGameID gameID );
+
+// The first versions had only two types of lobby.
+constexpr ELobbyType LobbyTypeOf( bool bFriendsOnly )
+{
+	return bFriendsOnly ? k_ELobbyTypeFriendsOnly : k_ELobbyTypePublic;
+}
