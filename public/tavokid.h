@@ -3,7 +3,7 @@
 // The ids of accounts and of games. Each is a 64-bit number and nothing more: copied freely, a key of maps, and
 // sent as it lies in memory.
 //
-// Games include this header. The methods that read and write text are part of the library: common/ids/tavokid.cpp.
+// Games include this header. The methods without a body here are only for the library: common/ids/tavokid.cpp has them.
 
 #include "public/tavoktypes.h"
 
@@ -65,10 +65,33 @@ public:
 	bool BBlankAnonAccount() const { return BAnonAccount() && GetAccountID() == 0 && GetUnAccountInstance() == 0; }
 
 	// Whether the fields can belong together.
-	bool IsValid() const;
+	constexpr bool IsValid() const
+	{
+		if ( GetEUniverse() == k_EUniverseInvalid || GetEUniverse() >= k_EUniverseMax )
+			return false;
+
+		switch ( GetEAccountType() )
+		{
+		case k_EAccountTypeInvalid:
+			return false;
+		case k_EAccountTypeIndividual:
+			return GetAccountID() != 0 && GetUnAccountInstance() <= k_unTavokUserMaxInstance;
+		case k_EAccountTypeClan:
+			return GetAccountID() != 0 && GetUnAccountInstance() == 0;
+		case k_EAccountTypeGameServer:
+			return GetAccountID() != 0;
+		default:
+			return GetEAccountType() < k_EAccountTypeMax;
+		}
+	}
 
 	// Whether a session may log on under this id; anonymous accounts and content servers need no number for that.
-	bool BValidExternalTavokID() const;
+	bool BValidExternalTavokID() const
+	{
+		if ( BIs( k_EAccountTypePending ) )
+			return false;
+		return BAnonAccount() || BIs( k_EAccountTypeContentServer ) || GetAccountID() != 0 || GetUnAccountInstance() != 0;
+	}
 
 	// "[U:1:12345]": a letter for the type, the universe, the account id and, where it matters, the instance.
 	// The text lasts until the thread has formatted four more account ids.

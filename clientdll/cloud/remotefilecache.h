@@ -17,17 +17,6 @@ enum ERemoteFilePersistState : int32
 	k_ERemoteFilePersistStateDeleted = 2,    // to be deleted in the cloud and on every machine
 };
 
-// The bits of a file's platform mask.
-enum ERemoteStoragePlatform : uint32
-{
-	k_ERemoteStoragePlatformNone = 0,
-	k_ERemoteStoragePlatformWindows = 1,
-	k_ERemoteStoragePlatformMacOS = 2,
-	k_ERemoteStoragePlatformPS3 = 4,
-	k_ERemoteStoragePlatformLinux = 8,
-	k_ERemoteStoragePlatformAll = 0xFFFFFFFF,
-};
-
 // The record of one file. Its app id is the redirected one. Never change the key of a record that is in a list.
 struct RemoteFileCacheData_t : RemoteFileCacheKey_t
 {

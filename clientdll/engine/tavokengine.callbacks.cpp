@@ -172,7 +172,7 @@ bool CTavokEngine::GetAPICallResult(
 	return true;
 }
 
-int32 CTavokEngine::GetAPICallFailureReason( TavokAPICall_t hCall )
+EAPICallFailure CTavokEngine::GetAPICallFailureReason( TavokAPICall_t hCall )
 {
 	const APICallResult_t *pResult = m_mapAPICallResults.FindElement( hCall );
 	const EAPICallFailure eFailure = pResult ? pResult->m_eFailure : k_EAPICallFailureInvalidHandle;

@@ -53,14 +53,6 @@ enum EConnectUserType : uint8
 // The reply to k_EConnectUserToGlobal while there is no global user.
 constexpr HTavokUser k_hNoGlobalUser = -1;
 
-// The results of IClientUtils::GetAPICallFailureReason.
-enum EAPICallFailure : int32
-{
-	k_EAPICallFailureNone = -1,
-	k_EAPICallFailureInvalidHandle = 2,
-	k_EAPICallFailureMismatchedCallback = 3,
-};
-
 class CTavokEngine final : public CIPCServer, public IClientUtils
 {
 public:
@@ -185,7 +177,7 @@ public:
 	AppId_t GetAppID() override { return GetAppIDForCurrentPipe(); }
 	void SetAPIDebuggingActive( bool bActive, bool bVerbose ) override;
 	bool IsAPICallCompleted( TavokAPICall_t hCall, bool *pbFailed ) override;
-	int32 GetAPICallFailureReason( TavokAPICall_t hCall ) override;
+	EAPICallFailure GetAPICallFailureReason( TavokAPICall_t hCall ) override;
 	bool GetAPICallResult(
 		TavokAPICall_t hCall, void *pCallback, int32 cubCallback, int32 iCallbackExpected, bool *pbFailed ) override;
 	bool SignalAppsToShutDown() override;

@@ -49,7 +49,7 @@ EGCResult RefuseMessage( const char *pchWhy )
 }
 }  // namespace
 
-uint32 CClientGameCoordinator::SendMessage( AppId_t unAppID, uint32 unMsgType, const void *pvData, int32 cubData )
+EGCResult CClientGameCoordinator::SendMessage( AppId_t unAppID, uint32 unMsgType, const void *pvData, int32 cubData )
 {
 	unAppID = OrAppOfCurrentPipe( unAppID );
 	if ( unAppID == k_uAppIdInvalid )
@@ -99,7 +99,7 @@ bool CClientGameCoordinator::IsMessageAvailable( AppId_t unAppID, uint32 *pcubMs
 	return pQueue != NULL;
 }
 
-uint32 CClientGameCoordinator::RetrieveMessage(
+EGCResult CClientGameCoordinator::RetrieveMessage(
 	AppId_t unAppID, uint32 *punMsgType, void *pvDest, int32 cubDest, uint32 *pcubMsgSize )
 {
 	*pcubMsgSize = 0;

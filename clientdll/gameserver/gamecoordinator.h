@@ -17,25 +17,15 @@
 
 class CBaseUser;
 
-// The results of SendMessage and RetrieveMessage.
-enum EGCResult : uint32
-{
-	k_EGCResultOK = 0,
-	k_EGCResultNoMessage = 1,
-	k_EGCResultBufferTooSmall = 2,  // the message stays; IsMessageAvailable tells its size
-	k_EGCResultNotLoggedOn = 3,
-	k_EGCResultInvalidMessage = 4,  // no app, or no bytes
-};
-
 class CClientGameCoordinator final : public IClientGameCoordinator
 {
 public:
 	explicit CClientGameCoordinator( CBaseUser *pUser ) : m_pUser( pUser ) {}
 
 	// IClientGameCoordinator
-	uint32 SendMessage( AppId_t unAppID, uint32 unMsgType, const void *pvData, int32 cubData ) override;
+	EGCResult SendMessage( AppId_t unAppID, uint32 unMsgType, const void *pvData, int32 cubData ) override;
 	bool IsMessageAvailable( AppId_t unAppID, uint32 *pcubMsgSize ) override;
-	uint32 RetrieveMessage( AppId_t unAppID, uint32 *punMsgType, void *pvDest, int32 cubDest, uint32 *pcubMsgSize ) override;
+	EGCResult RetrieveMessage( AppId_t unAppID, uint32 *punMsgType, void *pvDest, int32 cubDest, uint32 *pcubMsgSize ) override;
 
 	// For the user, when an app starts and stops. Registering twice keeps the messages; unregistering deletes them.
 	void RegisterApp( AppId_t unAppID ) { m_mapMessageQueues.FindOrInsert( unAppID ); }

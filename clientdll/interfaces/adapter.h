@@ -10,6 +10,7 @@
 #include "core0/memalloc.h"
 #include "interfaces/remoted.h"
 #include "public/tavokid.h"
+#include "public/types/matchmaking.h"
 
 #include <new>
 #include <span>
@@ -21,6 +22,8 @@ class IClientMatchmakingServers;
 // All the state of an adapter. The interfaces that its version's "over" line does not name are NULL. It owns none.
 struct HeldInterfaces_t
 {
+	bool operator==( const HeldInterfaces_t & ) const = default;
+
 	int m_nVersion = 0;  // 13 for "TavokFriends013"
 
 #define DECLARE_MEMBER( nID, Interface, User, Object ) Interface *m_p##Interface = NULL;
@@ -53,6 +56,14 @@ void *NewAdapter( const HeldInterfaces_t &held )
 // This process's client object.
 IClientEngine &ClientEngine();
 
-// The helpers that adapters.tbl names in its values. Both give the default game id where the caller named no game.
+// The helpers that adapters.tbl names in its values.
+
+// Both return the default game id where the caller named no game.
 CGameID GameOfApp( AppId_t nAppID );
 CGameID ValidGame( CGameID gameID );
+
+// The first versions had only two types of lobby.
+constexpr ELobbyType LobbyTypeOf( bool bFriendsOnly )
+{
+	return bFriendsOnly ? k_ELobbyTypeFriendsOnly : k_ELobbyTypePublic;
+}

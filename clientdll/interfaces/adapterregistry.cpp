@@ -20,28 +20,37 @@ struct AdapterMapKey_t
 	CUtlString m_strVersion;
 };
 
+struct CachedAdapter_t
+{
+	const PublishedVersion_t *m_pPublished = NULL;
+	HeldInterfaces_t m_held;
+	void *m_pvAdapter = NULL;
+};
+
 // The adapters that games hold. The mutex is never held while the client object is called, so it has no place in the
 // order of that object's locks.
 class CAdapterCache
 {
 public:
-	void *Find( const AdapterMapKey_t &key )
+	// Returns NULL for an unknown key.
+	const PublishedVersion_t *FindVersion( const AdapterMapKey_t &key )
 	{
 		std::lock_guard lock( m_mutex );
-		return m_mapInterfaceAdapters.FindOrDefault( key );
+		return m_mapInterfaceAdapters.FindOrDefault( key ).m_pPublished;
 	}
 
-	// Takes over the adapter. If another thread has added one for this key meanwhile, frees it and returns the other.
-	void *Add( const AdapterMapKey_t &key, void *pvAdapter )
+	// A host that releases its pipe or user through IClientEngine or the C functions leaves its adapters here, and their
+	// interfaces are gone. Handles are given out again, so such an adapter is replaced.
+	void *FindOrCreate( const AdapterMapKey_t &key, const PublishedVersion_t &published, const HeldInterfaces_t &held )
 	{
 		std::lock_guard lock( m_mutex );
-		if ( void *pvEarlier = m_mapInterfaceAdapters.FindOrDefault( key ) )
+		CachedAdapter_t &cached = m_mapInterfaceAdapters.FindOrInsert( key );
+		if ( !cached.m_pvAdapter || cached.m_held != held )
 		{
-			g_pMemAllocTavok->Free( pvAdapter );
-			return pvEarlier;
+			g_pMemAllocTavok->Free( cached.m_pvAdapter );
+			cached = { &published, held, published.m_pfnCreate( held ) };
 		}
-		m_mapInterfaceAdapters.Insert( key, pvAdapter );
-		return pvAdapter;
+		return cached.m_pvAdapter;
 	}
 
 	template < class Predicate >
@@ -52,7 +61,7 @@ public:
 		{
 			if ( fnMatches( m_mapInterfaceAdapters.Key( i ) ) )
 			{
-				g_pMemAllocTavok->Free( m_mapInterfaceAdapters.Element( i ) );
+				g_pMemAllocTavok->Free( m_mapInterfaceAdapters.Element( i ).m_pvAdapter );
 				m_mapInterfaceAdapters.RemoveAt( i );
 			}
 		}
@@ -64,13 +73,13 @@ public:
 		CValidateScope scope( validator, "CAdapterCache", this, "g_mapInterfaceAdapters" );
 		validator.ClaimMemory( this );
 		ValidateObj( m_mapInterfaceAdapters );
-		for ( auto &[key, pvAdapter] : m_mapInterfaceAdapters )
-			validator.ClaimMemory( pvAdapter );
+		for ( auto &[key, cached] : m_mapInterfaceAdapters )
+			validator.ClaimMemory( cached.m_pvAdapter );
 	}
 
 private:
 	CThreadMutex m_mutex;
-	CUtlMap< AdapterMapKey_t, void * > m_mapInterfaceAdapters;
+	CUtlMap< AdapterMapKey_t, CachedAdapter_t > m_mapInterfaceAdapters;
 };
 
 // Never destroyed: a game may release its pipe from its own static destructors.
@@ -104,16 +113,15 @@ void *GetOrCreateAdapter( HTavokUser hUser, HTavokPipe hPipe, const char *pchVer
 	if ( !pchVersion )
 		return NULL;
 
-	AdapterMapKey_t key{ hUser, hPipe, pchVersion };
-	if ( void *pvCached = AdapterCache().Find( key ) )
-		return pvCached;
-
-	const PublishedVersion_t *pPublished = FindVersion( pchVersion, pchFamily );
+	const AdapterMapKey_t key{ hUser, hPipe, pchVersion };
+	const PublishedVersion_t *pPublished = AdapterCache().FindVersion( key );
+	if ( !pPublished )
+		pPublished = FindVersion( pchVersion, pchFamily );
 	if ( !pPublished )
 		return NULL;
+
 	HeldInterfaces_t held{ .m_nVersion = pPublished->m_nVersion };
-	void *pvAdapter = pPublished->m_pfnBFetch( hUser, hPipe, held ) ? pPublished->m_pfnCreate( held ) : NULL;
-	return pvAdapter ? AdapterCache().Add( key, pvAdapter ) : NULL;
+	return pPublished->m_pfnBFetch( hUser, hPipe, held ) ? AdapterCache().FindOrCreate( key, *pPublished, held ) : NULL;
 }
 
 void ReleaseAdaptersOfPipe( HTavokPipe hPipe )

@@ -283,7 +283,7 @@ bool CUserMatchmaking::SetLobbyMemberLimit( CTavokID tavokIDLobby, int32 cMaxMem
 	return SendLobbySettings( tavokIDLobby );
 }
 
-bool CUserMatchmaking::SetLobbyType( CTavokID tavokIDLobby, int32 eLobbyType )
+bool CUserMatchmaking::SetLobbyType( CTavokID tavokIDLobby, ELobbyType eLobbyType )
 {
 	LobbyData_t *pLobby = FindLobbyArgument( tavokIDLobby, "SetLobbyType" );
 	if ( !pLobby )

@@ -21,20 +21,12 @@
 #include "core1/utlmap.h"
 #include "core1/utlvector.h"
 #include "public/types/friends.h"
+#include "public/types/matchmaking.h"
 
 class CMsgClientMMSGetLobbyListResponse;
 class CMsgClientMMSJoinLobbyResponse;
 class CMsgClientMMSLobbyData;
 class CUser;
-
-// A game may also use other numbers. They are passed on, and count as invisible.
-enum ELobbyType : int32
-{
-	k_ELobbyTypePrivate = 0,
-	k_ELobbyTypeFriendsOnly = 1,
-	k_ELobbyTypePublic = 2,
-	k_ELobbyTypeInvisible = 3,
-};
 
 // Bits that are not named here keep what the service has sent.
 enum ELobbyFlags : uint32
@@ -68,7 +60,7 @@ public:
 
 	// Membership and chat (usermatchmaking.members.cpp). An "active" lobby is one that the user is in.
 
-	TavokAPICall_t CreateLobby( int32 eLobbyType, int32 cMaxMembers );
+	TavokAPICall_t CreateLobby( ELobbyType eLobbyType, int32 cMaxMembers );
 	TavokAPICall_t JoinLobby( CTavokID tavokIDLobby );
 	void LeaveLobby( CTavokID tavokIDLobby );
 	void LeaveAllLobbies();
@@ -104,7 +96,7 @@ public:
 	bool GetLobbyGameServer( CTavokID tavokIDLobby, uint32 *punIP, uint16 *pusPort, CTavokID *pTavokIDServer );
 	bool SetLobbyMemberLimit( CTavokID tavokIDLobby, int32 cMaxMembers );
 	int32 GetLobbyMemberLimit( CTavokID tavokIDLobby );
-	bool SetLobbyType( CTavokID tavokIDLobby, int32 eLobbyType );
+	bool SetLobbyType( CTavokID tavokIDLobby, ELobbyType eLobbyType );
 	bool SetLobbyJoinable( CTavokID tavokIDLobby, bool bJoinable );
 	CTavokID GetLobbyOwner( CTavokID tavokIDLobby );
 	bool SetLobbyOwner( CTavokID tavokIDLobby, CTavokID tavokIDNewOwner );

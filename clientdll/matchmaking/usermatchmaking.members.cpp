@@ -27,7 +27,7 @@ void AbandonLobby( CUser &user, AppId_t nAppID, uint64 ulLobby )
 }
 }  // namespace
 
-TavokAPICall_t CUserMatchmaking::CreateLobby( int32 eLobbyType, int32 cMaxMembers )
+TavokAPICall_t CUserMatchmaking::CreateLobby( ELobbyType eLobbyType, int32 cMaxMembers )
 {
 	auto *pJob = new CRequestJob< CMsgClientMMSCreateLobby, CMsgClientMMSCreateLobbyResponse >( &m_user,
 		{ "CAPIJobMatchmakingCreateLobby", k_EMsgClientMMSCreateLobby, k_EMsgClientMMSCreateLobbyResponse,

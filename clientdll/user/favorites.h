@@ -12,16 +12,11 @@
 #include "core1/utlmap.h"
 #include "core1/utlvector.h"
 #include "public/callbacks/cloud.h"
+#include "public/types/matchmaking.h"
 
 class CUser;
 class CUtlBuffer;
 class KeyValues;
-
-enum EFavoriteFlags : uint32
-{
-	k_EFavoriteFlagFavorite = 1,
-	k_EFavoriteFlagHistory = 2,
-};
 
 struct Favorite_t
 {

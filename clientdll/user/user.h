@@ -423,7 +423,7 @@ public:
 	void AddRequestLobbyListResultCountFilter( int32 cMaxResults ) override;
 	void AddRequestLobbyListCompatibleMembersFilter( CTavokID tavokIDLobby ) override;
 	CTavokID GetLobbyByIndex( int32 iLobby ) override;
-	TavokAPICall_t CreateLobby( int32 eLobbyType, int32 cMaxMembers ) override;
+	TavokAPICall_t CreateLobby( ELobbyType eLobbyType, int32 cMaxMembers ) override;
 	TavokAPICall_t JoinLobby( CTavokID tavokIDLobby ) override;
 	void LeaveLobby( CTavokID tavokIDLobby ) override;
 	bool InviteUserToLobby( CTavokID tavokIDLobby, CTavokID tavokIDInvitee ) override;
@@ -446,7 +446,7 @@ public:
 	bool SetLobbyMemberLimit( CTavokID tavokIDLobby, int32 cMaxMembers ) override;
 	int32 GetLobbyMemberLimit( CTavokID tavokIDLobby ) override;
 	bool RequestFriendsLobbies() override;
-	bool SetLobbyType( CTavokID tavokIDLobby, int32 eLobbyType ) override;
+	bool SetLobbyType( CTavokID tavokIDLobby, ELobbyType eLobbyType ) override;
 	bool SetLobbyJoinable( CTavokID tavokIDLobby, bool bJoinable ) override;
 	CTavokID GetLobbyOwner( CTavokID tavokIDLobby ) override;
 	bool SetLobbyOwner( CTavokID tavokIDLobby, CTavokID tavokIDNewOwner ) override;

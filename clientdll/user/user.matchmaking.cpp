@@ -191,7 +191,7 @@ CTavokID CUser::GetLobbyByIndex( int32 iLobby )
 	return ToLobbies( *this, &CUserMatchmaking::GetLobbyByIndex, iLobby );
 }
 
-TavokAPICall_t CUser::CreateLobby( int32 eLobbyType, int32 cMaxMembers )
+TavokAPICall_t CUser::CreateLobby( ELobbyType eLobbyType, int32 cMaxMembers )
 {
 	return ToLobbies( *this, &CUserMatchmaking::CreateLobby, eLobbyType, cMaxMembers );
 }
@@ -298,7 +298,7 @@ bool CUser::RequestFriendsLobbies()
 	return ToLobbies( *this, &CUserMatchmaking::RequestFriendsLobbies );
 }
 
-bool CUser::SetLobbyType( CTavokID tavokIDLobby, int32 eLobbyType )
+bool CUser::SetLobbyType( CTavokID tavokIDLobby, ELobbyType eLobbyType )
 {
 	return ToLobbies( *this, &CUserMatchmaking::SetLobbyType, tavokIDLobby, eLobbyType );
 }

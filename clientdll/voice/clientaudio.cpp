@@ -132,7 +132,7 @@ EVoiceResult CClientAudio::GetVoiceState() const
 	return m_bRecording || m_flRecordingStopTime ? k_EVoiceResultNoData : k_EVoiceResultNotRecording;
 }
 
-uint32 CClientAudio::GetAvailableVoice( uint32 *pcubCompressed, uint32 *pcubRaw, uint32 nSampleRate )
+EVoiceResult CClientAudio::GetAvailableVoice( uint32 *pcubCompressed, uint32 *pcubRaw, uint32 nSampleRate )
 {
 	if ( pcubCompressed )
 		*pcubCompressed = m_cubVoiceDataStored > 0 ? m_cubVoiceDataStored + k_cubPacketOverhead : 0;
@@ -141,7 +141,7 @@ uint32 CClientAudio::GetAvailableVoice( uint32 *pcubCompressed, uint32 *pcubRaw,
 	return GetVoiceState();
 }
 
-uint32 CClientAudio::GetVoice( bool bWantCompressed, void *pvDest, int32 cubDest, uint32 *pcubWritten, bool bWantRaw,
+EVoiceResult CClientAudio::GetVoice( bool bWantCompressed, void *pvDest, int32 cubDest, uint32 *pcubWritten, bool bWantRaw,
 	void *pvRawDest, int32 cubRawDest, uint32 *pcubRawWritten, uint32 nSampleRate )
 {
 	m_rtimeLastGetVoiceCall = CRTime();
@@ -226,12 +226,12 @@ int CClientAudio::WriteRawVoice( void *pvDest, int cubDest, uint32 *pcubWritten,
 	return cChunks;
 }
 
-uint32 CClientAudio::GetCompressedVoice( void *pvDest, int32 cubDest, uint32 *pcubWritten )
+EVoiceResult CClientAudio::GetCompressedVoice( void *pvDest, int32 cubDest, uint32 *pcubWritten )
 {
 	return GetVoice( true, pvDest, cubDest, pcubWritten, false, NULL, 0, NULL, 11025 );
 }
 
-uint32 CClientAudio::DecompressVoice(
+EVoiceResult CClientAudio::DecompressVoice(
 	const void *pvPacket, int32 cubPacket, void *pvDest, int32 cubDest, uint32 *pcubWritten, uint32 nSampleRate )
 {
 	uint32 cubIgnored;
@@ -259,8 +259,8 @@ uint32 CClientAudio::DecompressVoice(
 	if ( buf.GetUnsignedInt() != crcActual || !tavokIDSpeaker.IsValid() )
 		return k_EVoiceResultDataCorrupted;
 
-	return pEngine->DecompressVoice( tavokIDSpeaker, static_cast< const uint8 * >( pvPacket ) + sizeof( CTavokID ),
-		cubPacket - k_cubPacketOverhead, pvDest, pvDest ? cubDest : 0, &cubWritten, nSampleRate );
+	return EVoiceResult( pEngine->DecompressVoice( tavokIDSpeaker, static_cast< const uint8 * >( pvPacket ) + sizeof( CTavokID ),
+		cubPacket - k_cubPacketOverhead, pvDest, pvDest ? cubDest : 0, &cubWritten, nSampleRate ) );
 }
 
 void CClientAudio::PrintVoiceUsage()

@@ -36,20 +36,20 @@ public:
 	void PrintVoiceUsage();
 	void Validate( CValidator &validator, const char *pchName );
 
-	// Voice (clientaudio.cpp). The results are of the type EVoiceResult. Recording goes on for half a second after it is
+	// Voice (clientaudio.cpp). Recording goes on for half a second after it is
 	// stopped. At most 8,192 bytes of payload wait for the game; beyond that the oldest frames are dropped.
 	void StartVoiceRecording() override;
 	void StopVoiceRecording() override;
 	void ResetVoiceRecording() override;  // also forgets the decoders of all speakers, for all users
-	uint32 GetAvailableVoice( uint32 *pcubCompressed, uint32 *pcubRaw, uint32 nSampleRate ) override;
+	EVoiceResult GetAvailableVoice( uint32 *pcubCompressed, uint32 *pcubRaw, uint32 nSampleRate ) override;
 
 	// Takes whole frames, as many as fit. A frame that is taken in one form is gone in the other form too.
-	uint32 GetVoice( bool bWantCompressed, void *pvDest, int32 cubDest, uint32 *pcubWritten, bool bWantRaw, void *pvRawDest,
+	EVoiceResult GetVoice( bool bWantCompressed, void *pvDest, int32 cubDest, uint32 *pcubWritten, bool bWantRaw, void *pvRawDest,
 		int32 cubRawDest, uint32 *pcubRawWritten, uint32 nSampleRate ) override;
-	uint32 GetCompressedVoice( void *pvDest, int32 cubDest, uint32 *pcubWritten ) override;
+	EVoiceResult GetCompressedVoice( void *pvDest, int32 cubDest, uint32 *pcubWritten ) override;
 
 	// If the buffer is too small, *pcubWritten is the size needed.
-	uint32 DecompressVoice(
+	EVoiceResult DecompressVoice(
 		const void *pvPacket, int32 cubPacket, void *pvDest, int32 cubDest, uint32 *pcubWritten, uint32 nSampleRate ) override;
 	uint32 GetVoiceOptimalSampleRate() override { return k_nVoiceSampleRate; }
 

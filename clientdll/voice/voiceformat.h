@@ -3,7 +3,7 @@
 // What voice looks like inside this library: mono, 16-bit signed samples, 16,000 a second. Between processes it travels
 // as a voice payload, which is a sequence of records. A record is a type byte and a body; numbers are little-endian.
 
-#include "core0/platform.h"
+#include "public/types/voice.h"
 
 #include <span>
 
@@ -25,19 +25,6 @@ enum EVoiceChunk : uint8
 	VOICECHUNK_ENCODED = 4,      // u16 length, the output of IVoiceCodec::Compress
 	VOICECHUNK_IGNORED = 10,     // two bytes
 	VOICECHUNK_SAMPLE_RATE = 11  // u16 rate of the records that follow
-};
-
-// Games see these numbers.
-enum EVoiceResult : uint32
-{
-	k_EVoiceResultOK = 0,
-	k_EVoiceResultNotInitialized = 1,  // there is no voice engine, no voice system, or no decoder for a record
-	k_EVoiceResultNotRecording = 2,
-	k_EVoiceResultNoData = 3,
-	k_EVoiceResultBufferTooSmall = 4,
-	k_EVoiceResultDataCorrupted = 5,
-	k_EVoiceResultRestricted = 6,
-	k_EVoiceResultUnsupportedCodec = 7,
 };
 
 // Changes the sample rate by linear interpolation. Reading starts at the position *pflPos of the input and advances by

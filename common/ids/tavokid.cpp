@@ -101,33 +101,6 @@ CTavokID ParseAnonGameServer( const char *pchText, uint32 unInstance, EUniverse 
 }
 }  // namespace
 
-bool CTavokID::IsValid() const
-{
-	if ( GetEUniverse() == k_EUniverseInvalid || GetEUniverse() >= k_EUniverseMax )
-		return false;
-
-	switch ( GetEAccountType() )
-	{
-	case k_EAccountTypeInvalid:
-		return false;
-	case k_EAccountTypeIndividual:
-		return GetAccountID() != 0 && GetUnAccountInstance() <= k_unTavokUserMaxInstance;
-	case k_EAccountTypeClan:
-		return GetAccountID() != 0 && GetUnAccountInstance() == 0;
-	case k_EAccountTypeGameServer:
-		return GetAccountID() != 0;
-	default:
-		return GetEAccountType() < k_EAccountTypeMax;
-	}
-}
-
-bool CTavokID::BValidExternalTavokID() const
-{
-	if ( BIs( k_EAccountTypePending ) )
-		return false;
-	return BAnonAccount() || BIs( k_EAccountTypeContentServer ) || GetAccountID() != 0 || GetUnAccountInstance() != 0;
-}
-
 const char *CTavokID::FormatText() const
 {
 	if ( BShowsInstance( *this ) )

@@ -27,6 +27,17 @@ enum ERemoteStorageSyncState : int32
 	k_ERemoteStorageSyncStateConflict = 7,
 };
 
+// The bits of SetSyncPlatforms: the platforms on which a file is synchronized.
+enum ERemoteStoragePlatform : uint32
+{
+	k_ERemoteStoragePlatformNone = 0,
+	k_ERemoteStoragePlatformWindows = 1,
+	k_ERemoteStoragePlatformMacOS = 2,
+	k_ERemoteStoragePlatformPS3 = 4,
+	k_ERemoteStoragePlatformLinux = 8,
+	k_ERemoteStoragePlatformAll = 0xFFFFFFFF,
+};
+
 // Which arguments of UpdatePublishedFile count. Only version 005 of the remote-storage interface has that method.
 struct PublishedFileUpdateFlags_t
 {

@@ -1,8 +1,16 @@
 #pragma once
 
-// What a host hands to IClientEngine.
+// What a host exchanges with the engine itself.
 
 #include "public/tavoktypes.h"
+
+// Why the result of an asynchronous call cannot be fetched.
+enum EAPICallFailure : int32
+{
+	k_EAPICallFailureNone = -1,
+	k_EAPICallFailureInvalidHandle = 2,       // no such call, or its result has been fetched already
+	k_EAPICallFailureMismatchedCallback = 3,  // GetAPICallResult named another callback than the result
+};
 
 // Receives the library's warnings about a game's use of the interfaces.
 using WarningMessageHook_t = void ( * )( int32 nSeverity, const char *pchText );

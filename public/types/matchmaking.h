@@ -1,8 +1,24 @@
 #pragma once
 
-// The records that IClientMatchmaking exchanges with the master server.
+// What the interface of lobbies, favorite servers and the master server takes and returns.
 
 #include "public/tavoktypes.h"
+
+// Who learns of a lobby. A game may also use other numbers. They are passed on to the service, and count as invisible.
+enum ELobbyType : int32
+{
+	k_ELobbyTypePrivate = 0,      // whoever is invited
+	k_ELobbyTypeFriendsOnly = 1,  // the members' friends too
+	k_ELobbyTypePublic = 2,       // everybody
+	k_ELobbyTypeInvisible = 3,    // whoever searches for lobbies, but no friends
+};
+
+// The bits of a server in the user's lists of servers.
+enum EFavoriteFlags : uint32
+{
+	k_EFavoriteFlagFavorite = 1,
+	k_EFavoriteFlagHistory = 2,
+};
 
 #pragma pack( push, 4 )
 

@@ -80,6 +80,9 @@ public:
 	virtual void OnServerNoReply( HServerListQuery hQuery, int32 iServer ) = 0;
 	// nResult is an EServerListResult.
 	virtual void OnListRefreshDone( HServerListQuery hQuery, int32 nResult ) = 0;
+
+protected:
+	~ITavokMatchmakingServerListResponse() = default;
 };
 
 // The list response of the browser's first version, which has one list of each kind and therefore no handles.
@@ -89,6 +92,9 @@ public:
 	virtual void OnServerReplied( int32 iServer ) = 0;
 	virtual void OnServerNoReply( int32 iServer ) = 0;
 	virtual void OnListRefreshDone( int32 nResult ) = 0;
+
+protected:
+	~ITavokMatchmakingServerListResponse_v001() = default;
 };
 
 class ITavokServerPingResponse
@@ -96,6 +102,9 @@ class ITavokServerPingResponse
 public:
 	virtual void OnServerReplied( serveritem_t &server ) = 0;
 	virtual void OnServerNoReply() = 0;
+
+protected:
+	~ITavokServerPingResponse() = default;
 };
 
 class ITavokServerPlayersResponse
@@ -104,6 +113,9 @@ public:
 	virtual void OnPlayer( const char *pchName, int32 nScore, float flSecondsPlayed ) = 0;
 	virtual void OnPlayersNoReply() = 0;
 	virtual void OnPlayersDone() = 0;
+
+protected:
+	~ITavokServerPlayersResponse() = default;
 };
 
 class ITavokServerRulesResponse
@@ -112,4 +124,7 @@ public:
 	virtual void OnRule( const char *pchRule, const char *pchValue ) = 0;
 	virtual void OnRulesNoReply() = 0;
 	virtual void OnRulesDone() = 0;
+
+protected:
+	~ITavokServerRulesResponse() = default;
 };

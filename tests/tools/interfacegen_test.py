@@ -32,7 +32,7 @@ BAD_ROWS = [
     ('adapters', '8        GetStat(i32)', '8        GetStat', 'GetStat is overloaded: name the type of its last parameter'),
     ('adapters', 'as 3-6 in 006', 'as 3-7 in 006', 'version 006 has no such slots, or not as many'),
     ('adapters', 'RefreshTavok2Login               by hand', 'Refresh by hand', 'no "hand" line declares Refresh'),
-    ('adapters', 'with lobbyType=flag?1:2, memberLimit=0', 'with memberLimit=0', 'nothing is passed for lobbyType'),
+    ('adapters', 'with type=LobbyTypeOf(flag), memberLimit=0', 'with memberLimit=0', 'nothing is passed for type'),
 ]
 
 

@@ -10,6 +10,18 @@ from rows import brackets, cpp_parameters, cpp_type, declare, signature
 HELD = 'const HeldInterfaces_t &held'
 
 
+def usage(family):
+    """The head of a published header: how a game gets the newest version."""
+    newest = next((version for version in family.versions if version.abstract), family.versions[-1])
+    name = newest.abstract or newest.numbered_class
+    if newest.exported:
+        return [f'// The client object, through which a game gets every other interface. {name} is the newest version:', '//',
+                f'//\tauto *pClient = static_cast< {name} * >( CreateInterface( {name}::k_pchInterfaceVersion, NULL ) );']
+    return [f'// {name} is the newest version. A game gets it from the client object (published/itavokclient.h):', '//',
+            f'//\tauto *p = static_cast< {name} * >(',
+            f'//\t\tpClient->GetITavokGenericInterface( hUser, hPipe, {name}::k_pchInterfaceVersion ) );']
+
+
 def published_header(family, types):
     classes = []
     for version in family.versions:
@@ -18,7 +30,7 @@ def published_header(family, types):
         members += [f'virtual {signature(slot.result, slot.name, slot.parameters)} = 0;' for slot in version.slots]
         alias = [f'using {version.numbered_class} = {name};'] if name != version.numbered_class else []
         classes.append(abstract_class(name, members) + alias)
-    return header_file(*types.preamble([slot for version in family.versions for slot in version.slots]), *classes)
+    return header_file(usage(family), *types.preamble([slot for version in family.versions for slot in version.slots]), *classes)
 
 
 def arguments(parameter, value):

@@ -4,6 +4,7 @@
 #include "core0/validator.h"
 #include "core1/interface.h"
 #include "core1/utlstring.h"
+#include "public/client_capi.h"
 #include "published/itavokclient.h"
 #include "published/itavokuser.h"
 #include "published/itavokutils.h"
@@ -220,6 +221,30 @@ TEST_F( RealEngine, OnlyOldClientVersionsShutDownWithTheLastPipe )
 	CClient other = CClient::Local();
 	EXPECT_FALSE( BShutsDown( PublishedClient< ITavokClient009 >() ) );
 	EXPECT_FALSE( other.User().BLoggedOn() );
+}
+
+// A handle is given out again, and the interfaces behind it are new.
+TEST_F( RealEngine, AHostThatReleasesThroughTheCFunctionsGetsWorkingAdaptersNextTime )
+{
+	CClient ui = CClient::Global();
+	HTavokPipe hFirstPipe = 0;
+	for ( int i = 0; i < 3; i++ )
+	{
+		const HTavokPipe hPipe = Tavok_CreateTavokPipe();
+		const HTavokUser hUser = Tavok_ConnectToGlobalUser( hPipe );
+		hFirstPipe = hFirstPipe ? hFirstPipe : hPipe;
+		ASSERT_EQ( hPipe, hFirstPipe );
+
+		auto *pUser = static_cast< ITavokUser * >( PublishedClient().GetITavokUser( hUser, hPipe, "TavokUser016" ) );
+		auto *pUtils = static_cast< ITavokUtils * >( PublishedClient().GetITavokUtils( hPipe, "TavokUtils005" ) );
+		EXPECT_EQ( pUser->GetHTavokUser(), hUser );
+		EXPECT_FALSE( pUser->BLoggedOn() );
+		EXPECT_EQ( pUtils->GetConnectedUniverse(), ui.Utils().GetConnectedUniverse() );
+
+		Tavok_ReleaseUser( hPipe, hUser );
+		EXPECT_EQ( PublishedClient().GetITavokUser( hUser, hPipe, "TavokUser016" ), nullptr );
+		EXPECT_TRUE( Tavok_BReleaseTavokPipe( hPipe ) );
+	}
 }
 
 TEST_F( RealEngine, ThreadsLookUpCallAndReleaseSideBySide )

@@ -307,6 +307,7 @@ TEST_F( Trace, NeverShowsASecret )
 	m_game.Get( &IClientEngine::GetIClientAppManager ).BCacheBetaPassword( 1, "beta", pchSecret );
 	m_game.Get( &IClientEngine::GetIClientAppManager ).BuildInstaller( "project", "folder", "beta", pchSecret );
 	m_game.Get( &IClientEngine::GetIClientHTTP ).SetHTTPRequestHeaderValue( 1, "Cookie", pchSecret );
+	m_game.Get( &IClientEngine::GetIClientHTTP ).SetHTTPRequestGetOrPostParameter( 1, "access_token", pchSecret );
 
 	const std::string strLog = FinishLog();
 	EXPECT_THAT( strLog, Not( HasSubstr( pchSecret ) ) );

@@ -42,7 +42,7 @@ struct Player_t
 	IClientMatchmaking *operator->() const { return &MatchmakingOf( m_game ); }
 	IClientFriends &Friends() const { return m_game.Get( &IClientEngine::GetIClientFriends ); }
 
-	CTavokID Create( int32 eType = 2 )
+	CTavokID Create( ELobbyType eType = k_ELobbyTypePublic )
 	{
 		return m_game.WaitForResult< LobbyCreated_t >( ( *this )->CreateLobby( eType, 4 ) ).m_tavokIDLobby;
 	}
@@ -99,7 +99,7 @@ protected:
 	}
 
 	// Creates a lobby of Alice's, and stops the clocks.
-	CTavokID Host( int32 eType = 2 )
+	CTavokID Host( ELobbyType eType = k_ELobbyTypePublic )
 	{
 		const CTavokID idLobby = alice.Create( eType );
 		StepClocks( 0 );
@@ -203,7 +203,7 @@ TEST_F( Lobbies, ThreePlayersEndWithEqualData )
 
 TEST_F( Lobbies, CreatingAndJoiningReportEachOutcome )
 {
-	const CTavokID idOwn = alice.Create( 1 );
+	const CTavokID idOwn = alice.Create( k_ELobbyTypeFriendsOnly );
 	EXPECT_EQ( Fields( 6601, { "header.3", "1", "2", "3", "4", "7", "8" } ),
 		"480|480|4|1|1|absent|"s + alice.Friends().GetPersonaName() );
 	EXPECT_THAT( alice.TakeLobbyCallbacks(), ElementsAre( 513, 504, 505 ) );
@@ -218,14 +218,14 @@ TEST_F( Lobbies, CreatingAndJoiningReportEachOutcome )
 	EXPECT_EQ( alice.Join( k_idUnknownLobby ), 2 );
 
 	Service( "once 6601 reply 6602 3=25" );
-	EXPECT_EQ( alice.m_game.WaitForResult< LobbyCreated_t >( alice->CreateLobby( 2, 4 ) ).m_eResult, 25 );
+	EXPECT_EQ( alice.m_game.WaitForResult< LobbyCreated_t >( alice->CreateLobby( k_ELobbyTypePublic, 4 ) ).m_eResult, 25 );
 
 	Service( "on 6601 silence" );
 	Service( "on 6603 silence" );
-	EXPECT_EQ( TimeOut< LobbyCreated_t >( alice->CreateLobby( 2, 4 ) ).m_eResult, k_EResultTimeout );
+	EXPECT_EQ( TimeOut< LobbyCreated_t >( alice->CreateLobby( k_ELobbyTypePublic, 4 ) ).m_eResult, k_EResultTimeout );
 	EXPECT_EQ( TimeOut< LobbyEnter_t >( alice->JoinLobby( idOther ) ).m_eResponse, k_EChatRoomEnterResponseError );
 	alice.m_ui.LogOff();
-	EXPECT_EQ( TimeOut< LobbyCreated_t >( alice->CreateLobby( 2, 4 ) ).m_eResult, k_EResultNoConnection );
+	EXPECT_EQ( TimeOut< LobbyCreated_t >( alice->CreateLobby( k_ELobbyTypePublic, 4 ) ).m_eResult, k_EResultNoConnection );
 }
 
 TEST_F( Lobbies, FiltersThatCompareGoFirstAndBelongToOneSearch )
@@ -412,7 +412,7 @@ TEST_F( Lobbies, MisuseIsExplainedOnlyWhileAPIDebuggingIsOn )
 	const CTavokID idLobby = Host();
 	auto Misuse = [&] {
 		CSpewCapture spew;
-		alice->SetLobbyType( k_idUnknownLobby, 2 );
+		alice->SetLobbyType( k_idUnknownLobby, k_ELobbyTypePublic );
 		alice->SetLobbyData( idLobby, "big", std::string( 8192, 'v' ).c_str() );
 		alice->SetLobbyVoiceEnabled( idLobby, true );
 		return spew.Take();
@@ -452,10 +452,10 @@ TEST_F( Lobbies, AMembersDataAreReportedWhenAKeyOrValueChangesAndDamageReadsAsEm
 
 TEST_F( Lobbies, SettingsGameServerLinkAndInvitationReachTheService )
 {
-	const CTavokID idOther = alice.Create(), idLobby = Host( 1 ), idBob = NewAccount( "bob" );
+	const CTavokID idOther = alice.Create(), idLobby = Host( k_ELobbyTypeFriendsOnly ), idBob = NewAccount( "bob" );
 	EXPECT_TRUE( alice->SetLobbyJoinable( idLobby, false ) );
 	WaitForService( "lobby-get " + Decimal( idLobby ) + " flags", "9" );
-	EXPECT_TRUE( alice->SetLobbyType( idLobby, 3 ) );
+	EXPECT_TRUE( alice->SetLobbyType( idLobby, k_ELobbyTypeInvisible ) );
 	Flush();
 	EXPECT_EQ( Fields( 6609, { "5", "6" } ), "3|10" );
 
@@ -506,7 +506,7 @@ TEST_F( Lobbies, DataAreRequestedAgainOnlyAfterFiveSeconds )
 
 TEST_F( Lobbies, AnAppLeavesItsLobbiesWithItsLastPipeAndTheLastAppDeregisters )
 {
-	EXPECT_EQ( MatchmakingOf( alice.m_ui ).CreateLobby( 2, 4 ), 0u );
+	EXPECT_EQ( MatchmakingOf( alice.m_ui ).CreateLobby( k_ELobbyTypePublic, 4 ), 0u );
 	const CTavokID idLobby = alice.Create();
 	alice.Create();
 	CClient sameApp = alice.m_ui.NewPipe( k_nApp ), otherApp = alice.m_ui.NewPipe( 500 );
@@ -527,7 +527,7 @@ TEST_F( Lobbies, AGameThatEndsWhileItCreatesOrJoinsLeavesNoMemberBehind )
 	const CTavokID idLobby = LobbyOfBob();
 	Service( "once 6601 hold; usual" );
 	Service( "once 6603 hold; usual" );
-	alice->CreateLobby( 2, 4 );
+	alice->CreateLobby( k_ELobbyTypePublic, 4 );
 	alice->JoinLobby( idLobby );
 	WaitForMessages( 6601 );
 	WaitForMessages( 6603 );

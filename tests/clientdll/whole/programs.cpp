@@ -298,8 +298,7 @@ CGame::CGame( const Machine_t &machine ) : m_client( AttachGame( machine ) ) {}
 
 CTavokID CGame::CreateLobbyAndInvite( CTavokID idGuest )
 {
-	constexpr int k_nFriendsOnly = 1;
-	const auto created = m_client.WaitForResult< LobbyCreated_t >( m_matchmaking.CreateLobby( k_nFriendsOnly, 2 ) );
+	const auto created = m_client.WaitForResult< LobbyCreated_t >( m_matchmaking.CreateLobby( k_ELobbyTypeFriendsOnly, 2 ) );
 	EXPECT_EQ( created.m_eResult, k_EResultOK );
 	m_idLobby = created.m_tavokIDLobby;
 	EXPECT_TRUE( m_matchmaking.InviteUserToLobby( m_idLobby, idGuest ) );

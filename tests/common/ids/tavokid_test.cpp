@@ -7,6 +7,9 @@
 
 using testing::HasSubstr;
 
+// Games call this too, and they cannot link the library's own methods.
+static_assert( CTavokID( 12345, k_EUniversePublic, k_EAccountTypeIndividual ).IsValid() );
+
 static CTavokID ID( int nType, uint32 unAccountID, uint32 unInstance, int nUniverse = k_EUniversePublic )
 {
 	return CTavokID( unAccountID, unInstance, EUniverse( nUniverse ), EAccountType( nType ) );
