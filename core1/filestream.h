@@ -65,7 +65,8 @@ public:
 	CFileWriter &operator=( const CFileWriter & ) = delete;
 
 	// Closes the file that was open. Makes the file, for this user alone, and the folders above it. An existing
-	// file is emptied, or with bAppend continued at its end.
+	// file is emptied, or with bAppend continued at its end. Until the first Seek every write then goes to the end,
+	// wherever that is by now: other processes may write to the same log.
 	[[nodiscard]] bool BSetFile( const char *pchPath, bool bAppend = false );
 	bool BIsOpen() const { return m_fd >= 0; }
 	void Close();

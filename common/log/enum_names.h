@@ -3,11 +3,11 @@
 // The texts of the shared enumerations, for logs, consoles and configuration keys. The tables in
 // public/enums/ say which of these functions an enumeration has; for EUniverse they are:
 //
-//   const char *PchNameFromEUniverse( EUniverse )   static text; "Unknown", after an assertion, for a value without a row
-//   EUniverse EUniverseFromName( const char * )     the whole text in any letter case; else the table's default
-//   bool BIsValidEUniverse( EUniverse )             whether the value has a row
+//   const char *PchNameFromEUniverse( EUniverse )   the value's name; for an unknown value, asserts and returns "Unknown"
+//   EUniverse EUniverseFromName( const char * )     ignores case; for an unknown name, returns the table's default
+//   bool BIsValidEUniverse( EUniverse )             whether the table has the value
 //
-// Any thread may call them.
+// Any thread may call them. The names are never freed.
 
 #include "public/tavoktypes.h"
 
@@ -16,15 +16,16 @@
 #define ON_CHECK( EType ) bool BIsValid##EType( EType eValue );
 #include "public/enums/all.inc"
 
-// In place of the functions above, for a type that has no table: "Unknown" and false for every value.
+// For an enumeration without a table: return "Unknown" and false for every value.
 const char *PchNameFromUnlistedEnum( int32 nValue );
 bool BIsValidUnlistedEnum( int32 nValue );
 
 const char *PchNameFromBool( bool bValue );
 
-// An IPv4 address in host order as dotted decimal, in one of the thread's temporary text buffers.
+// Returns an IPv4 address in host order as "10.0.0.1", in a temporary text buffer (public/temptextbuffer.h).
 const char *PchNameFromIP( uint32 unIP );
 
-// Between a numbering of 24 things and one of 23, in which the things 6 and 7 are one. -1 past the end.
+// Convert between a numbering of 24 items and one of 23, in which items 6 and 7 are the same. Return -1 for an index
+// past the end.
 int32 RemapIndexSkippingSeven( uint32 unIndex );
 int32 RemapIndexMergingSeven( uint32 unIndex );

@@ -2,25 +2,29 @@
 
 #include "core1/filestream.h"
 
-// A component's own history: "logs/NAME.txt" below the user base folder. A file that has reached its maximum
-// size becomes "NAME.previous.txt" when it is next opened, usually by the next process; while it is open it
-// grows without a limit. An object belongs to its owner's thread.
+// A component's own log file, "logs/NAME.txt" in the user base folder:
+//
+//	static CLogFile s_logCloud( "cloud_log", k_ELogGroupCloud, 128 * 1024, 3 );
+//	s_logCloud.Log( "Starting sync job" );
+//
+// The size is checked only when the file is opened, usually once per process: a file that has reached the maximum is
+// renamed to "NAME.previous.txt" first. Several processes may write to the same file. An object is for one thread.
 class CLogFile : public CFileWriter
 {
 public:
-	// Where the user base folder is, only the layer that knows the universe can say; it is asked at each
-	// opening. Until there is such a function, lines reach the logger only.
+	// Sets the function that returns the user base folder; it is called each time a file is opened. Until it is set,
+	// lines go only to the logger.
 	typedef const char *( *BaseFolderFunc_t )();
 	static void SetBaseFolderFunc( BaseFolderFunc_t pfnGetUserBaseFolder );
 
-	// Opens nothing. Names are cut to 31 characters. A maximum size of 0 switches the log off altogether.
+	// The file is opened by the first Log. Names are cut to 31 characters. With a maximum size of 0, Log does nothing.
 	CLogFile( const char *pchName, int iLogGroup, uint32 cubMaxFileSize, int nLevel );
 
-	// Another name closes the file; the next line opens the new one.
+	// If the name is new, closes the file. The next Log opens the file of the new name.
 	void SetName( const char *pchName );
 
-	// Writes the text behind the local time, and hands the same line to the logger under the file's group and
-	// level. A file that cannot be opened or written costs the line there, without a report; each line tries anew.
+	// Writes a line with the local time and the text, and passes the same line to CLogger. If the file cannot be opened
+	// or written, the line is missing there, without an error; the next Log tries again.
 	void Log( const char *pchText, bool bFlush = false );
 
 private:

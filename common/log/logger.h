@@ -4,8 +4,9 @@
 //
 //	CLogger::Log( k_ELogGroupNetwork, k_ESpewMessage, 3, 3, "Connected to %s\n", pchHost );
 //
-// Plain messages are subject to their group's thresholds; warnings and the two kinds of failure always
-// pass, and a failure fails the running test. Text that came from outside is an argument, never the format.
+// Plain messages are subject to their group's thresholds (loggroups.h). Warnings, assertions and errors are always
+// printed; the last two also fail the running test. Pass text that came from outside as an argument, never as the
+// format.
 
 #include "common/log/loggroups.h"
 #include "core0/dbg.h"
@@ -19,7 +20,7 @@ class CLogWatchParam;
 class CValidator;
 class ILogListener;
 
-// Which fields of a context mean something.
+// The fields of a LogContext_t that are set.
 enum ELogContextField : uint32
 {
 	k_ELogFieldTavokID = 1 << 0,
@@ -28,7 +29,7 @@ enum ELogContextField : uint32
 	k_ELogFieldTransaction = 1 << 3,
 };
 
-// What a message is about.
+// What a message is about: an account, a peer, a transaction.
 struct LogContext_t
 {
 	bool BIsFailure() const { return m_eSpewType == k_ESpewAssert || m_eSpewType == k_ESpewError; }
@@ -37,30 +38,30 @@ struct LogContext_t
 	netadr_t m_adr;
 	GID_t m_gidTransaction = k_GIDNil;
 	int m_eSpewType = k_ESpewMessage;
-	uint16 m_usServerType = k_EServerTypeGeneral;  // which stands for the group's default
+	uint16 m_usServerType = k_EServerTypeGeneral;  // this value stands for the group's default
 	uint32 m_unFields = k_ELogFieldServerType;
 };
 
-// Any thread may log, also while the process ends. A message goes straight to the base library's output
-// function, on the calling thread and without a lock. That function may log in its turn; what is logged one
-// level deeper still is dropped.
+// Any thread may log, even while the process exits. A message goes straight to the output function of core0/dbg.h, on
+// the calling thread and without a lock. The output function may itself log; messages logged from inside that second
+// call are dropped.
 class CLogger
 {
 public:
 	CLogger() = delete;
 
-	// The log level counts in buffered mode only. With a number that is no group, plain messages are dropped.
+	// nLogLevel is used only in buffered mode. For an invalid group, plain messages are dropped.
 	static void Log( int iLogGroup, int eSpewType, int nConsoleLevel, int nLogLevel, const char *pchFmt, ... )
 		PRINTF_FORMAT( 5, 6 );
 
-	// The same about a peer, which may be NULL.
+	// Like Log, for a message about a peer. pAdr may be NULL.
 	static void LogWithNetAdr( int iLogGroup, int eSpewType, int nConsoleLevel, int nLogLevel, const netadr_t *pAdr,
 		const char *pchFmt, ... ) PRINTF_FORMAT( 6, 7 );
 
 	static void EmitEvent( int iLogGroup, int nConsoleLevel, int nLogLevel, const LogContext_t &context, const char *pchFmt,
 		va_list args ) PRINTF_FORMAT( 5, 0 );
 
-	// Sets the group's thresholds. Does nothing for a number that is no group.
+	// Sets the group's thresholds. Does nothing for an invalid group.
 	static void ActivateLogGroup( int iLogGroup, int nConsoleLevel, int nLogLevel );
 
 	// From Shutdown until Restart, every message is dropped. Each engine that a process builds restarts the logger.
@@ -69,15 +70,20 @@ public:
 
 	static void ValidateStatics( CValidator &validator );
 
-	// Buffered mode, which the client library does not use. From Init on a message is only captured and queued;
-	// the main thread formats it and writes it to the primary log, the hooks, the listeners and the watching
-	// logs. Its own messages it writes at once. The types are in logger.event.h and logger.instance.h.
+	// The rest of this class is buffered mode, which the client library does not use. After Init, messages are queued.
+	// The main thread formats them later and passes them to the primary log, the hooks, the listeners and the watching
+	// logs. Messages logged on the main thread itself are written at once. The types are in logger.event.h and
+	// logger.instance.h.
 	static void Init( const char *pchBaseFileName );
 
-	// On the main thread: write what is queued. FlushLog also flushes the primary log's stream, and during a
-	// crash dump does either only when the crash is fatal. FlushLogIfNecessary does so every three seconds.
+	// Writes the queued messages. For the main thread only.
 	static void FlushEventQueue( bool bFileOnly );
+
+	// Writes the queued messages and flushes the primary log's file. During a crash dump, does so only if the crash is
+	// fatal.
 	static void FlushLog();
+
+	// Calls FlushLog, at most once in three seconds.
 	static void FlushLogIfNecessary();
 
 	// Hooks and listeners are called on the main thread, under the logger's mutex.
@@ -88,8 +94,8 @@ public:
 	static void AddListener( ILogListener *pListener );
 	static void RemoveListener( ILogListener *pListener );
 
-	// A further log for the events that match all of the filters, or any one, whatever their levels. A persistent
-	// one is kept for 1 to 62 days. True also when just this log runs already.
+	// Starts another log, for events that match all filters or, without bMatchAll, any filter. Levels do not matter.
+	// The files of a persistent log are kept for 1 to 62 days. Also returns true if the same log is already running.
 	static bool BStartWatchingLog( std::span< const CLogWatchParam > filters, bool bMatchAll, bool bPersistent,
 		int cDaysKeepPersistentLogFiles, const char *pchPrefixPassed );
 

@@ -1,7 +1,8 @@
 #pragma once
 
 // Every log message belongs to a group, and each group has its own thresholds. Levels run from 1, the most
-// important, to 5; a plain message passes when its level is at most the threshold. All begin at 0.
+// important, to 5. A plain message passes if its level is at most the threshold. All thresholds start at 0, so
+// plain messages are dropped until CLogger::ActivateLogGroup.
 
 #include "public/tavoktypes.h"
 
@@ -57,26 +58,27 @@ constexpr bool BIsValidLogGroup( int iLogGroup )
 struct LogGroup_t
 {
 	const char *const m_pchName;
-	const EServerType m_eDefaultServerType = k_EServerTypeGeneral;  // of events that name none
+	const EServerType m_eDefaultServerType = k_EServerTypeGeneral;  // for events without a server type
 	std::atomic< int > m_nLogThreshold = 0;
 	std::atomic< int > m_nConsoleThreshold = 0;
 };
 
 extern LogGroup_t g_rgLogGroups[k_cLogGroups];
 
-// Both are false for a number that is no group. Ask the first before preparing a text at some cost.
+// Returns false for an invalid group. Call this before you build a text that takes long.
 inline bool BLogGroupPassesConsole( int iLogGroup, int nConsoleLevel )
 {
 	return BIsValidLogGroup( iLogGroup ) && nConsoleLevel <= g_rgLogGroups[iLogGroup].m_nConsoleThreshold;
 }
 
+// Returns false for an invalid group.
 inline bool BLogGroupPassesLog( int iLogGroup, int nLogLevel )
 {
 	return BIsValidLogGroup( iLogGroup ) && nLogLevel <= g_rgLogGroups[iLogGroup].m_nLogThreshold;
 }
 
-// "" for a number that is no group.
+// Returns "" for an invalid group.
 const char *GetLogGroupName( int iLogGroup );
 
-// A plain message past the logger, when the group's console threshold lets the level through.
+// Prints a plain message if its level passes the group's console threshold, also after CLogger::Shutdown.
 void SpewIfConsoleLevel( int iLogGroup, int nLevel, const char *pchFormat, ... ) PRINTF_FORMAT( 3, 4 );

@@ -1,35 +1,34 @@
 #pragma once
 
-// Small records that travel inside messages as binary KeyValues: in the variable data of a struct message
-// (BReadMessageObject), or in a bytes field of a protobuf one.
+// Small records that are sent inside messages as binary KeyValues: in the variable data of a struct message
+// (CMsgBase::BReadMessageObject), or in a bytes field of a protobuf message.
 //
 //	CChatMemberInfo member;
 //	if ( msg.BReadMessageObject( &member ) )
 //		AddMember( CTavokID( member.GetTavokID() ), member.GetPermissions() );
 //
-// Each key has a setter and a getter: SetAppID and GetAppID, or SetSandbox and BSandbox for a flag. A getter never
-// fails: a key that is missing reads as 0, false or "". A text lasts until its key is set or the record is replaced.
+// Each key has a setter and a getter: SetAppID and GetAppID, or SetSandbox and BSandbox for a bool. The getter of a missing
+// key returns 0, false or "". A returned string is valid until its key is set or the record is read again.
 
 #include "core1/KeyValues.h"
 #include "public/moneyamount.h"
 
-// A tree that the object either owns, or wraps as a part of another record, which must then outlive it.
-// It belongs to one thread.
+// The base of all records. A record owns its tree, or it wraps a node of another record, which must then outlive it.
+// Not thread-safe.
 class CMessageObject
 {
 public:
-	// Empty.
 	CMessageObject() : CMessageObject( NULL, false ) {}
 
-	// Wraps the node, or owns a copy of it. Empty for NULL.
+	// Wraps the node or, without bWrap, copies it. NULL gives an empty record.
 	CMessageObject( KeyValues *pKeyValues, bool bWrap );
 
 	virtual ~CMessageObject();
 
-	// Lets go of its tree and wraps the node.
+	// Deletes the tree if this object owns it, then wraps the node.
 	void SetKeyValues( KeyValues *pKeyValues );
 
-	// Replaces the contents with the next tree of a binary buffer. After a failure the object is of no use.
+	// Replaces the contents with the next tree in a binary buffer. After a failure the contents are undefined.
 	virtual bool BReadFromBuffer( CUtlBuffer &buf );
 
 	// Appends to a binary buffer.
@@ -41,12 +40,12 @@ public:
 	void Validate( CValidator &validator, const char *pchName );
 
 protected:
-	// A copy is deep and owns its tree; a node that was wrapped before stays as it is. Protected, so that a record
-	// is copied only from one of its own kind.
+	// The copy owns a tree of its own. Assigning to an object that wraps a node does not change that node. These are
+	// protected so that a record can be assigned only to a record of the same class.
 	CMessageObject( const CMessageObject &other ) : CMessageObject( other.m_pKeyValues, false ) {}
 	CMessageObject &operator=( const CMessageObject &other );
 
-	// The root keeps its name and its place in a larger tree.
+	// Copies the source's value and children into the root, which keeps its name and its place in a larger tree.
 	void ReplaceContents( const KeyValues &source );
 
 	KeyValues *m_pKeyValues;
@@ -76,12 +75,12 @@ public:
 	INT_KEY( nAmount )
 	INT_KEY( eCurrencyCode )
 
-	// Nothing, in no currency, without a wallet. Setting it does not make one.
+	// GetBalance returns an empty amount if BHasWallet() is false. SetBalance does not change that flag.
 	MoneyAmount_t GetBalance() const;
 	void SetBalance( MoneyAmount_t amt );
 };
 
-// A purchase within an app, for the user to authorize. All its amounts are in the one currency.
+// A purchase inside an app, which the user has to authorize. All its amounts have the same currency.
 class CClientMicroTxnInfo : public CMessageObject
 {
 public:
@@ -95,13 +94,13 @@ public:
 	BOOL_KEY( Sandbox )
 	INT_KEY( Language )
 
-	// An amount in another currency is reported, and counts as if it were in the record's.
+	// If an amount has another currency, these assert and store the number as if it had the record's.
 	void AddLineItem( const char *pchDescription, MoneyAmount_t amt, int nQuantity );
 	void AddRecurringLineItem( const char *pchDescription, MoneyAmount_t amtInitial, int nPeriod, int nFrequency, int nStartDate,
 		int nEndDate, MoneyAmount_t amtRecurring );
 
-	// An item that is not there has no text (NULL) and no amounts, and never ends. The getters that are not const
-	// add the empty list to a record that has none.
+	// For a missing item, the description is NULL, the amounts and the quantity are 0, and the end date is INT32_MAX. The
+	// methods that are not const add an empty list of items if there is none.
 	int GetLineItemCount();
 	const char *GetLineItemDescription( int iItem ) const;
 	MoneyAmount_t GetLineItemAmount( int iItem ) const { return GetLineItemMoney( iItem, "amount" ); }
@@ -127,7 +126,7 @@ public:
 	INT_KEY( Details )
 };
 
-// Digests by which the service knows a machine again; BGetMachineID fills them in.
+// Digests by which the service recognises a machine. BGetMachineID (common/ids/machineid.h) sets them.
 class CMachineIDInfo : public CMessageObject
 {
 public:
@@ -167,7 +166,7 @@ public:
 	STRING_KEY( SenderName )
 };
 
-// Its parts are reached by wrapping them:  CPurchaseLineItemInfo item( receipt.GetLineItem( 0 ) );
+// Wrap its parts to access them:  CPurchaseLineItemInfo item( receipt.GetLineItem( 0 ) );
 class CPurchaseReceiptInfo : public CMessageObject
 {
 public:
@@ -192,11 +191,11 @@ public:
 	STRING_KEY( ErrorLinkURL )
 	INT_KEY( ErrorAppID )
 
-	// Never NULL: what is missing is added empty, and is serialized from then on.
+	// Never return NULL: a missing part is added, empty, to the record.
 	KeyValues *GetCardInfo() { return m_pKeyValues->FindKey( "cardinfo", true ); }
 	KeyValues *GetLineItem( int iItem );
 
-	// Raises the count, and answers the new item.
+	// Adds an item, increments LineItemCount and returns the item.
 	KeyValues *AddLineItem();
 };
 
@@ -234,7 +233,7 @@ public:
 	INT_KEY( TimeLastUpdated )
 	UINT64_KEY( CardID )
 
-	// For a CAddressInfo to wrap; added empty when it is missing.
+	// To be wrapped in a CAddressInfo. Never returns NULL: a missing address is added, empty.
 	KeyValues *GetAddressInfo() { return m_pKeyValues->FindKey( "addressinfo", true ); }
 };
 
@@ -245,7 +244,7 @@ public:
 	explicit CAddressInfo( KeyValues *pKeyValues = NULL ) : CMessageObject( pKeyValues, true ) {}
 	CAddressInfo( const CAddressInfo & ) = default;
 
-	// Unlike the other records it writes into a node that it wraps: this is how a card is given its address.
+	// Unlike the other records, this one writes into a wrapped node. This is how a card gets its address.
 	CAddressInfo &operator=( const CAddressInfo &other );
 
 	STRING_KEY( FirstName )

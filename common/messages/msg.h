@@ -31,8 +31,8 @@ struct MsgHdr_t
 	const char *GetHeaderDescription() const;  // in a temporary text buffer
 
 	EMsg m_EMsg = k_EMsgInvalid;
-	JobID_t m_jobIdTarget = k_GIDNil;  // the job that this answers
-	JobID_t m_jobIdSource = k_GIDNil;  // the job that waits for an answer to this
+	JobID_t m_jobIdTarget = k_GIDNil;  // the job that this message replies to
+	JobID_t m_jobIdSource = k_GIDNil;  // the job that waits for a reply
 };
 static_assert( sizeof( MsgHdr_t ) == 20 );
 

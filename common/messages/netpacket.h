@@ -1,6 +1,6 @@
 #pragma once
 
-// A message as it was received: CNetPacket is its bytes, IMsgNetPacket knows which header they begin with.
+// Received messages. A CNetPacket holds the bytes; an IMsgNetPacket also reads and writes the header.
 //
 //	void CSession::RecvPkt( CNetPacket *pPacket )
 //	{
@@ -16,20 +16,19 @@
 
 class CMsgProtoBufHeader;
 
-// The bytes of one received message. They may be borrowed from the connection's receive buffer while the
-// packet has one holder; the second reference copies them, so ask for PubData anew after an AddRef. Packets
-// belong to the main loop.
+// The bytes of one received message. A new packet may point into the connection's receive buffer. The second reference
+// copies the bytes, so call PubData again after AddRef. Packets are for the main loop only.
 class CNetPacket
 {
 public:
-	// How long a packet stays after its last release, in server time.
+	// A packet is freed this long after its last release, in server time.
 	static constexpr int64 k_cMicroSecDeleteDelay = 150000;
 
-	// From the pool, and never NULL. The caller goes on with Init.
+	// Takes a packet from the pool. Never returns NULL. Call Init next.
 	static CNetPacket *Alloc();
 
-	// Gives the caller the first reference. pubNetworkBuffer is NULL for bytes that are borrowed; otherwise it
-	// is pubData, a block of g_pMemAllocTavok, and the packet frees it.
+	// The caller gets the first reference. Without pubNetworkBuffer, the bytes stay the caller's. To hand them over, pass
+	// the same block of g_pMemAllocTavok as pubData and as pubNetworkBuffer; the packet then frees it.
 	void Init( HConnection hConnection, const void *pubData, uint32 cubData, void *pubNetworkBuffer = NULL );
 
 	void AddRef();
@@ -40,16 +39,16 @@ public:
 	uint8 *PubData() const { return m_pubData; }
 	uint32 CubData() const { return m_cubData; }
 
-	// Drops bytes from the end, as after decrypting in place.
+	// Shortens the packet, for example after decryption in place.
 	void Truncate( uint32 cubData );
 
-	// Takes over a block of g_pMemAllocTavok in place of the old bytes.
+	// Replaces the bytes. The packet takes ownership of pubNew, a block of g_pMemAllocTavok.
 	void ReplaceData( uint8 *pubNew, uint32 cubNew );
 
-	// Once a frame: frees the released packets whose delay has passed, oldest first.
+	// Frees the released packets whose delay has passed. The network layer calls this once per frame.
 	static void ProcessDeferredDeletes();
 
-	// Those that are out of the pool, released or not.
+	// Returns the number of packets that are not yet back in the pool.
 	static int GetLivePacketCount();
 
 	static void ValidateStatics( CValidator &validator );
@@ -71,8 +70,8 @@ private:
 	bool m_bQueuedForDelete = false;
 };
 
-// A received message whose header is known to be there, whichever of the three it is. The setters write into
-// the packet, and those of a protobuf packet may move its bytes.
+// A received message with a complete header of one of the three types. The setters change the packet itself. Those of a
+// protobuf packet may move its bytes.
 class IMsgNetPacket : public CRefCount
 {
 public:
@@ -90,13 +89,13 @@ public:
 	virtual void SetTargetJobID( JobID_t jobId ) = 0;
 	virtual void SetSourceJobID( JobID_t jobId ) = 0;
 
-	// MsgHdr_t has neither: there all four are reported, and the getters answer 0.
+	// For a MsgHdr_t, which has neither field, these assert, and the getters return 0.
 	virtual CTavokID GetTavokID() const = 0;
 	virtual void SetTavokID( CTavokID tavokId ) = 0;
 	virtual int32 GetSessionID() const = 0;
 	virtual void SetSessionID( int32 nSessionId ) = 0;
 
-	// Only a protobuf header has these.
+	// Only protobuf headers have these fields.
 	virtual AppId_t GetRoutingAppID() const { return k_uAppIdInvalid; }
 	virtual bool BHasTargetJobName() const { return false; }
 	virtual const char *GetTargetJobName() const { return NULL; }
@@ -110,7 +109,7 @@ private:
 	CNetPacket *const m_pNetPacket;
 };
 
-// Tells the header by the first word; bClientPacket says which of the two struct headers the connection uses.
-// The caller releases the result, and its own reference to the packet as usual. NULL, and a line in the log,
-// for a packet that is too short for its header.
+// Wraps a received packet. bClientPacket tells which struct header the connection uses: ExtendedClientMsgHdr_t or
+// MsgHdr_t. The caller releases the result, and still owns its own reference to pPacket. Returns NULL, and logs a line, if
+// the packet is too short for its header.
 IMsgNetPacket *IMsgNetPacketFromCNetPacket( CNetPacket *pPacket, bool bClientPacket );

@@ -3,23 +3,23 @@
 #include "common/messages/emsg.h"
 #include "public/tavoktypes.h"
 
-// The way out to the network, for messages and jobs, which lie below it. The bytes are good only for the call.
-// Both answer false for a handle that names no open connection.
+// Through this interface messages and jobs send packets. The network layer implements it, since they may not depend on
+// it. The bytes are valid only during the call. Both methods return false if the connection is not open.
 class IPacketSender
 {
 public:
-	// Reliable and in order. The send is counted under eMsg in the registry of message ids.
+	// Sends reliably and in order, and counts the message in CMessageList.
 	virtual bool BAsyncSend( EMsg eMsg, HConnection hConnection, const void *pubData, uint32 cubData ) = 0;
 
-	// Unreliable, on a UDP connection only, and not counted.
+	// Sends a datagram, which may be lost. For UDP connections only. Does not count the message.
 	virtual bool BAsyncSendDatagram( HConnection hConnection, const void *pubData, uint32 cubData ) = 0;
 
 protected:
 	~IPacketSender() = default;
 };
 
-// While nobody has been set, every send answers false.
+// Returns the sender that was set. Without one, returns a sender that always fails.
 IPacketSender &PacketSender();
 
-// For the network layer as it starts and, with NULL, as it ends. Answers the one that was set before, or NULL.
+// The network layer calls this when it starts and, with NULL, when it ends. Returns the previous sender, or NULL.
 IPacketSender *SetPacketSender( IPacketSender *pSender );
