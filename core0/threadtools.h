@@ -17,12 +17,7 @@ CORE0_INTERFACE void DeclareMainThread();
 
 CORE0_INTERFACE void ThreadSleep( uint32 cMilliseconds );
 
-inline void ThreadPause()
-{
-	__builtin_ia32_pause();
-}
-
-inline constexpr uint32 k_cInfinite = 0xFFFFFFFF;  // milliseconds: no limit
+inline constexpr uint32 k_cInfinite = 0xFFFFFFFF;  // as a number of milliseconds: wait without a limit
 
 // Each answers the new value, but for the exchanges, which answer the old one.
 inline int32 ThreadInterlockedIncrement( int32 volatile *pn )
@@ -32,14 +27,6 @@ inline int32 ThreadInterlockedIncrement( int32 volatile *pn )
 inline int32 ThreadInterlockedDecrement( int32 volatile *pn )
 {
 	return __atomic_sub_fetch( pn, 1, __ATOMIC_SEQ_CST );
-}
-inline int32 ThreadInterlockedExchange( int32 volatile *pn, int32 nValue )
-{
-	return __atomic_exchange_n( pn, nValue, __ATOMIC_SEQ_CST );
-}
-inline int32 ThreadInterlockedExchangeAdd( int32 volatile *pn, int32 nValue )
-{
-	return __atomic_fetch_add( pn, nValue, __ATOMIC_SEQ_CST );
 }
 inline int64 ThreadInterlockedIncrement64( int64 volatile *pn )
 {
@@ -58,14 +45,7 @@ inline int64 ThreadInterlockedExchangeAdd64( int64 volatile *pn, int64 nValue )
 	return __atomic_fetch_add( pn, nValue, __ATOMIC_SEQ_CST );
 }
 
-// Answers what stood there; equal to pvComparand when the exchange was made.
-inline void *ThreadInterlockedCompareExchangePointer( void *volatile *ppv, void *pvValue, void *pvComparand )
-{
-	__atomic_compare_exchange_n( ppv, &pvComparand, pvValue, false, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST );
-	return pvComparand;
-}
-
-// Two 32-bit words changed as one, when both still hold the old values.
+// Replaces two 32-bit words in one step if both still have their old values. Returns whether it did.
 inline bool ThreadInterlockedAssignIf64(
 	uint64 volatile *pun, uint32 unNewLow, uint32 unNewHigh, uint32 unOldLow, uint32 unOldHigh )
 {

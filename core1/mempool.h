@@ -40,8 +40,7 @@ public:
 	void Clear();
 
 	int Count() const { return m_BlocksAllocated; }
-	int PeakCount() const { return m_PeakAlloc; }
-	int TotalCount() const { return m_TotalBlocks; }  // out or free
+	int TotalCount() const { return m_TotalBlocks; }  // in use and free
 
 	void ReportLeaks() const;
 	void PrintStats() const;
