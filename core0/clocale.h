@@ -2,9 +2,9 @@
 
 #include <locale.h>
 
-// This library lives in programs that set a locale of their own, with decimal commas and other names for days
-// and months. What is stored or sent is written and read in this one, by the C library's "_l" functions.
-// It is the built-in object: nothing is allocated, and nothing can fail.
+// The "C" locale, for the C library's functions that end in "_l". The host program may have set a locale with decimal
+// commas and other names for days and months, so files and messages are always written and read with this one. The C
+// library returns a built-in object here, so this allocates nothing and cannot fail.
 inline locale_t CLocale()
 {
 	return newlocale( LC_ALL_MASK, "C", NULL );

@@ -20,7 +20,7 @@ struct Counters_t
 	std::list< Counter_t > m_list;
 };
 
-// Never destroyed: static counters leave in whatever order the process's end takes.
+// Never destroyed, because static counters deregister while the process ends, in any order.
 Counters_t &Counters()
 {
 	static Counters_t *s_pCounters = new Counters_t;

@@ -7,12 +7,12 @@
 class CORE0_INTERFACE CDebugStatsSystem
 {
 public:
-	// The counter lives until it is deregistered. A name in use gives another counter of that name; no
-	// name gives NULL.
+	// Returns a new counter, which lasts until DeregisterDebugStat. Several counters may have the same name. Returns NULL
+	// if there is no name.
 	int64 *RegisterDebugStat( const char *pchName );
-	bool DeregisterDebugStat( int64 *pnValue );  // false when there is no such counter
+	bool DeregisterDebugStat( int64 *pnValue );  // false if this is not a registered counter
 
-	// Calls pfn for each counter, in order of registration. It must not register or deregister one.
+	// Calls pfn for each counter, in order of registration. pfn must not register or deregister counters.
 	void ForEach( void ( *pfn )( const char *pchName, int64 nValue, void *pvContext ), void *pvContext );
 };
 

@@ -21,14 +21,14 @@ constexpr bool k_bCacheLargeBlocks = true;
 
 // At 32 bits the C library maps every block of half a mebibyte or more anew, and touching fresh pages costs more than
 // encrypting them. Streams of large messages ask for the same sizes over and over, so a few such blocks are kept.
-// Nobody waits here: who finds the lock taken goes to the C library.
+// No thread waits for another here: if the lock is taken, the C library allocates or frees the block.
 //
-// A block carries no mark of ours; the C library is asked for its size. So it may have come from malloc, and may go
-// to realloc or free once it is taken. What is kept, 24 MiB at most, stays to the end of the process.
+// The blocks have no header of ours, because malloc_usable_size tells their size. So a block from malloc can be kept, and one
+// from here can go to realloc or free. Up to 24 MiB are kept until the process ends.
 class CLargeBlockCache
 {
 public:
-	// NULL when none fits.
+	// Returns NULL if no kept block has a suitable size.
 	void *Take( size_t cub )
 	{
 		if ( !BIsCachedSize( cub ) )
@@ -45,7 +45,7 @@ public:
 		return NULL;
 	}
 
-	// Answers what is to be freed in its place: nothing, an older block, or this very one.
+	// Returns the block that the caller must free instead: none, an older one that made room, or pv itself.
 	void *Keep( void *pv )
 	{
 		const size_t cub = malloc_usable_size( pv );
@@ -107,7 +107,7 @@ static void *OrEnd( void *pv, size_t cub )
 	return pv;
 }
 
-// The C library may answer NULL for no bytes, which is no failure.
+// For a size of 0, malloc may return NULL, which callers would take for a failure. So this allocates at least one byte.
 void *CMemAlloc::TryAlloc( size_t cub )
 {
 	void *pvCached = s_largeBlocks.Take( cub );

@@ -1,7 +1,8 @@
 #pragma once
 
-// The process's allocator. Its blocks are the C library's: free() takes them, and Free() takes what
-// malloc, strdup or vasprintf made. Up to 16 freed blocks of about a mebibyte are kept for the next who asks.
+// The process's allocator. It uses the C library's heap, so free() may release its blocks, and Free() may release a
+// block of malloc, strdup or vasprintf. To save calls to the kernel, up to 16 freed blocks of about 1 MiB are kept
+// for later allocations.
 
 #include "core0/platform.h"
 
@@ -16,17 +17,18 @@ struct MemoryStats_t
 class CORE0_INTERFACE CMemAlloc
 {
 public:
-	// Never NULL: when there is no memory they say so and end the process.
+	// These never return NULL. If there is no memory, they print an error and end the process.
 	void *Alloc( size_t cub );
 	void *Realloc( void *pv, size_t cub );
 
-	// The same for a caller that has a way on without the memory: NULL, and the old block stays.
+	// These return NULL if there is no memory, and TryRealloc then leaves the old block as it is. Use them where the
+	// program can go on without the memory, for instance because the size came from a file or from the network.
 	void *TryAlloc( size_t cub );
 	void *TryRealloc( void *pv, size_t cub );
 
 	void Free( void *pv );
 
-	// With the place that asks, for whoever counts blocks by owner.
+	// These also take the caller's source file and line, for a tool that counts memory by owner.
 	void *Alloc( size_t cub, const char *pchFile, int nLine );
 	void *Realloc( void *pv, size_t cub, const char *pchFile, int nLine );
 	void Free( void *pv, const char *pchFile, int nLine );

@@ -45,7 +45,7 @@ bool Walk( std::string &strWalked, std::string_view path )
 	return bStayedInside;
 }
 
-// Taken as the system spells it: a backslash in it is part of a name.
+// The folder is not split at backslashes: in a path from the system, a backslash is part of a name.
 bool BGetCurrentFolder( std::string &strFolder )
 {
 	char rgchFolder[PATH_MAX];

@@ -1,8 +1,10 @@
 #pragma once
 
-// Paths as text: nothing here asks the disk, but for the current folder and the program's own path.
-// Both kinds of slash separate. Writers take the buffer's whole size and answer false when the result
-// does not fit, leaving the buffer empty.
+// Paths as text. Only the current folder, the program's own path and the home folder come from the system; nothing
+// here checks whether a file exists. Slashes and backslashes both separate names.
+//
+// Functions that write to a buffer take its whole size. If the result does not fit, they return false and leave the
+// buffer empty.
 
 #include "core0/platform.h"
 

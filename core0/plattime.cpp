@@ -19,8 +19,7 @@ int64 ReadClock( clockid_t clock )
 	return now.tv_sec * k_nNanosecondsPerSecond + now.tv_nsec;
 }
 
-// How far this process's clocks are ahead of the machine's. Until a trial moves them that is nothing, and
-// asking takes no lock.
+// How far a test has moved this process's clocks ahead of the real ones. As long as no test has, reading a clock takes no lock.
 class CClockLead
 {
 public:
@@ -60,11 +59,11 @@ private:
 	int64 m_nLeadWhenMoved = 0;
 };
 
-// Whoever uses this library is initialised after it.
+// This library is initialized before those that use it.
 CClockLead s_clockLead;
 const uint64 s_ulCyclesAtLoad = Plat_Cycles();
 
-// The C library's zone variables, which every tzset writes.
+// Guards the C library's time zone variables, which every call of tzset writes.
 std::mutex s_mutexZone;
 }  // namespace
 

@@ -20,8 +20,8 @@ struct StackContext_t
 	void ( *m_pfnGoOn )();
 };
 
-// Leaves this stack in *ppLeft and resumes pTarget, whose own call of this function then returns bAnswer.
-STACK_SWITCH_CALL bool SwitchStacks( StackContext_t **ppLeft, StackContext_t *pTarget, bool bAnswer );
+// Leaves this stack in *ppLeft and resumes pTarget, whose own call of this function then returns bResult.
+STACK_SWITCH_CALL bool SwitchStacks( StackContext_t **ppLeft, StackContext_t *pTarget, bool bResult );
 
 // Calls a function on top of a stack that was left, as if that stack's SwitchStacks had called it.
 STACK_SWITCH_CALL void CallOnStack( StackContext_t *pContext, void ( *pfn )() );

@@ -23,7 +23,7 @@ private:
 	locale_t m_localeBefore = uselocale( CLocale() );
 };
 
-// The text up to its terminator, but no more than cchMax characters of it.
+// The string, cut to cchMax characters.
 std::string_view Leading( const char *pchText, int cchMax )
 {
 	return std::string_view( pchText, strnlen( pchText, std::max( cchMax, 0 ) ) );
@@ -293,7 +293,7 @@ void Q_qsort_s( void *pvBase, size_t cElements, size_t cubElement, int ( *pfnCom
 	if ( cElements < 2 )
 		return;
 
-	// The C library hands the context over last.
+	// qsort_r passes the context as the last argument.
 	auto compare = [=]( const void *pvA, const void *pvB ) { return pfnCompare( pvContext, pvA, pvB ); };
 	auto callCompare = []( const void *pvA, const void *pvB, void *pvCompare ) {
 		return ( *static_cast< decltype( compare ) * >( pvCompare ) )( pvA, pvB );

@@ -26,7 +26,7 @@ std::minstd_rand &WeakRandomGenerator()
 	return s_generator;
 }
 
-// What the processor has in common with the others of its core: the list of them all.
+// The list of all logical processors in the same core. It is equal for each of them, so it identifies the core.
 std::string CoreOfProcessor( int iProcessor )
 {
 	std::string strNumber = std::to_string( iProcessor );

@@ -1,6 +1,6 @@
 #pragma once
 
-// What machine this is, and numbers drawn by chance.
+// Facts about the machine and its operating system, and simple random numbers.
 
 #include "core0/platform.h"
 

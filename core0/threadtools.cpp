@@ -20,7 +20,7 @@ constexpr uint32 k_cMillisecondsToTerminate = 1000;
 
 std::atomic< pthread_t > s_threadMain = pthread_self();
 
-// Asking the system costs a call into it. The child of a fork has a new id.
+// The thread's id, kept because asking for it is a system call. The child of a fork has a new id.
 thread_local uint32 s_unThreadId = 0;
 [[maybe_unused]] const int s_nForgetIdAtFork = pthread_atfork( NULL, NULL, [] { s_unThreadId = 0; } );
 
@@ -69,7 +69,7 @@ void ThreadSleep( uint32 cMilliseconds )
 
 CThreadEvent::CThreadEvent( bool bManualReset ) : m_bManualReset( bManualReset )
 {
-	// A wait must not stretch or shrink when somebody sets the calendar.
+	// With the calendar clock, a wait would change its length when the user sets the time.
 	pthread_condattr_t attributes;
 	pthread_condattr_init( &attributes );
 	pthread_condattr_setclock( &attributes, CLOCK_MONOTONIC );
@@ -82,7 +82,7 @@ CThreadEvent::~CThreadEvent()
 	pthread_cond_destroy( &m_cond );
 }
 
-// Signals under the lock, since the woken thread may destroy the event at once.
+// Signals while it holds the lock, because the woken thread may destroy the event at once.
 void CThreadEvent::Set()
 {
 	std::lock_guard lock( m_mutex );
@@ -201,7 +201,7 @@ void CThread::Terminate()
 	if ( Join( k_cMillisecondsToTerminate ) )
 		return;
 
-	// It reaches no blocking call. The end of the process takes it.
+	// The thread has not reached a blocking call. It ends with the process.
 	pthread_detach( m_thread );
 	m_bJoinable = false;
 	m_eventIdle.Set();

@@ -10,21 +10,16 @@
 CORE0_INTERFACE uint32 ThreadGetCurrentId();
 CORE0_INTERFACE bool ThreadIsThreadIdRunning( uint32 unThreadId );
 
-// The thread that runs the main loop, once DeclareMainThread was called on it; before, the one that
-// loaded the library.
+// The main thread is the one that last called DeclareMainThread, which the main loop does. Until the first such call, it
+// is the thread that loaded the library.
 CORE0_INTERFACE bool ThreadInMainThread();
 CORE0_INTERFACE void DeclareMainThread();
 
 CORE0_INTERFACE void ThreadSleep( uint32 cMilliseconds );
 
-inline void ThreadPause()
-{
-	__builtin_ia32_pause();
-}
+inline constexpr uint32 k_cInfinite = 0xFFFFFFFF;  // as a number of milliseconds: wait without a limit
 
-inline constexpr uint32 k_cInfinite = 0xFFFFFFFF;  // milliseconds: no limit
-
-// Each answers the new value, but for the exchanges, which answer the old one.
+// Increment and Decrement return the new value. Exchange and ExchangeAdd return the old value.
 inline int32 ThreadInterlockedIncrement( int32 volatile *pn )
 {
 	return __atomic_add_fetch( pn, 1, __ATOMIC_SEQ_CST );
@@ -32,14 +27,6 @@ inline int32 ThreadInterlockedIncrement( int32 volatile *pn )
 inline int32 ThreadInterlockedDecrement( int32 volatile *pn )
 {
 	return __atomic_sub_fetch( pn, 1, __ATOMIC_SEQ_CST );
-}
-inline int32 ThreadInterlockedExchange( int32 volatile *pn, int32 nValue )
-{
-	return __atomic_exchange_n( pn, nValue, __ATOMIC_SEQ_CST );
-}
-inline int32 ThreadInterlockedExchangeAdd( int32 volatile *pn, int32 nValue )
-{
-	return __atomic_fetch_add( pn, nValue, __ATOMIC_SEQ_CST );
 }
 inline int64 ThreadInterlockedIncrement64( int64 volatile *pn )
 {
@@ -58,14 +45,7 @@ inline int64 ThreadInterlockedExchangeAdd64( int64 volatile *pn, int64 nValue )
 	return __atomic_fetch_add( pn, nValue, __ATOMIC_SEQ_CST );
 }
 
-// Answers what stood there; equal to pvComparand when the exchange was made.
-inline void *ThreadInterlockedCompareExchangePointer( void *volatile *ppv, void *pvValue, void *pvComparand )
-{
-	__atomic_compare_exchange_n( ppv, &pvComparand, pvValue, false, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST );
-	return pvComparand;
-}
-
-// Two 32-bit words changed as one, when both still hold the old values.
+// Replaces two 32-bit words in one step if both still have their old values. Returns whether it did.
 inline bool ThreadInterlockedAssignIf64(
 	uint64 volatile *pun, uint32 unNewLow, uint32 unNewHigh, uint32 unOldLow, uint32 unOldHigh )
 {
@@ -76,8 +56,8 @@ inline bool ThreadInterlockedAssignIf64(
 
 namespace TavokThreadTools
 {
-// Its owner may lock it again, and unlocks as often. A static one works before any initialiser has run and
-// after every destructor.
+// A recursive mutex: a thread that holds it may lock it again, and must unlock it as often. A static CThreadMutex can be
+// used before other static objects are constructed and after they are destroyed.
 class CORE0_INTERFACE CThreadMutex
 {
 public:
@@ -100,7 +80,7 @@ private:
 	pthread_mutex_t m_mutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
 };
 
-// Stands in for a mutex where a template's object belongs to one thread.
+// A mutex that does nothing. Pass it to a template that locks, when only one thread uses the object.
 class CThreadNullMutex
 {
 public:
@@ -112,8 +92,8 @@ public:
 	void unlock() {}
 };
 
-// Set lets one waiter through, now or later, and the event is clear again; with manual reset it
-// lets all through until Reset.
+// Lets threads wait until another thread calls Set. Each Set wakes one waiting thread, or the next one to wait. With
+// bManualReset, Set wakes all waiting threads, and Wait returns at once until Reset is called.
 class CORE0_INTERFACE CThreadEvent
 {
 public:
@@ -124,7 +104,7 @@ public:
 
 	void Set();
 	void Reset();
-	bool Wait( uint32 cMilliseconds = k_cInfinite );  // false when the time ran out
+	bool Wait( uint32 cMilliseconds = k_cInfinite );  // false if the time ran out
 
 private:
 	CThreadMutex m_mutex;
@@ -133,7 +113,7 @@ private:
 	bool m_bSet = false;
 };
 
-// One pointer a thread, NULL until the thread sets it.
+// A pointer that has its own value in each thread. It is NULL until the thread sets it.
 class CORE0_INTERFACE CThreadLocalBase
 {
 public:
@@ -149,8 +129,14 @@ private:
 	pthread_key_t m_key;
 };
 
-// A thread whose work is Run. One owner starts and joins it, and joins it before it is destroyed; after
-// that it can be started again.
+// A thread that executes Run of a derived class:
+//
+//	thread.SetName( "Scanner" );
+//	if ( thread.Start() )
+//		...
+//	thread.Join();  // always before the object is destroyed
+//
+// One other thread owns it, and calls Start and Join. After Join, the thread can be started again.
 class CORE0_INTERFACE CThread
 {
 public:
@@ -164,26 +150,29 @@ public:
 	void SetName( const char *pchName );  // up to 31 characters; the system shows the first 15
 	const char *GetName() const { return m_rgchName; }
 
-	virtual bool Start( uint32 cubStack = 0 );  // 0: the system's usual size. False when there is no thread
+	// A stack size of 0 means the system's default. Returns false if the system has no room for another thread.
+	virtual bool Start( uint32 cubStack = 0 );
 
-	// True once the thread has ended, or never began; 0 asks without waiting. From the thread itself: false.
+	// Waits until the thread has ended. Returns true if it has ended or was never started, and false if the time ran out
+	// or the thread calls this on itself. Join( 0 ) does not wait.
 	bool Join( uint32 cMilliseconds = k_cInfinite );
 	bool IsThreadRunning() const;
 	uint32 GetThreadId() const { return m_unThreadId; }
 
-	// Ends the thread at its next blocking call, without OnExit. For the process's last moments.
+	// Ends the thread at its next blocking call, without calling OnExit. Use it only while the process is ending.
 	void Terminate();
 
-	// The system has no such thing; they answer false.
+	// Linux cannot suspend a single thread, so both return false.
 	bool Suspend() { return false; }
 	bool Resume() { return false; }
 
 protected:
-	virtual bool Init() { return true; }  // on the new thread before Run; false ends it
+	// The new thread calls these three in this order. If Init returns false, it ends without the other two.
+	virtual bool Init() { return true; }
 	virtual int Run() = 0;
-	virtual void OnExit() {}  // on the thread after Run
+	virtual void OnExit() {}
 
-	// What the new thread begins with. One that wraps it must call this class's.
+	// The function that the new thread starts with. An override must return one that calls this class's function.
 	virtual ThreadProc_t GetThreadProc();
 
 private:

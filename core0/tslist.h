@@ -1,6 +1,6 @@
 #pragma once
 
-// Lists and queues that threads share without a lock of their own around them.
+// A queue and a list that several threads can use at once. Callers need no lock.
 
 #include "core0/dbg.h"
 #include "core0/memalloc.h"
@@ -12,29 +12,30 @@
 #include <mutex>
 #include <type_traits>
 
-// Blocks that a list takes begin with this.
+// Every node in a CTSListBase begins with this.
 struct TSLNodeBase_t
 {
 	TSLNodeBase_t *m_pNext;
 };
 
-// A stack of nodes, last in first out, changed only by a two-word compare-exchange. A node that is popped
-// may still be read by a racing Pop, so its memory stays mapped while the list is in use.
+// A lock-free stack of nodes: the last node pushed is popped first. Another thread's Pop may still read a node that was
+// just popped. So do not give a node's memory back to the system while the list is in use; recycle the nodes.
 class CORE0_INTERFACE CTSListBase
 {
 public:
 	CTSListBase();
-	~CTSListBase() = default;  // abandons what is still in it
+	~CTSListBase() = default;  // does not free the nodes that are still in the list
 	CTSListBase( const CTSListBase & ) = delete;
 	CTSListBase &operator=( const CTSListBase & ) = delete;
 
 	void Push( TSLNodeBase_t *pNode );
-	TSLNodeBase_t *Pop();                   // NULL when empty
-	TSLNodeBase_t *Detach();                // all of them, linked
-	int Count() const { return m_cNodes; }  // while others push and pop it may run ahead
+	TSLNodeBase_t *Pop();                   // NULL if the list is empty
+	TSLNodeBase_t *Detach();                // removes all nodes, and returns them linked by m_pNext
+	int Count() const { return m_cNodes; }  // may already count a node that another thread is still pushing
 
 private:
-	// The count of changes tells a head that went and came back from one that stayed.
+	// If a node is popped and pushed again between a thread's read and its exchange, m_pFirst looks unchanged although the
+	// rest of the list may be different. m_cChanges then differs, and the exchange fails.
 	struct alignas( 2 * sizeof( void * ) ) Head_t
 	{
 		TSLNodeBase_t *m_pFirst;
@@ -45,7 +46,7 @@ private:
 	std::atomic< int > m_cNodes = 0;
 };
 
-// First in, first out, for pointers and other small values; any thread may push and pop.
+// A first-in, first-out queue for pointers and other small values. Any thread may push and pop.
 template < class T >
 class CTSQueue
 {
@@ -81,7 +82,7 @@ public:
 
 	int Count() const { return __atomic_load_n( &m_cItems, __ATOMIC_ACQUIRE ); }
 
-	// Claims the ring and shows each item to the function. Meanwhile nobody pushes or pops.
+	// Claims the queue's memory and calls fnValidateItem for each item, with the queue locked.
 	template < class TFunc >
 	void Validate( CValidator &validator, const char *pchName, TFunc fnValidateItem )
 	{

@@ -27,8 +27,8 @@ constexpr char32_t CharacterOrInvalid( char32_t uch )
 	return uch > k_uchLast || bSurrogate ? k_uchInvalid : uch;
 }
 
-// The three decoders take one character or one wrong sequence, and move the pointer behind it. None steps
-// over a terminator that it did not begin at.
+// The three decoders read one character or one invalid sequence, and move the pointer behind it. They never move past a
+// terminator inside a sequence.
 char32_t Decode( const char *&pch )
 {
 	static constexpr char32_t k_rguchSmallest[] = { 0, 0, 0x80, 0x800, k_uchFirstBeyond16Bits };  // by length
@@ -69,7 +69,7 @@ char32_t Decode( const wchar_t *&pwch )
 	return CharacterOrInvalid( *pwch++ );
 }
 
-// The three encoders answer how many units they wrote.
+// The three encoders return the number of units written.
 int Encode( char32_t uch, char *pch )
 {
 	return utf8proc_encode_char( uch, reinterpret_cast< uint8 * >( pch ) );
@@ -93,7 +93,7 @@ int Encode( char32_t uch, wchar_t *pwch )
 	return 1;
 }
 
-// On failure the target holds the whole characters before it.
+// On failure, the target holds the characters that were converted before.
 template < class TSrc, class TDest >
 int Convert( const TSrc *pSrc, TDest *pDest, int cubDest, EStringConvertErrorPolicy ePolicy )
 {
@@ -124,8 +124,8 @@ int Convert( const TSrc *pSrc, TDest *pDest, int cubDest, EStringConvertErrorPol
 	return bSuccess ? ( cUnits + 1 ) * sizeof( TDest ) : 0;
 }
 
-// Takes out the characters that the predicate names, leaving chInstead for each unless that is NUL.
-// Answers how many there were.
+// Replaces each character for which bReplace returns true by chInstead, or removes it if chInstead is NUL. Returns the number
+// of such characters.
 template < class TPredicate >
 int ReplaceCharacters( char *pchText, TPredicate bReplace, char chInstead )
 {

@@ -1,19 +1,21 @@
 #pragma once
 
-// UTF-8, UTF-16 and UTF-32. wchar_t is a UTF-32 unit here. Converters terminate their output and answer
-// the size of all of it, terminator included, in BYTES; with a NULL target they only measure, and
-// 0 means that the text could not be converted or did not fit.
+// Conversions between UTF-8, UTF-16 and UTF-32 (wchar_t). The four converters return the size of their output in BYTES,
+// including the terminator, or 0 if the text could not be converted or did not fit. With a NULL target they only return the
+// size that the result needs:
+//
+//	int cub = Q_UTF8ToUTF32( pchText, NULL, 0 );
 
 #include "core0/platform.h"
 
 #include <uchar.h>
 
-// What becomes of a sequence that encodes no character.
+// What to do with bytes that are not valid in their encoding.
 enum EStringConvertErrorPolicy
 {
-	k_EStringConvertErrorReplace = 0,  // a question mark for each
-	k_EStringConvertErrorSkip = 1,     // left out
-	k_EStringConvertErrorFail = 2,     // the conversion fails
+	k_EStringConvertErrorReplace = 0,  // write a question mark for each invalid sequence
+	k_EStringConvertErrorSkip = 1,     // leave them out
+	k_EStringConvertErrorFail = 2,     // fail
 };
 
 CORE0_INTERFACE int Q_UTF8ToUTF32(
@@ -25,29 +27,30 @@ CORE0_INTERFACE int Q_UTF32ToUTF16(
 CORE0_INTERFACE int Q_UTF16ToUTF32(
 	const char16_t *pu16Src, wchar_t *pwchDest, int cubDest, EStringConvertErrorPolicy ePolicy = k_EStringConvertErrorReplace );
 
-// Makes the text valid UTF-8 in place; it never grows, and to fail is to become empty.
-// Answers how many sequences were wrong.
+// Makes a string valid UTF-8 in place, which never makes it longer. Returns the number of invalid sequences. With
+// k_EStringConvertErrorFail, an invalid string becomes empty.
 CORE0_INTERFACE int Q_UnicodeRepair( char *pchText, EStringConvertErrorPolicy ePolicy = k_EStringConvertErrorReplace );
 
 // The number of characters in a UTF-8 string.
 CORE0_INTERFACE int Q_UnicodeLength( const char *pchText );
 
-// Where character number cCharacters begins, or the text's end.
+// Returns the place behind the first cCharacters characters, or the end of the string if it is shorter.
 CORE0_INTERFACE char *Q_UnicodeAdvance( char *pchText, int cCharacters );
 
-// Also takes what only looks blank: no-break and zero-width spaces, direction marks and their like.
-// True when the text changed.
+// Removes white space at both ends, including invisible characters such as no-break spaces, zero-width spaces and
+// direction marks. Returns whether the string has changed.
 CORE0_INTERFACE bool Q_AggressiveStripPrecedingAndTrailingWhitespace( char *pchText );
 
-// Takes out control characters, line separators and what overrides the direction of writing.
-// True when the text changed.
+// Removes control characters, line separators and characters that override the writing direction. Returns whether the
+// string has changed.
 CORE0_INTERFACE bool Q_StripUnprintable( char *pchText );
 
-// Maps what looks alike to one spelling, so that a word is found whatever letters it is written with.
+// Replaces letters that look alike by one spelling, so that a word filter also finds disguised words.
 class CORE0_INTERFACE CStringNormalization
 {
 public:
-	// Full-width and styled letters, accents, invisible characters, and Greek and Cyrillic twins of Latin
-	// letters. False when the text is no UTF-8 or the result does not fit; the target is then empty.
+	// Replaces full-width letters, letters in special styles, and Greek and Cyrillic letters that look like Latin ones.
+	// Removes accents and invisible characters. Returns false, with an empty target, if the text is not valid UTF-8 or the
+	// result does not fit.
 	static bool Normalize( bool bFoldCase, const char *pchSrc, char *pchDest, int cubDest );
 };

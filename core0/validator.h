@@ -1,7 +1,7 @@
 #pragma once
 
-// A walk over everything that an object owns, in which each heap block is claimed by exactly one
-// owner. A block claimed twice, or never, is a bug that the walk finds.
+// Finds memory errors by a walk over all objects of the process. Each object claims the heap blocks that it owns. A block
+// that is claimed twice has two owners, and one that nobody claims is leaked.
 //
 //	void CThing::Validate( CValidator &validator, const char *pchName )
 //	{
@@ -20,13 +20,13 @@ public:
 	CValidator( const CValidator & ) = delete;
 	CValidator &operator=( const CValidator & ) = delete;
 
-	// Names the object that claims until Pop.
+	// Sets the object that the following claims belong to, until Pop.
 	void Push( const char *pchType, const void *pvObj, const char *pchName );
 	void Pop();
 
-	// NULL is no block. A second claim of a block is reported with both claimants.
+	// If a block is claimed twice, the report names both owners. NULL is ignored.
 	void ClaimMemory( const void *pv );
-	void ClaimArrayMemory( const void *pv );  // a block of new[]
+	void ClaimArrayMemory( const void *pv );  // for a block of new[]
 	bool IsClaimed( const void *pv ) const;
 
 private:

@@ -1,14 +1,14 @@
 #pragma once
 
-// The profiler's side that every profiled stretch of code touches. While no profile runs, the count
-// stays 0 and a scope costs one read of it.
+// The profiler. Code marks a section to measure with ZPROF_SCOPE (core1/zprofscope.h), which uses what is declared here. While
+// no profile runs, g_ZProfProfilesRunningCount is 0, and a scope costs one read of that count.
 
 #include "core0/platform.h"
 #include "core0/threadtools.h"
 
 namespace TavokZProf
 {
-// Budget groups that scopes stand under.
+// Budget groups, to which scopes belong.
 inline constexpr const char *k_pchBudgetGroupServerMain = "ServerMain";
 inline constexpr const char *k_pchBudgetGroupClientDLL = "ClientDLL";
 inline constexpr const char *k_pchBudgetGroupNetwork = "Network";
@@ -21,20 +21,20 @@ inline constexpr const char *k_pchBudgetGroupTavokUI = "TavokUI";
 inline constexpr const char *k_pchBudgetGroupThreadWorkItem = "ThreadWorkItem";
 inline constexpr const char *k_pchBudgetGroupJobs = "Jobs/Coroutines";
 
-// One named stretch of code below its caller's.
+// The measurements of one scope. Its parent is the scope that was open when this one was first entered.
 class CORE0_INTERFACE CZProfNode
 {
 public:
 	CZProfNode( const char *pchName, CZProfNode *pParent, const char *pchBudgetGroup );
-	~CZProfNode();  // with all nodes below it
+	~CZProfNode();  // also deletes all nodes below this one
 	CZProfNode( const CZProfNode & ) = delete;
 	CZProfNode &operator=( const CZProfNode & ) = delete;
 
-	// The child of that name, made on first use. Names are literals, compared by address.
+	// Returns the child with this name, and creates it on first use. Names must be literals: only addresses are compared.
 	CZProfNode *GetSubNode( const char *pchName, int nDetailLevel, const char *pchBudgetGroup, int nBudgetFlags );
 
 	void EnterScope( const void *pvScope );
-	bool ExitScope();  // true when the node was left: nothing else in it is open
+	bool ExitScope();  // false while an outer call of the same scope is still open
 
 	CZProfNode *GetParent() const { return m_pParent; }
 	const void *GetNameAddress() const { return m_pvOrigNameAddress; }
@@ -57,7 +57,7 @@ private:
 	uint64 m_ulCycles = 0;
 };
 
-// What one thread did while profiles ran.
+// The measurements of one thread.
 class CORE0_INTERFACE CZProfile
 {
 public:
@@ -66,7 +66,7 @@ public:
 	CZProfile( const CZProfile & ) = delete;
 	CZProfile &operator=( const CZProfile & ) = delete;
 
-	// Scopes enter and leave nodes while it is enabled, and afterwards until the open ones are closed.
+	// True while the profile is enabled, and afterwards until all open scopes are closed.
 	bool BIsRecording() const { return m_cEnabled != 0 || !m_bAtRoot; }
 
 	// A thread with a main loop calls this once an iteration, so that times can be shown per frame.
@@ -89,7 +89,7 @@ struct ThreadProfile_t
 	CZProfile *m_pProfile;
 };
 
-// All profiled threads. Whoever walks or changes the slots holds the mutex.
+// All profiled threads. Lock the mutex to read or change the slots.
 struct CZProfManager
 {
 	CThreadMutex m_mutex;
@@ -100,8 +100,8 @@ struct CZProfManager
 CORE0_INTERFACE extern int32 volatile g_ZProfProfilesRunningCount;
 CORE0_INTERFACE extern TavokZProf::CZProfManager g_ZProfManager;
 
-// The calling thread's profile, NULL until a scope needs one. A function, since thread-locals of
-// another library are no faster and cannot be hidden.
+// The calling thread's profile. It is NULL until a scope creates it. This is a function because a thread-local variable
+// of another library is no faster.
 CORE0_INTERFACE TavokZProf::CZProfile *&ZProfileOfThread();
 #define g_ZProfile ZProfileOfThread()
 

@@ -23,10 +23,10 @@
 static constexpr uint8 k_ubTypeMask = 0x0F;
 static constexpr int k_nMaxListDepth = 100;
 
-// Zeroed memory reads as sections without a name, one inside the other; this ends them before the limit above.
+// Zeroed memory looks like sections without a name, one inside the other. This limit ends them before the one above.
 static constexpr int k_nMaxDepthOfEmptyName = 98;
 
-// Of a wide string or a binary value that is read.
+// The limit for a wide string or a binary value in the data.
 static constexpr int k_cubMaxValue = 65536;
 
 static constexpr int k_cubMaxLowerCaseName = 1024;
@@ -49,7 +49,8 @@ private:
 
 void CKeyValuesBinaryWriter::WriteList( const KeyValues *pFirst, bool bAllPeers, bool bLowerCaseNames )
 {
-	// A node that damaged data gave the list end's kind must not end the list; this byte reads back as the same kind.
+	// Damaged data can give a node the type TYPE_LISTEND. Written as it is, that would end the list, so another byte is written
+	// that is read as the same type.
 	constexpr uint8 k_ubListEndAsRecord = 0x10 | KeyValues::TYPE_LISTEND;
 
 	for ( const KeyValues *pNode = pFirst; pNode; pNode = bAllPeers ? pNode->m_pNext : NULL )
@@ -105,7 +106,7 @@ void CKeyValuesBinaryWriter::WriteValue( const KeyValues &node )
 
 void CKeyValuesBinaryWriter::WriteWideText( const wchar_t *pwchText )
 {
-	// A character takes two units at most.
+	// A character needs at most two units.
 	std::u16string units( 2 * wcslen( pwchText ) + 1, u'\0' );
 	Q_UTF32ToUTF16( pwchText, units.data(), units.size() * sizeof( char16_t ) );
 	int cUnits = units.find( u'\0' ) + 1;
@@ -135,14 +136,14 @@ static __m128i Load16( const char *pch )
 	return _mm_loadu_si128( reinterpret_cast< const __m128i * >( pch ) );
 }
 
-// Bit i is set where the bytes number i agree.
+// Bit i of the result is set if byte i is equal in both.
 static uint32 EqualBytes( __m128i a, __m128i b )
 {
 	return _mm_movemask_epi8( _mm_cmpeq_epi8( a, b ) );
 }
 
-// The unread bytes of a buffer, taken in place. The buffer learns at the end how far they were read, and whether
-// that was beyond the data.
+// Reads the rest of a buffer in place, which is faster than the buffer's own functions. At the end, the buffer gets its new
+// position, and its error flag if the reader went beyond the data.
 class CKeyValuesBytes
 {
 public:
@@ -157,7 +158,7 @@ public:
 	size_t CountLeft() const { return m_pchEnd - m_pchNext; }
 	bool BMore() const { return m_pchNext != m_pchEnd; }
 
-	// NULL beyond the data, and then nothing is left.
+	// Returns NULL if there are not enough bytes. All later reads then fail too.
 	const char *Take( size_t cub )
 	{
 		if ( cub <= CountLeft() ) [[likely]]
@@ -167,7 +168,7 @@ public:
 		return NULL;
 	}
 
-	// 0 beyond the data.
+	// Returns 0 if there are not enough bytes.
 	template < typename T >
 	T TakeNumber()
 	{
@@ -177,15 +178,15 @@ public:
 		return value;
 	}
 
-	// Most texts end within one register's width, where looking costs less than a call. Their length; -1 for the
-	// others, and where so many bytes are not left.
+	// Returns the length of a short string, or -1 if it does not end within one register's width or the data is shorter than
+	// that. Most strings are short, and this is faster than a call of strlen.
 	int LengthOfShortText() const
 	{
 		uint32 unZeroes = CountLeft() >= sizeof( __m128i ) ? EqualBytes( Load16( m_pchNext ), _mm_setzero_si128() ) : 0;
 		return unZeroes ? std::countr_zero( unZeroes ) : -1;
 	}
 
-	// A text and its NUL; NULL when the data ends inside it.
+	// Returns a terminated string, or NULL if the data ends inside it.
 	const char *TakeText( int &cchText )
 	{
 		cchText = LengthOfShortText();
@@ -206,15 +207,15 @@ private:
 	bool m_bOverrun = false;
 };
 
-// A large tree says the same few names over and over. This remembers the short ones, so that one comparison takes
-// the place of a look-up.
+// A cache of short names and their symbols. A large tree repeats a few names again and again, and a comparison is faster than a
+// look-up in the table of names.
 class CRecentNames
 {
 public:
-	// The name and its NUL lie within 16 bytes that can all be read.
+	// The name and its terminator must be within 16 readable bytes.
 	HKeySymbol SymbolFor( const char *pchName, int cchName, EKeyValuesSource eSource )
 	{
-		// By its first four bytes, which can be done before its length is known.
+		// The slot depends only on the first four bytes, so it can be computed before the length is known.
 		__m128i bytes = Load16( pchName );
 		uint32 iSlot = uint32( _mm_cvtsi128_si32( bytes ) ) * 0x9E3779B1 >> ( 32 - k_cSlotBits );
 		uint32 unNameAndNul = ( 2u << cchName ) - 1;
@@ -251,7 +252,7 @@ public:
 	EList ReadList( KeyValues &first, int nDepth );
 
 private:
-	// What nearly every record needs is part of ReadList's loop: the calls would cost as much as the reading.
+	// ReadList handles the most common records directly, because function calls would cost as much as the reading.
 	[[gnu::always_inline]] inline HKeySymbol ReadName( int &cchName );
 	[[gnu::always_inline]] inline bool BReadValue( KeyValues &node, uint8 ubType, int nDepth );
 	[[gnu::always_inline]] inline bool BReadChildren( KeyValues &section, int nDepth );
@@ -310,7 +311,7 @@ CKeyValuesBinaryReader::EList CKeyValuesBinaryReader::ReadList( KeyValues &first
 	}
 }
 
-// Invalid when the data ends inside the name, or the table of names is full.
+// Returns the invalid symbol if the data ends inside the name, or the table of names is full.
 HKeySymbol CKeyValuesBinaryReader::ReadName( int &cchName )
 {
 	cchName = m_bytes.LengthOfShortText();
@@ -378,7 +379,7 @@ bool CKeyValuesBinaryReader::BReadWideText( KeyValues &node )
 	if ( !pchUnits )
 		return false;
 
-	// In the buffer the units are neither aligned nor sure to be terminated.
+	// The units in the buffer may be unaligned and not terminated.
 	std::u16string units( cUnits, u'\0' );
 	memcpy( units.data(), pchUnits, cUnits * sizeof( char16_t ) );
 	std::wstring text( cUnits + 1, L'\0' );
@@ -399,7 +400,7 @@ bool CKeyValuesBinaryReader::BReadBytes( KeyValues &node )
 	return true;
 }
 
-// NULL when a value may not have so many bytes, or the data has not.
+// Returns NULL if the value is longer than the limit or than the data.
 const char *CKeyValuesBinaryReader::TakeValueBytes( uint64 cub )
 {
 	return cub <= k_cubMaxValue && cub <= m_bytes.CountLeft() ? m_bytes.Take( cub ) : NULL;

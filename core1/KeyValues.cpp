@@ -15,7 +15,7 @@ static HKeySymbol SymbolForNodeName( const char *pchName )
 	return KeyValuesSystemTavok()->GetSymbolForNodeName( pchName, hFirstSpelling );
 }
 
-// The symbol of the path's first name; the path moves behind that name and its slash.
+// Returns the symbol of the first name in the path, and moves the path behind that name and its slash.
 static HKeySymbol TakePathName( const char *&pchPath, bool bCreate )
 {
 	const char *pchEnd = strchrnul( pchPath, '/' );
@@ -67,8 +67,8 @@ KeyValues::~KeyValues()
 	ReplacePeers( NULL );
 }
 
-// Needs no stack, however deep or long the tree is: a node's children are moved in front of it one by one,
-// so that each node is alone when it is deleted.
+// Deletes a list without recursion, so that a deep or long tree cannot overflow the stack. The children of each node are moved
+// into the list before the node is deleted.
 void KeyValues::DeleteList( KeyValues *pFirst, const KeyValues *pStop )
 {
 	KeyValues *pNode = pFirst;
@@ -151,7 +151,8 @@ KeyValues *KeyValues::FindKey( const char *pchPath, bool bCreate )
 	if ( !bCreate )
 		return FindKey( pchPath );
 
-	// The whole path is read first: one that is refused changes nothing, and it may lie in a value that gives way.
+	// Reads the whole path before changing anything. So an invalid path changes nothing, and the path may be a string in the
+	// value that is replaced.
 	HKeySymbol rghNames[k_nMaxDepth];
 	int cNames = 0;
 	while ( pchPath && *pchPath )
@@ -211,7 +212,7 @@ KeyValues *KeyValues::NewRelative( int iSymbol ) const
 	return pNode;
 }
 
-// The link that a new last child goes into. A value gives way.
+// Returns the link for a new last child. If the node has a value, it is removed.
 KeyValues **KeyValues::EndOfChildren()
 {
 	if ( !BIsSection() )

@@ -20,7 +20,7 @@ class CJSONTreeBuilder
 public:
 	explicit CJSONTreeBuilder( EKeyValuesSource eSource ) : m_eSource( eSource ) {}
 
-	// With bWrap the text is taken as what stands between an object's braces.
+	// With bWrap, the text is parsed as if it were in braces.
 	bool BParse( std::string_view text, bool bWrap );
 
 	// An open array or object.
@@ -69,7 +69,7 @@ int CJSONTreeBuilder::OnEvent( void *pvBuilder, int nType, const JSONValue_t *pV
 	return 1;
 }
 
-// The parser lets no value stand outside a container.
+// The container is never missing, because the parser does not accept a value outside one.
 void CJSONTreeBuilder::Add( int nType, const JSONValue_t *pValue )
 {
 	switch ( nType )
@@ -115,7 +115,7 @@ void CJSONTreeBuilder::OpenContainer()
 	m_vecStack.AddToTail( { pContainer, NULL, 0 } );
 }
 
-// Named by its key or, without one, by its place.
+// Adds a node that is named by its key or, in an array, by its index.
 KeyValues *CJSONTreeBuilder::NewChild()
 {
 	Frame_t &frame = m_vecStack[m_vecStack.Count() - 1];

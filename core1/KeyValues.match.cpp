@@ -1,4 +1,4 @@
-// Holds a tree of requirements, such as a depot's "config" section, against a tree of facts.
+// Checks whether a tree of facts meets a tree of requirements, such as a depot's "config" section.
 
 #include "core1/KeyValues.h"
 
@@ -7,13 +7,13 @@
 namespace
 {
 
-// Hands out the words of a list in lower case. A word that is too long ends the list.
+// Splits a list into words in lower case. A word that is too long ends the list.
 class CWordList
 {
 public:
 	explicit CWordList( const char *pchList ) : m_pchRest( pchList ) {}
 
-	// NULL after the last. The word lives until the next call.
+	// Returns NULL behind the last word. The word is valid until the next call.
 	const char *Next()
 	{
 		m_pchRest += strspn( m_pchRest, k_pchSeparators );

@@ -15,7 +15,7 @@
 namespace
 {
 
-// Chains nodes without walking the chain for each. Whoever takes First() owns them.
+// Builds a list of peers without walking over it for each new node. The caller owns the nodes of First().
 class CPeerChain
 {
 public:
@@ -38,7 +38,7 @@ private:
 
 }  // namespace
 
-// What the section has under the node's name. As in every lookup, the empty name means the section itself.
+// Finds the child with the same name as the node. As in every look-up, an empty name means the section itself.
 static KeyValues *FindNamesake( const KeyValues &section, const KeyValues &node )
 {
 	return section.FindKey( *node.GetName() ? node.GetNameSymbol() : k_hKeySymbolInvalid );
@@ -54,7 +54,7 @@ KeyValues *KeyValues::CopyChildren() const
 
 void KeyValues::CopyInto( KeyValues *pDest ) const
 {
-	// This node may lie below the destination, and is then gone once that has its new value.
+	// This node may be below the destination. It is then deleted when the destination gets its new value.
 	int iName = m_iName;
 	bool bEscapes = m_bEscapes;
 	switch ( m_eType )
@@ -137,7 +137,7 @@ bool KeyValues::IsEqual( const KeyValues *pOther ) const
 	}
 }
 
-// Walks both lists side by side; a child whose name the other section lacks is taken whole.
+// Compares the children of two sections. A child that the other section does not have is copied completely.
 KeyValues *KeyValues::DiffChildren( const KeyValues &older ) const
 {
 	CPeerChain diff;

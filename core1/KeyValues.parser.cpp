@@ -81,7 +81,7 @@ const char *PeekTokenStart( CUtlBuffer &buf )
 	}
 }
 
-// Answers whether it is a condition.
+// Returns whether the word is a condition.
 static bool ReadWord( CUtlBuffer &buf, CKeyValuesTextParser &parser )
 {
 	constexpr std::string_view k_wordEnds = "\0{}=\" \t\n\v\f\r"sv;

@@ -1,30 +1,30 @@
 #pragma once
 
-// The tokens of KeyValues text, and the reports of what is wrong with it.
+// Private to KeyValues and the few callers that need its error texts: reads the tokens of KeyValues text, and collects errors.
 
 #include "core1/utlstring.h"
 
 class CUtlBuffer;
 
-// The state of reading a text: the current token, and the trail of keys that led to it, which each error
-// report shows. Errors add up: after one, every later text read with the same parser counts as failed too.
+// The state of a reader: the current token, and the names of the sections around it, which each error message shows. Errors are
+// never cleared. So after a failed text, every later text read with the same parser counts as failed too.
 class CKeyValuesTextParser
 {
 public:
-	// Longer tokens are cut. The terminator counts.
+	// The size of a token with its terminator. Longer tokens are cut.
 	static constexpr int k_cubMaxToken = 65536;
 
-	// With bWarn each report is also printed.
+	// With bWarn, each error is also printed.
 	explicit CKeyValuesTextParser( bool bWarn );
 	~CKeyValuesTextParser();
 	CKeyValuesTextParser( const CKeyValuesTextParser & ) = delete;
 	CKeyValuesTextParser &operator=( const CKeyValuesTextParser & ) = delete;
 
-	// Begins a text. The name is not copied.
+	// Call this before each text. The name appears in error messages, and is not copied.
 	void SetResourceName( const char *pchResourceName );
 	const char *GetResourceName() const { return m_pchResourceName; }
 
-	// The trail of name symbols; 0 is left out of reports. Push answers the new entry's level.
+	// The stack of section names for error messages, which leave out the symbol 0. Push returns the level of the new entry.
 	int Push( int iSymbol );
 	void Pop();
 	void SetSymbol( int stackLevel, int iSymbol );
@@ -33,7 +33,7 @@ public:
 	bool BHasErrors() const { return !m_strErrors.IsEmpty() || m_strErrors.HasError(); }
 	const char *GetErrorText() const { return m_strErrors.Get(); }
 
-	// True if a key name did not fit into the name table. The text itself may then be sound.
+	// True if a key was refused because the table of names is full. The text itself may be correct.
 	bool BRanOutOfNames() const { return m_bRanOutOfNames; }
 	void SetRanOutOfNames() { m_bRanOutOfNames = true; }
 
@@ -44,7 +44,7 @@ private:
 
 	int m_rgiTrail[k_cMaxTrail] = {};
 	const char *m_pchResourceName = "NULL";
-	int m_errorIndex = 0;  // how many entries are pushed, also beyond those that are kept
+	int m_errorIndex = 0;  // the number of pushed entries, which may exceed k_cMaxTrail
 	int m_nHighestLevel = 0;
 	char *m_pchToken;
 	CUtlStringBuilder m_strErrors;
@@ -52,10 +52,10 @@ private:
 	bool m_bRanOutOfNames = false;
 };
 
-// Moves over white space and "//" comments. Answers the character that the next token begins with, in place;
-// NULL at the end of the data, which puts the buffer in error.
+// Skips white space and "//" comments. Returns a pointer to the next token in the buffer. At the end of the data, returns NULL
+// and puts the buffer into its error state.
 const char *PeekTokenStart( CUtlBuffer &buf );
 
-// The next token: a text in quotes, one of { } =, or a word. A word with [ and then ] is a condition. It lies in
-// the parser until the next one is read; NULL at the end of the data.
+// Reads the next token: a quoted string, one of the characters { } =, or a word. A word that contains "[" and later "]" is a
+// condition. Returns a string that is valid until the next call with this parser, or NULL at the end of the data.
 const char *ReadToken( CUtlBuffer &buf, bool &bWasQuoted, bool bEscapes, CKeyValuesTextParser &parser, bool &bWasCondition );

@@ -60,8 +60,8 @@ bool KeyValues::EvaluateConditional( const char *pchCondition )
 	return bHolds;
 }
 
-// Only a whole decimal number becomes an int. One with a leading zero stays text, and so do the two limits,
-// which is what every number beyond them is read as.
+// Only a whole decimal number becomes an int. A number with a leading zero stays a string. So do INT_MIN and INT_MAX, because
+// every number beyond them is read as one of these.
 static void SetValueFromText( KeyValues &node, const char *pchText )
 {
 	bool bLeadingZero = pchText[0] == '0' && pchText[1];

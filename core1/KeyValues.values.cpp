@@ -16,18 +16,18 @@
 
 static constexpr int k_cubNumberText = 64;
 
-// A wide text that needs more cannot be read as a narrow one.
+// The size limit for reading a wide string as a narrow one.
 static constexpr int k_cubNarrowedText = 512;
 
 template < typename T >
-static T Answer( T value, EConversionStatus eStatus, EConversionStatus *peCS )
+static T WithStatus( T value, EConversionStatus eStatus, EConversionStatus *peCS )
 {
 	if ( peCS )
 		*peCS = eStatus;
 	return value;
 }
 
-// Unlike a cast this is defined for every float: what does not fit gives INT_MIN.
+// Like a cast, but defined for every float: a value that does not fit gives INT_MIN.
 static int32 TruncateToInt( float flValue )
 {
 	return _mm_cvtt_ss2si( _mm_set_ss( flValue ) );
@@ -63,10 +63,10 @@ static T NumberFromText(
 	T ( *pfnParse )( const Char *, const Char ** ), const Char *pText, T defaultValue, EConversionStatus *peCS )
 {
 	if ( !*pText )
-		return Answer( defaultValue, k_EConversionNotANumber, peCS );
+		return WithStatus( defaultValue, k_EConversionNotANumber, peCS );
 	const Char *pEnd;
 	T value = pfnParse( pText, &pEnd );
-	return Answer( value, *pEnd ? k_EConversionNotANumber : k_EConversionOK, peCS );
+	return WithStatus( value, *pEnd ? k_EConversionNotANumber : k_EConversionOK, peCS );
 }
 
 int GetIntFromString( const char *pchText, int nDefault, EConversionStatus *peCS )
@@ -101,7 +101,7 @@ static Color ColorFromText( const char *pchText, Color color )
 	return color;
 }
 
-// The one place where a value is released. The new one is complete by then, so it may have been made from the old.
+// Values are only freed here, after the new value is complete. So a new value may be made from the old one.
 void KeyValues::Store( EDataType eType, const Value_t &value, bool bHeapText )
 {
 	if ( m_bHeapText )
@@ -207,7 +207,7 @@ void KeyValues::SetBinary( const void *pvData, int cubData )
 	Store( TYPE_BINARY, value );
 }
 
-// The value is copied before the path is made, since it may lie in a value that gives way to the path.
+// Copies the value before creating the path, because creating the path may delete the node that contains the value.
 template < typename... Args >
 void KeyValues::SetAt( CKey key, void ( KeyValues::*pfnSet )( Args... ), Args... args )
 {
@@ -260,7 +260,7 @@ void KeyValues::SetBinary( CKey key, const void *pvData, int cubData )
 int KeyValues::IntOf( const KeyValues *pNode, int nDefault, EConversionStatus *peCS )
 {
 	if ( !pNode )
-		return Answer( nDefault, k_EConversionNoKey, peCS );
+		return WithStatus( nDefault, k_EConversionNoKey, peCS );
 
 	const Value_t &value = pNode->m_value;
 	switch ( pNode->m_eType )
@@ -273,21 +273,21 @@ int KeyValues::IntOf( const KeyValues *pNode, int nDefault, EConversionStatus *p
 	case TYPE_INT:
 	case TYPE_PTR:
 	case TYPE_COLOR:
-		return Answer( value.m_nInt, k_EConversionOK, peCS );
+		return WithStatus( value.m_nInt, k_EConversionOK, peCS );
 	case TYPE_FLOAT:
-		return Answer( TruncateToInt( value.m_flFloat ), k_EConversionOK, peCS );
+		return WithStatus( TruncateToInt( value.m_flFloat ), k_EConversionOK, peCS );
 	case TYPE_UINT64:
 		AssertMsg( value.m_ulUint64 <= UINT32_MAX, "can't convert uint64 to int32 (data loss)" );
-		return Answer( value.m_ulUint64 <= UINT32_MAX ? int( value.m_ulUint64 ) : nDefault, k_EConversionOK, peCS );
+		return WithStatus( value.m_ulUint64 <= UINT32_MAX ? int( value.m_ulUint64 ) : nDefault, k_EConversionOK, peCS );
 	default:
-		return Answer( nDefault, k_EConversionNotANumber, peCS );
+		return WithStatus( nDefault, k_EConversionNotANumber, peCS );
 	}
 }
 
 uint64 KeyValues::Uint64Of( const KeyValues *pNode, uint64 ulDefault, EConversionStatus *peCS )
 {
 	if ( !pNode )
-		return Answer( ulDefault, k_EConversionNoKey, peCS );
+		return WithStatus( ulDefault, k_EConversionNoKey, peCS );
 
 	const Value_t &value = pNode->m_value;
 	switch ( pNode->m_eType )
@@ -300,20 +300,20 @@ uint64 KeyValues::Uint64Of( const KeyValues *pNode, uint64 ulDefault, EConversio
 	case TYPE_INT:
 	case TYPE_PTR:
 	case TYPE_COLOR:
-		return Answer( uint32( value.m_nInt ), k_EConversionOK, peCS );
+		return WithStatus( uint32( value.m_nInt ), k_EConversionOK, peCS );
 	case TYPE_FLOAT:
-		return Answer( int64( TruncateToInt( value.m_flFloat ) ), k_EConversionOK, peCS );
+		return WithStatus( int64( TruncateToInt( value.m_flFloat ) ), k_EConversionOK, peCS );
 	case TYPE_UINT64:
-		return Answer( value.m_ulUint64, k_EConversionOK, peCS );
+		return WithStatus( value.m_ulUint64, k_EConversionOK, peCS );
 	default:
-		return Answer( ulDefault, k_EConversionNotANumber, peCS );
+		return WithStatus( ulDefault, k_EConversionNotANumber, peCS );
 	}
 }
 
 float KeyValues::FloatOf( const KeyValues *pNode, float flDefault, EConversionStatus *peCS )
 {
 	if ( !pNode )
-		return Answer( flDefault, k_EConversionNoKey, peCS );
+		return WithStatus( flDefault, k_EConversionNoKey, peCS );
 
 	const Value_t &value = pNode->m_value;
 	switch ( pNode->m_eType )
@@ -322,13 +322,13 @@ float KeyValues::FloatOf( const KeyValues *pNode, float flDefault, EConversionSt
 	case TYPE_BINARY:
 		return NumberFromText( ParseFloat, pNode->Text(), flDefault, peCS );
 	case TYPE_INT:
-		return Answer( float( value.m_nInt ), k_EConversionOK, peCS );
+		return WithStatus( float( value.m_nInt ), k_EConversionOK, peCS );
 	case TYPE_FLOAT:
-		return Answer( value.m_flFloat, k_EConversionOK, peCS );
+		return WithStatus( value.m_flFloat, k_EConversionOK, peCS );
 	case TYPE_UINT64:
-		return Answer( float( value.m_ulUint64 ), k_EConversionOK, peCS );
+		return WithStatus( float( value.m_ulUint64 ), k_EConversionOK, peCS );
 	default:
-		return Answer( 0.0f, k_EConversionOK, peCS );
+		return WithStatus( 0.0f, k_EConversionOK, peCS );
 	}
 }
 
@@ -340,9 +340,9 @@ bool KeyValues::BoolOf( const KeyValues *pNode, bool bDefault, EConversionStatus
 		return ( pNode->m_eType == TYPE_STRING || pNode->m_eType == TYPE_BINARY ) && Q_stricmp( pNode->Text(), pchWord ) == 0;
 	};
 	if ( pNode && BSpells( "true", L"true" ) )
-		return Answer( true, k_EConversionOK, peCS );
+		return WithStatus( true, k_EConversionOK, peCS );
 	if ( pNode && BSpells( "false", L"false" ) )
-		return Answer( false, k_EConversionOK, peCS );
+		return WithStatus( false, k_EConversionOK, peCS );
 	return IntOf( pNode, bDefault, peCS ) != 0;
 }
 
@@ -394,7 +394,7 @@ bool KeyValues::BFormatNumber( char *pchDest, int cubDest ) const
 const char *KeyValues::StringOf( KeyValues *pNode, const char *pchDefault, EConversionStatus *peCS )
 {
 	if ( !pNode )
-		return Answer( pchDefault, k_EConversionNoKey, peCS );
+		return WithStatus( pchDefault, k_EConversionNoKey, peCS );
 
 	if ( pNode->m_eType != TYPE_STRING && pNode->m_eType != TYPE_BINARY )
 	{
@@ -402,29 +402,29 @@ const char *KeyValues::StringOf( KeyValues *pNode, const char *pchDefault, EConv
 		bool bConverted = pNode->m_eType == TYPE_WSTRING ? Q_UTF32ToUTF8( pNode->WideText(), rgchText, sizeof( rgchText ) ) > 0
 														 : pNode->BFormatNumber( rgchText, k_cubNumberText );
 		if ( !bConverted )
-			return Answer( pchDefault, k_EConversionOK, peCS );
+			return WithStatus( pchDefault, k_EConversionOK, peCS );
 		pNode->SetString( rgchText );
 	}
-	return Answer( pNode->Text(), k_EConversionOK, peCS );
+	return WithStatus( pNode->Text(), k_EConversionOK, peCS );
 }
 
 const wchar_t *KeyValues::WStringOf( KeyValues *pNode, const wchar_t *pwchDefault, EConversionStatus *peCS )
 {
 	if ( !pNode )
-		return Answer( pwchDefault, k_EConversionNoKey, peCS );
+		return WithStatus( pwchDefault, k_EConversionNoKey, peCS );
 
 	if ( pNode->m_eType != TYPE_WSTRING )
 	{
 		char rgchNumber[k_cubNumberText];
 		if ( pNode->m_eType != TYPE_STRING && !pNode->BFormatNumber( rgchNumber, sizeof( rgchNumber ) ) )
-			return Answer( pwchDefault, k_EConversionOK, peCS );
+			return WithStatus( pwchDefault, k_EConversionOK, peCS );
 
 		const char *pchText = pNode->m_eType == TYPE_STRING ? pNode->Text() : rgchNumber;
 		std::vector< wchar_t > vecWide( strlen( pchText ) + 1 );
 		Q_UTF8ToUTF32( pchText, vecWide.data(), vecWide.size() * sizeof( wchar_t ) );
 		pNode->SetWString( vecWide.data() );
 	}
-	return Answer( pNode->WideText(), k_EConversionOK, peCS );
+	return WithStatus( pNode->WideText(), k_EConversionOK, peCS );
 }
 
 bool KeyValues::GetStringIntoBuffer( CKey key, char *pchDest, int cubDest ) const

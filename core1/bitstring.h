@@ -5,8 +5,8 @@
 class CUtlBuffer;
 class CValidator;
 
-// The storage of a string of bits whose length can change: bit i is bit i % 32 of int i / 32. Up to 32 bits
-// need no allocation. It holds no pointer to itself, so it may be an element of a container.
+// A resizable array of bits. Bit i is bit i % 32 of GetInts()[i / 32]. Up to 32 bits need no allocation. Containers may hold
+// such objects.
 class CVariableBitStringBase
 {
 public:
@@ -18,14 +18,14 @@ public:
 	int Size() const { return m_numBits; }
 	int GetNumInts() const { return m_numInts; }
 
-	// NULL for no bits; good until the next Resize.
+	// Returns NULL if there are no bits. The pointer is valid until the next Resize.
 	uint32 *GetInts() { return m_numInts == 1 ? &m_iInlineInt : m_pInt; }
 	const uint32 *GetInts() const { return m_numInts == 1 ? &m_iInlineInt : m_pInt; }
 
-	// The bits that stay keep their values, and new ones are clear.
+	// Old bits keep their values, and new bits are 0.
 	void Resize( int resizeNumBits );
 
-	// For operations between two strings: reports when their sizes differ.
+	// Asserts that the two arrays have the same size. For operations that combine them.
 	void ValidateOperandSize( const CVariableBitStringBase &operand ) const;
 
 	void Validate( CValidator &validator, const char *pchName );
@@ -40,9 +40,9 @@ private:
 	uint32 *m_pInt = NULL;  // for more than one int
 };
 
-// The ints of a bit string, one PutInt or GetInt each.
+// Write and read the integers of a bit array, without their number.
 void SaveBitStringToBuffer( const uint32 *pInts, int numInts, CUtlBuffer &buf );
 void LoadBitStringFromBuffer( uint32 *pInts, int numInts, CUtlBuffer &buf );
 
-// One line of ones and zeros, bit 0 first.
+// Prints one line of ones and zeros that begins with bit 0.
 void DebugPrintBitStringBits( const uint32 *pInts, int numInts );

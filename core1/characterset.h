@@ -1,6 +1,9 @@
 #pragma once
 
-// Words, quoted strings and single marks from configuration text.
+// Splits the text of a configuration file into words, quoted strings and single characters:
+//
+//	while ( ( pchText = ReadTextToken( pchText, rgchToken, sizeof( rgchToken ) ) ) )
+//		...
 
 #include "core0/platform.h"
 
@@ -14,9 +17,12 @@ struct CharacterSet
 // Makes the set hold these characters and no others.
 void BuildCharacterSet( CharacterSet *pSet, const char *pchMembers );
 
-// Reads the next token and answers where the text goes on, or NULL when no token is left. A token is the
-// text between double quotes, one character of pBreaks (by default those of "{}()':"), or a word that ends
-// at one of them or at a blank. Control characters and bytes outside ASCII are blanks, and comments of both
-// C++ kinds between tokens are skipped. What exceeds cubToken - 1 characters is read but not stored.
+// Reads the next token. Returns the rest of the text, or NULL if there was no token left. A token is one of these:
+//  - a string in double quotes, without the quotes
+//  - one character of pBreaks, which by default are those in "{}()':"
+//  - a word, which ends before one of these characters or before white space
+//
+// Control characters and bytes outside ASCII count as white space. "//" and "/* */" comments between tokens are skipped. A
+// token that does not fit is cut.
 const char *ReadTextToken(
 	const char *pchData, char *pchToken, int cubToken, bool *pbWasQuoted = NULL, const CharacterSet *pBreaks = NULL );

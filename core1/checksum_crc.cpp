@@ -9,7 +9,7 @@ void CRC32_Init( CRC32_t *pulCRC )
 
 void CRC32_ProcessBuffer( CRC32_t *pulCRC, const void *pvData, int cubData )
 {
-	// zlib takes and gives finished values; ours is inverted until CRC32_Final.
+	// Our value stays inverted until CRC32_Final, but zlib expects and returns final values.
 	if ( cubData > 0 )
 		*pulCRC = ~crc32( ~*pulCRC, static_cast< const Bytef * >( pvData ), cubData );
 }

@@ -1,4 +1,4 @@
-// The plain functions need no allocation and no look-up of a provider, unlike their successors.
+// Uses the deprecated functions of OpenSSL, because their successors allocate memory and look up a provider at each use.
 #define OPENSSL_SUPPRESS_DEPRECATED
 
 #include "core1/checksum_sha1.h"

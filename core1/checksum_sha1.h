@@ -1,6 +1,6 @@
 #pragma once
 
-// SHA-1 (FIPS 180), by which files and chunks are known.
+// SHA-1 (FIPS 180), which identifies files and chunks.
 
 #include "core0/platform.h"
 
@@ -9,7 +9,7 @@
 
 inline constexpr int k_cubSHA1Hash = 20;
 
-// A digest as a value: all zero until set, ordered byte by byte.
+// A SHA-1 digest, which can be compared and ordered. It is all zeros until it is set.
 class CSHA
 {
 public:
@@ -23,8 +23,8 @@ public:
 };
 static_assert( sizeof( CSHA ) == k_cubSHA1Hash );
 
-// Hashes data that comes in pieces: Update or HashFile any number of times, Final, then GetHash.
-// It must be Reset before it hashes again.
+// Computes the hash of data in several pieces. Call Update or HashFile any number of times, then Final, then GetHash. Call Reset
+// before hashing something else.
 class CSHA1
 {
 public:
@@ -40,16 +40,16 @@ public:
 	void Reset();
 	void Update( const uint8 *pubData, uint32 cubData );
 
-	// Adds the file's content. False when it cannot be opened or read to its end; what was read
-	// until then has been added.
+	// Adds the contents of a file. Returns false if it cannot be opened or read to its end. What was read before the error has
+	// then been added.
 	bool HashFile( const char *pchPath );
 
-	// Works out the digest and wipes everything else.
+	// Computes the digest, and overwrites the rest of the state with zeros.
 	void Final();
 
 	void GetHash( uint8 rgubDigest[k_cubSHA1Hash] ) const;
 
-	// Appends the digest to the text in pchReport, which must have room for it.
+	// Appends the digest to the string in pchReport, which must have room for it.
 	void ReportHash( char *pchReport, uint8 eReportType = k_EReportHex ) const;
 
 private:

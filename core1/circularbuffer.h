@@ -2,9 +2,10 @@
 
 #include "core0/platform.h"
 
-// A queue of bytes with a fixed size, for streams in which the newest matters most: a write always succeeds,
-// and pushes out the oldest bytes when it must. The bytes follow the object in the same block, so a ring comes
-// from AllocateCircularBuffer, or is constructed at the start of sizeof( CCircularBuffer ) + nSize bytes.
+// A ring buffer of bytes with a fixed size. A write always succeeds: if the buffer is full, the oldest bytes are lost.
+//
+// The bytes lie behind the object in the same block of memory. So create it with AllocateCircularBuffer, or construct it at the
+// start of a block of sizeof( CCircularBuffer ) + nSize bytes.
 class CCircularBuffer
 {
 public:
@@ -18,12 +19,12 @@ public:
 
 	void Flush();
 
-	// Each takes the oldest bytes, at most cub of them, and answers how many.
-	int Peek( void *pvDest, int cub ) const;  // copies
-	int Advance( int cub );                   // removes
-	int Read( void *pvDest, int cub );        // both
+	// These begin at the oldest byte and return the number of bytes, at most cub.
+	int Peek( void *pvDest, int cub ) const;  // copies the bytes
+	int Advance( int cub );                   // removes them
+	int Read( void *pvDest, int cub );        // copies and removes them
 
-	// Answers cub; a ring of size 0 takes nothing.
+	// Returns cub, or 0 if the buffer has the size 0.
 	int Write( const void *pvSrc, int cub );
 
 private:
@@ -37,6 +38,6 @@ private:
 	int m_nSize;
 };
 
-// NULL, after a report, when there is no memory for it.
+// Asserts and returns NULL if there is no memory.
 CCircularBuffer *AllocateCircularBuffer( int nSize );
 void FreeCircularBuffer( CCircularBuffer *pBuffer );

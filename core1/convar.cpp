@@ -11,7 +11,7 @@
 #include <math.h>
 #include <memory>
 
-// Constructors of other files use both before any initialiser of this one has run.
+// Both are constant-initialized, because static objects of other files use them before the initializers of this file run.
 static constinit ConCommandBase *s_pListHead = NULL;
 static constinit IConCommandRegistrar *s_pRegistrar = NULL;
 
@@ -31,7 +31,7 @@ void ConCommandBase::CreateBase( const char *pName, const char *pHelpString, int
 	if ( !( nFlags & FCVAR_NOT_LINKED ) )
 		LinkConCommandBase( this );
 
-	// A registrar that relinks the object must not take the rest of the list along.
+	// The registrar may change the object's link, so the next object is read before.
 	ConCommandBase *pNext = m_pNext;
 	Init();
 	if ( s_pListHead == this && m_pNext != pNext )
@@ -92,7 +92,7 @@ void ConCommand::Dispatch( uintptr_t unContext, CConCommandArgs &args )
 		Assert( 0 );
 }
 
-// Toward zero, and no further than an int reaches.
+// Rounds toward zero, and limits the result to the range of an int.
 static int Truncate( double flValue )
 {
 	return isnan( flValue ) ? 0 : static_cast< int >( std::clamp< double >( flValue, INT_MIN, INT_MAX ) );

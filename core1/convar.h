@@ -4,10 +4,10 @@
 //
 //	static ConVar s_cMaxRetries( "@cMaxRetries", "3", FCVAR_NONE, "How often a request is sent again" );
 //
-// Its constructor puts it into one list, where the developer's configuration file and the host's console
-// find it by name. It never leaves that list by itself, so it must live as long as the library does; names,
-// defaults and help texts are not copied. Nothing here locks. Hosts see these classes: the order of their
-// fields and virtual methods is fixed.
+// The constructor adds the object to a global list, in which the developer's configuration file and the host's console find it by
+// name. It must live as long as the library, because it stays in that list. Names, defaults and help texts are not copied.
+//
+// Nothing here is thread-safe. Host programs use these classes directly, so the order of fields and virtual methods is fixed.
 
 #include "core0/platform.h"
 #include "core1/utlvector.h"
@@ -19,24 +19,24 @@ class ConCommandBase;
 class ConVar;
 class KeyValues;
 
-// Other bits are kept for the host and mean nothing here.
+// Flags. Further bits belong to the host and have no meaning here.
 constexpr int64 FCVAR_NONE = 0;
-constexpr int64 FCVAR_NOT_LINKED = 1 << 0;       // stays out of the list
-constexpr int64 FCVAR_NEVER_AS_STRING = 1 << 1;  // a number without a text, and so without a change callback
-constexpr int64 FCVAR_TUNABLE = 1 << 2;          // tells the host that it is meant for developers
+constexpr int64 FCVAR_NOT_LINKED = 1 << 0;       // do not add it to the list
+constexpr int64 FCVAR_NEVER_AS_STRING = 1 << 1;  // keep only the number; the change callback is then never called
+constexpr int64 FCVAR_TUNABLE = 1 << 2;          // for developers; only the host uses this flag
 
 // The host's console.
 class IConCommandRegistrar
 {
 public:
-	// May take the object into a list of its own with SetNext; it then leaves ours.
+	// May move the object to a list of its own with SetNext. The object then leaves the list of this library.
 	virtual bool Register( ConCommandBase *pCommandBase ) = 0;
 
 protected:
 	~IConCommandRegistrar() = default;
 };
 
-// What settings and commands share: a name, a help text, flags and a place in the list.
+// The base class of settings and commands.
 class ConCommandBase
 {
 public:
@@ -57,7 +57,7 @@ public:
 	ConCommandBase *GetNext() const { return m_pNext; }
 	void SetNext( ConCommandBase *pNext ) { m_pNext = pNext; }
 
-	// The caller frees it with delete[].
+	// The caller frees the result with delete[].
 	static char *CopyString( const char *pchText );
 
 protected:
@@ -65,7 +65,7 @@ protected:
 
 	virtual void CreateBase( const char *pName, const char *pHelpString, int64 nFlags );
 
-	// Hands the object to the registrar, if there is one; once.
+	// Registers the object with the host's console, if there is one and this was not done yet.
 	virtual void Init();
 
 	ConCommandBase *m_pNext = NULL;
@@ -75,17 +75,17 @@ protected:
 	int64 m_nFlags = FCVAR_NONE;
 };
 
-// A command line in words. Arguments count from 1; the command word is none of them.
+// A console command, split into words. GetCommand returns the first word, and Arg( 1 ) the first argument.
 class CConCommandArgs
 {
 public:
 	static constexpr int k_cubWord = 2048;  // longer words are cut
 	static constexpr int k_cMaxTokenizedArgs = 30;
 
-	// Blanks, and only blanks, separate. A word that begins with a quote lasts until a quote before a blank.
+	// Only blanks separate words. A word that begins with a double quote ends at the next double quote before a blank.
 	void Tokenize( const char *pchLine );
 
-	// Both leave out empty texts. Set replaces the arguments, SetFromList adds to them.
+	// Set replaces the arguments, and SetFromList adds to them. Both leave out empty strings.
 	void Set( const char *pchCommand, const char *pchArg1 = NULL, const char *pchArg2 = NULL, const char *pchArg3 = NULL,
 		const char *pchArg4 = NULL );
 	void SetFromList( const char *pchCommand, const CUtlVector< CUtlString > &vecArgs );
@@ -93,12 +93,12 @@ public:
 
 	const char *GetCommand() const { return m_command.m_rgch; }
 	int ArgC() const { return m_vecArgs.Count(); }
-	const char *Arg( int iArg ) const;  // empty when there is no such argument
+	const char *Arg( int iArg ) const;  // "" if there is no such argument
 	int32 ArgAsInt( int iArg ) const;
 	uint32 ArgAsUint( int iArg ) const;
-	bool BArgAsUint64( int iArg, uint64 *pulValue ) const;  // false when it does not begin with a number
+	bool BArgAsUint64( int iArg, uint64 *pulValue ) const;  // false if it does not begin with a number
 
-	// When they answer false, the console has been told why.
+	// If these return false, they have printed the reason.
 	bool BCheckArgCount( int cArgs ) const;
 	bool BCheckMaxArgs( int cMaxArgs ) const;
 
@@ -113,13 +113,13 @@ private:
 	CUtlVector< Word_t > m_vecArgs;
 };
 
-// The context is the host's own value, handed through.
+// unContext is a value of the host's console, which is only passed on.
 typedef void ( *FnCommandCallback_t )( uintptr_t unContext, CConCommandArgs &args, ConCommand *pCommand );
 
-// Answers how many suggestions it added.
+// Returns the number of suggestions that it has added.
 typedef int ( *FnCommandCompletionCallback_t )( const char *pchPartial, CUtlVector< CUtlString > &vecSuggestions );
 
-// A function that the host's console runs by name.
+// A function that can be run by its name in the host's console.
 class ConCommand : public ConCommandBase
 {
 public:
@@ -143,10 +143,10 @@ private:
 	bool m_bHasCompletionCallback = false;
 };
 
-// The variable holds its new value already. Also called once when the callback is installed.
+// Called after the value has changed, and once when the callback is installed.
 typedef void ( *FnChangeCallback_t )( ConVar *pVar, const char *pchOldValue );
 
-// A setting, kept as text, float and int at once so that reading it costs nothing.
+// A setting. It stores its value as a string, a float and an int, so that reading it needs no conversion.
 class ConVar : public ConCommandBase
 {
 public:
@@ -166,28 +166,28 @@ public:
 	float GetFloat() const { return m_pParent->m_flValue; }
 	int GetInt() const { return m_pParent->m_nValue; }
 	bool GetBool() const { return GetInt() != 0; }
-	const char *GetString() const;  // good until the next change
+	const char *GetString() const;  // valid until the next change
 	const char *GetDefault() const { return m_pParent->m_pszDefaultValue; }
 
-	// False when there is no such bound.
+	// These return false if there is no such limit.
 	bool GetMin( float &flMin ) const;
 	bool GetMax( float &flMax ) const;
 
-	// A value beyond a bound becomes the bound. False, with a message, when the variable is locked. The number
-	// that it holds already changes nothing; a text always counts as a change.
+	// A value outside the limits becomes the nearest limit. If the variable is locked, these print a message and return false.
+	// Setting the same number again is not a change, but setting a string always is.
 	virtual bool SetValue( const char *pchValue );
 	virtual bool SetValue( float flValue );
 	virtual bool SetValue( int nValue );
 	bool Revert() { return SetValue( GetDefault() ); }
 
-	// Unchanged since construction or ClearModified.
+	// Whether the value has not changed since construction or the last ClearModified.
 	virtual bool BIsPristine() const { return m_pParent->m_bPristine; }
 	virtual void ClearModified() { m_pParent->m_bPristine = true; }
 
 	void SetLocked( bool bLocked ) { m_bLocked = bLocked; }
 	bool BIsChangeBlocked() const { return m_bLocked; }
 
-	// There is room for one; NULL takes it away.
+	// Replaces the callback. NULL removes it.
 	void InstallChangeCallback( FnChangeCallback_t callback );
 
 	void Validate( CValidator &validator, const char *pchName );
@@ -196,7 +196,7 @@ private:
 	virtual void InternalSetValue( const char *pchValue );
 	virtual void InternalSetFloatValue( float flValue );
 	virtual void InternalSetIntValue( int nValue );
-	virtual bool ClampValue( float &flValue ) const;  // true when it had to
+	virtual bool ClampValue( float &flValue ) const;  // returns whether it has changed the value
 	virtual void ChangeStringValue( const char *pchValue );
 	virtual void Create( const char *pName, const char *pDefaultValue, int64 nFlags, const char *pHelpString, bool bHasMin,
 		float flMin, bool bHasMax, float flMax, FnChangeCallback_t callback );
@@ -207,7 +207,7 @@ private:
 	ConVar *m_pParent = this;  // the variable that holds the value
 	const char *m_pszDefaultValue = "";
 	char *m_pszString = NULL;
-	int32 m_cubString = 0;  // allocated; only grows
+	int32 m_cubString = 0;  // the allocated size, which only grows
 	float m_flValue = 0.0f;
 	int32 m_nValue = 0;
 	bool m_bHasMin = false;
@@ -219,29 +219,33 @@ private:
 	FnChangeCallback_t m_fnChangeCallback = NULL;
 };
 
-// The list runs from the newest object to the oldest.
+// The list begins with the newest object. Names are found in any case; NULL means that there is no such object.
 ConCommandBase *GetConCommandList();
-ConCommandBase *FindConCommandBase( const char *pchName );  // without regard to case; NULL when there is none
+ConCommandBase *FindConCommandBase( const char *pchName );
 void LinkConCommandBase( ConCommandBase *pCommandBase );
 
-// Takes out those with any of the flags, and reverses the order of the rest.
+// Removes the objects that have any of the flags from the list. This reverses the order of the others.
 void UnlinkConCommandBases( int64 nMask );
 
-// Hands over what is listed now; objects that are built later hand themselves over.
+// Registers all objects in the list with the host's console. Those that are constructed later register themselves.
 void RegisterAllConCommands( IConCommandRegistrar *pRegistrar );
 
-// Back to the defaults. The first leaves alone what holds its default already.
+// Set variables back to their defaults: those with any of the flags, or all.
 void RevertFlaggedConVars( int64 nMask );
 void RevertAllConVars();
 
-// Sets variables from a text of names and values, and locks them: what a developer wrote down is overridden
-// by neither code nor server. Unknown names are passed over, and so is a file that cannot be read.
+// Reads a file of names and values, such as:
+//
+//	"@cMaxRetries" "5"
+//
+// Sets these variables and locks them, so that neither code nor the server can override the developer's values. Ignores unknown
+// names, and a file that cannot be read.
 void ExecConVarConfigFile( const char *pchFileName );
 
-// Each child "convar_<name>" sets that variable, unless it is locked.
+// For each child "convar_NAME", sets the variable NAME, unless it is locked.
 void ApplyConVarsFromKeyValues( KeyValues *pKeyValues );
 
-// A message that is printed only while the variable is not 0.
+// Prints a message if the variable is not 0.
 void ConVarConditionalMsg( const ConVar &var, const char *pchFormat, ... ) PRINTF_FORMAT( 2, 3 );
 
 void ValidateConVars( CValidator &validator );

@@ -3,17 +3,17 @@
 #include "core1/utllinkedlist.h"
 #include "core1/utlstring.h"
 
-// The names of files that have changed, oldest first. This platform does not watch folders: the list holds
-// only what a caller adds.
+// A list of changed files, oldest first. On this platform no folder is watched, so the list contains only the files that callers
+// add.
 class CDirWatcher
 {
 public:
 	void AddDirectory( const char * ) {}
 
-	// Unless it is listed already, in whatever letters.
+	// Does nothing if the list has this name already, in any case.
 	void AddChangedFile( const char *pchName );
 
-	// Takes the name off the list; false when there is none.
+	// Removes the oldest name and returns it in *pstrName. Returns false if the list is empty.
 	bool GetChangedFile( CUtlString *pstrName );
 
 	void Validate( CValidator &validator, const char *pchName );

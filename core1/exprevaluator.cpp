@@ -93,7 +93,7 @@ bool CExpressionEvaluator::ReadOperand( int nLevel )
 	if ( chFirst == '!' )
 		return !ReadOperand( nLevel + 1 );
 
-	// Whatever ended the inner expression closes the group.
+	// Any character that ends the inner expression also closes the group.
 	bool bValue = ReadExpression( nLevel + 1 );
 	Advance();
 	return bValue;
@@ -124,7 +124,7 @@ bool CExpressionEvaluator::ReadToken()
 	return m_pfnGetSymbol( rgchSymbol ) != 0;
 }
 
-// Skips the rest of the text, so that every open level ends without another word.
+// Skips the rest of the text, so that all open levels end without further warnings.
 bool CExpressionEvaluator::GiveUp()
 {
 	Warning( "Expression is nested deeper than %d levels\n", k_cLevelsMax );

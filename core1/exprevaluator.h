@@ -3,10 +3,10 @@
 // Conditions such as "!$WIN32&&($POSIX||1)": symbols, numbers (0 is false), "!", "&&", "||" and parentheses.
 // The two operators are equally strong and bind from the left, so "$A||$B&&$C" is "($A||$B)&&$C".
 
-// Given a symbol with its "$": 1 when it holds, else 0.
+// Receives a symbol with its "$", such as "$WIN32". Returns 1 if it is true, else 0.
 typedef int ( *GetSymbolProc_t )( const char *pchSymbol );
 
-// Reads up to the first character that cannot continue the condition, and asks for every symbol on the way,
-// in order. Malformed text is warned about and a missing operand is false; a condition nested deeper than
-// 256 levels is false as a whole. Fails only for a NULL text. Any thread may call it.
+// Evaluates a condition, and calls pfnGetSymbol for every symbol in it. Reading stops at the first character that cannot belong
+// to the condition. Malformed text gives a warning, and a missing operand counts as false. A condition with more than 256
+// nested levels is false. Returns false only if pExpression is NULL. Any thread may call this.
 bool EvaluateExpression( bool *pResult, const char *pExpression, GetSymbolProc_t pfnGetSymbol );

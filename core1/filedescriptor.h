@@ -3,7 +3,7 @@
 #include <unistd.h>
 #include <utility>
 
-// Owns a descriptor, or the -1 of a call that failed.
+// Owns a file descriptor and closes it at the end. The descriptor may be -1, so the result of open() can be passed directly.
 class CFileDescriptor
 {
 public:
@@ -15,7 +15,7 @@ public:
 	bool BIsOpen() const { return m_fd >= 0; }
 	int Get() const { return m_fd; }
 
-	// A writer must ask: some file systems tell of a failed write only here.
+	// Returns false if closing fails. Check the result after writing, because some file systems report a failed write only here.
 	bool BClose() { return BIsOpen() && close( std::exchange( m_fd, -1 ) ) == 0; }
 
 private:

@@ -149,13 +149,13 @@ static bool BWriteFile( const char *pchPath, const char *pchMode, std::span< con
 	if ( bWritten && bFlush )
 		bWritten = fflush( pFile ) == 0;
 
-	// What the stream still holds meets a full disk only now.
+	// The stream's buffer is written here, so a full disk may only show now.
 	return fclose( pFile ) == 0 && bWritten;
 }
 
 bool BWriteWholeToDescriptor( int fd, const void *pvData, uint32 cubData )
 {
-	// A disk that fills up takes a part first, and says why only when it is offered the rest.
+	// When a disk becomes full, the first write is short. Only the next one fails and sets errno.
 	const uint8 *pubNext = static_cast< const uint8 * >( pvData );
 	while ( cubData > 0 )
 	{
@@ -184,8 +184,8 @@ static bool BWriteAndClose( CFileDescriptor &file, const CUtlBuffer &buffer )
 	return file.BIsOpen() && BWriteWholeToDescriptor( file.Get(), buffer.Base(), buffer.TellPut() ) && file.BClose();
 }
 
-// Gives a file the owner and permissions of the one that it will replace, if there is one. Only root may give
-// a file away, and some file systems keep neither: what is refused is done without.
+// Gives a file the owner and permissions of the file that it will replace, if there is one. Failures are ignored, because only
+// root may change an owner, and some file systems store neither.
 static void InheritAccess( int fdNew, const char *pchOldPath )
 {
 	struct stat old;
@@ -201,7 +201,7 @@ static CUtlStringBuilder ReplacementPath( const char *pchPath, uint32 unThreadId
 	return CUtlStringBuilder( "%s.%u.tmp", pchPath, unThreadId );
 }
 
-// A link that leads nowhere yet gets an empty file to lead to. NULL when that cannot be made.
+// Resolves links. If a link's target does not exist, creates it as an empty file. Returns NULL if that fails.
 static const char *FileBehindLinks( const char *pchPath, char ( &rgchResolved )[PATH_MAX] )
 {
 	if ( realpath( pchPath, rgchResolved ) )
@@ -386,7 +386,7 @@ bool BGetTempFilePath( CUtlString *pstrPath )
 	char rgchPath[PATH_MAX];
 	Q_snprintf( rgchPath, sizeof( rgchPath ), "%s/%s", pchFolder && *pchFolder ? pchFolder : "/tmp", "tavokXXXXXX" );
 
-	// Making the file is what keeps another user from taking the name first.
+	// Creates the file, so that no other user can take the name.
 	if ( !CFileDescriptor( mkostemp( rgchPath, O_CLOEXEC ) ).BIsOpen() )
 		return false;
 	pstrPath->Set( rgchPath );

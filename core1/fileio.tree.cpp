@@ -1,6 +1,6 @@
-// Copying, and all that makes, removes or walks folders. A walk matches the caller's paths once and goes on by
-// descriptor and exact name, so that neither names which differ in case only, nor a backslash in a name, nor a
-// link put in a folder's place can lead it astray.
+// Copies files, and creates, removes, copies and moves folders. Only the caller's paths are matched without regard to case. Below
+// them, everything is opened by its exact name relative to the open folder. So a walk cannot go to a wrong place because of names
+// that differ only in case, a backslash in a name, or a folder that is replaced by a link meanwhile.
 
 #include "core1/fileio.h"
 
@@ -19,7 +19,7 @@
 
 static constexpr mode_t k_modeNewFolder = 0777;
 
-// Each level of a walk holds descriptors.
+// Each level of a walk keeps descriptors open, so the depth is limited.
 static constexpr int k_cMaxLevels = 256;
 
 static bool BSameFile( const struct stat &a, const struct stat &b )
@@ -34,10 +34,10 @@ namespace
 class CFolder
 {
 public:
-	// One where a walk begins.
+	// The folder at which a walk begins.
 	explicit CFolder( const char *pchPath ) : CFolder( NULL, CMatchedPath( pchPath ), 0 ) {}
 
-	// One inside another. It cannot be read when the walk is in it already, or is too deep.
+	// A folder inside another. It cannot be opened if the walk is inside it already, or is too deep.
 	CFolder( const CFolder *pParent, const char *pchName, int nOpenFlags );
 
 	bool BIsRead() const { return m_bRead; }
@@ -45,7 +45,7 @@ public:
 	const CUtlVector< CUtlString > &Names() const { return m_vecNames; }
 	bool BHas( const char *pchName ) const { return faccessat( Descriptor(), pchName, F_OK, AT_SYMLINK_NOFOLLOW ) == 0; }
 
-	// Whether the walk came here through that folder, or this is it.
+	// Whether that folder is this one or one of those above it in the walk.
 	bool BIsWithin( const CFolder &other ) const;
 
 private:
@@ -143,7 +143,7 @@ static bool BMakeFolder( const char *pchPath )
 	return PathMatchMkdir( pchPath, k_modeNewFolder ) == 0 || errno == EEXIST;
 }
 
-// How much of an absolute path names something that is there; 0 for the root alone.
+// Returns the length of the part of an absolute path that exists, or 0 if only the root does.
 static size_t ExistingLength( const std::string &strPath )
 {
 	size_t cchExisting = strPath.size();
@@ -157,7 +157,7 @@ static bool BMakeFolders( const std::string &strPath )
 {
 	size_t cchExisting = ExistingLength( strPath );
 
-	// Only the last level decides: another thread may be making the same folders.
+	// Only the result for the last level counts, because another thread may create the same folders.
 	bool bMade = true;
 	while ( cchExisting < strPath.size() )
 	{
@@ -236,8 +236,8 @@ bool BRemoveDirectoryRecursive( const char *pchPath )
 	return rmdir( path ) == 0;
 }
 
-// What the target calls an entry of the source: the same, unless it had that name in other letters before the
-// copy, and the source has no entry of its own in those.
+// Returns the name for an entry of the source in the target folder. If the target already had the name in another case, that
+// spelling is used, unless the source also has an entry with that spelling.
 static const char *NameInTarget( const CFolder &from, const CFolder &to, const char *pchName )
 {
 	if ( to.BHas( pchName ) )
@@ -277,7 +277,7 @@ static bool BCopyEntry( const CFolder &from, const char *pchFrom, const CFolder 
 
 static bool BCopyContents( const CFolder &from, const CFolder &to, ELinks eLinks )
 {
-	// A walk that arrives in its own target would never end.
+	// A copy into a folder inside the source would never end.
 	if ( !from.BIsRead() || !to.BIsRead() || to.BIsWithin( from ) )
 		return false;
 	return std::ranges::all_of(
@@ -289,8 +289,8 @@ static bool BCopyTree( const CFolder &from, const std::string &strTo, ELinks eLi
 	return from.BIsRead() && BMakeFolders( strTo ) && BCopyContents( from, CFolder( strTo.c_str() ), eLinks );
 }
 
-// Whether the inner folder is the outer one, or lies or would lie inside it; true also when that cannot be told.
-// Links, mounts and case give a folder many paths, so it is known by its identity. Both paths are absolute.
+// Whether a folder is the outer one or inside it, even if it does not exist yet. Also returns true if that cannot be determined.
+// Links, mounts and case give a folder many paths, so this compares device and inode numbers. Both paths are absolute.
 static bool BContains( const std::string &strOuter, const std::string &strInner )
 {
 	struct stat outer;

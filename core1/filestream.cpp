@@ -71,7 +71,7 @@ bool CFileReader::Read( void *pData, uint32 cubData, uint32 *pcubRead )
 	return ( pcubRead || cubRead == cubData ) && !ferror( m_pFile );
 }
 
-// Without read-ahead the chunk has no room, and every request passes it by.
+// Without read-ahead, the chunk has the size 0, and all requests read directly from the file.
 uint32 CFileReader::ReadThroughChunk( uint8 *pubData, uint32 cubData )
 {
 	uint32 cubTaken = TakeFromChunk( pubData, cubData );
@@ -104,7 +104,7 @@ bool CFileReader::Seek( int64 nOffset, ESeekOrigin eOrigin )
 		return false;
 	}
 
-	// The stream is ahead of the caller by what waits in the chunk.
+	// The stream's position is behind the unread bytes of the chunk.
 	if ( eOrigin == k_ESeekCur && __builtin_sub_overflow( nOffset, m_iChunkEnd - m_iChunkNext, &nOffset ) )
 		return false;
 	if ( fseeko( m_pFile, nOffset, WhenceOf( eOrigin ) ) != 0 )

@@ -1,7 +1,7 @@
 #pragma once
 
-// Files that are read or written piece by piece. Paths are taken as in fileio.h. An object belongs to one
-// thread at a time.
+// Reads and writes files piece by piece. To read or write a whole file at once, use fileio.h, where the rules for paths are
+// explained too. Only one thread at a time may use an object.
 
 #include "core0/platform.h"
 
@@ -19,24 +19,25 @@ enum ESeekOrigin
 class CFileReader
 {
 public:
-	// An unbuffered reader reads straight into the caller's memory, and takes only sizes and offsets that are
-	// multiples of the sector size. A buffered one can read ahead, in chunks of at least 8 KB.
+	// An unbuffered reader reads directly into the caller's memory. All its sizes and offsets must be multiples of
+	// GetUnbufferedIOSectorSize. For a buffered reader, unReadAheadChunkSize makes it read ahead in chunks of at least 8 KB.
 	explicit CFileReader( bool bUnbuffered = false, uint32 unReadAheadChunkSize = 0 );
 	~CFileReader() { Close(); }
 	CFileReader( const CFileReader & ) = delete;
 	CFileReader &operator=( const CFileReader & ) = delete;
 
-	// Closes the file that was open.
+	// First closes the file that is open, if any.
 	bool BOpen( const char *pchPath );
 	void Close();
 
-	// The end of the file is a failure only for a caller who does not ask how much was read.
+	// *pcubRead receives the number of bytes read, which is smaller than cubData at the end of the file. If pcubRead is NULL,
+	// the function returns false unless all bytes were read.
 	bool Read( void *pData, uint32 cubData, uint32 *pcubRead = NULL );
 
 	bool Seek( int64 nOffset, ESeekOrigin eOrigin );
 	int64 Tell() const { return m_nPosition; }
 
-	// 0 unless it is unbuffered and open.
+	// Returns 0 if the reader is buffered or closed.
 	uint32 GetUnbufferedIOSectorSize() const { return m_cubSector; }
 
 private:
@@ -44,18 +45,18 @@ private:
 	uint32 TakeFromChunk( uint8 *pubData, uint32 cubData );
 
 	FILE *m_pFile = NULL;
-	int64 m_nPosition = 0;  // the caller's; the stream is ahead by what waits in the chunk
+	int64 m_nPosition = 0;  // the caller's position; m_pFile is ahead of it by the unread bytes of the chunk
 
 	std::unique_ptr< uint8[] > m_pubChunk;
 	uint32 m_cubChunk = 0;
-	uint32 m_iChunkNext = 0;  // what waits lies between these two
+	uint32 m_iChunkNext = 0;  // the unread bytes of the chunk lie between these two
 	uint32 m_iChunkEnd = 0;
 
 	bool m_bUnbuffered;
 	uint32 m_cubSector = 0;
 };
 
-// Writes without a buffer of its own: what Write has accepted, the system has.
+// Writes without a buffer: after Write has returned true, the operating system has the data, even if the process crashes.
 class CFileWriter
 {
 public:
@@ -64,33 +65,36 @@ public:
 	CFileWriter( const CFileWriter & ) = delete;
 	CFileWriter &operator=( const CFileWriter & ) = delete;
 
-	// Closes the file that was open. Makes the file, for this user alone, and the folders above it. An existing
-	// file is emptied, or with bAppend continued at its end. Until the first Seek every write then goes to the end,
-	// wherever that is by now: other processes may write to the same log.
+	// First closes the file that is open, if any. Creates the file, readable only by this user, and missing folders. An existing
+	// file is emptied. With bAppend it is continued: until the first Seek every write goes to the end, wherever that is by then,
+	// since other processes may write to the same log.
 	[[nodiscard]] bool BSetFile( const char *pchPath, bool bAppend = false );
 	bool BIsOpen() const { return m_fd >= 0; }
 	void Close();
 
-	// False unless every byte was written.
+	// Returns false unless every byte was written.
 	[[nodiscard]] bool Write( const void *pvData, uint32 cubData );
 
-	// Formats in the caller's buffer and writes what fits there. Answers its length, or 0 on failure.
+	// Formats the text in the caller's buffer, cuts it if the buffer is too small, and writes it. Returns its length, or 0 on
+	// failure.
 	int Printf( char *pchBuffer, int cubBuffer, const char *pchFormat, ... ) PRINTF_FORMAT( 4, 5 );
 
 	bool Seek( int64 nOffset, ESeekOrigin eOrigin );
 
-	// The file's size at opening plus every length that was to be written since. Neither Seek nor Close changes it.
+	// Returns the file's size when it was opened, plus the lengths passed to Write and Printf since then. Seek and Close do not
+	// change it.
 	int64 GetPosition() const { return m_nPosition; }
 
-	// On the thread that opened the file, waits until no asynchronous write is outstanding.
+	// Waits until all asynchronous writes are finished. Does nothing on a thread that has not opened the file.
 	void Flush();
 
-	// 0 only gives up the processor.
+	// 0 only lets other threads run.
 	static void SleepMilliseconds( uint32 cMilliseconds );
 
 protected:
-	// Write is synchronous. A derived writer that is not keeps count here, and Seek, Flush and Close honour it.
-	bool m_bAsyncRequested = false;  // holds from the next BSetFile on
+	// CFileWriter itself writes synchronously. A derived class that writes asynchronously counts its unfinished writes here, and
+	// Seek, Flush and Close wait for them.
+	bool m_bAsyncRequested = false;  // takes effect at the next BSetFile
 	std::atomic< uint32 > m_cubOutstanding = 0;
 	std::atomic< int32 > m_cPendingCallbacksFromOtherThreads = 0;
 

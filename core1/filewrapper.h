@@ -3,8 +3,7 @@
 #include "core0/dbg.h"
 #include "core1/filestream.h"
 
-// A file by a native handle, which this platform does not have: every use is reported and fails.
-// CFileReader and CFileWriter serve here.
+// Not available on this platform: every call asserts and fails. Use CFileReader and CFileWriter instead.
 class CFileWrapper
 {
 public:

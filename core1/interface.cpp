@@ -61,7 +61,7 @@ static int FindLoadedModule( HModule hModule )
 	return g_VecLoadedModules.InvalidIndex();
 }
 
-// Leaves ".." alone: what it means behind a link is the system's to say.
+// Does not resolve "..", because behind a link only the system knows which folder that is.
 static void MakeModulePath( char *pchPath, int cubPath, const char *pchModuleName )
 {
 	char rgchFolder[PATH_MAX];
@@ -147,7 +147,7 @@ HModule GetLoadedModuleHandle( const char *pchFileName )
 	}
 	dlclose( hModule );
 
-	// If nobody else held the module, it is gone now and its handle is freed memory.
+	// If this was the last reference, the module is unloaded now and the handle is invalid.
 	hModule = dlopen( pchFileName, RTLD_NOW | RTLD_NOLOAD );
 	if ( hModule )
 		dlclose( hModule );

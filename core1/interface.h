@@ -1,7 +1,12 @@
 #pragma once
 
-// How modules find each other: each exports one function, CreateInterface, which hands out objects by the
-// name of their interface's version.
+// Interfaces between modules. Each module exports one function, CreateInterface, which returns an object for the name of an
+// interface version:
+//
+//	void *pvCounter = NULL;
+//	if ( LoadModuleInterface( "bin/counter", "Counter001", &hModule, &pvCounter ) )
+//
+// A module offers an interface with a static CInterfaceRegistration.
 
 #include "core0/platform.h"
 
@@ -16,15 +21,16 @@ enum EInterfaceResult
 typedef void *( *CreateInterfaceFn )( const char *pchVersion, int *pnReturnCode );
 typedef void *( *InstantiateInterfaceFn )();
 
-// The object of that exact name, or NULL. The return code, where wanted, is an EInterfaceResult.
+// Returns the object for this exact name, or NULL. *pnReturnCode receives an EInterfaceResult; the pointer may be NULL.
 extern "C" __attribute__( ( visibility( "default" ) ) ) void *CreateInterface( const char *pchVersion, int *pnReturnCode );
 
-// The same, and always this module's own: the exported name may be bound to another module's function.
+// These always use this module's own interfaces. A direct call of CreateInterface may reach another module in the process,
+// because every module exports that name.
 void *LocalCreateInterface( const char *pchVersion, int *pnReturnCode );
 CreateInterfaceFn GetOwnModuleFactory();
 
-// Offers an interface. Must be a static object: it is never taken back. Its function runs at every request.
-// Of two with one name the later holds.
+// Offers an interface. pfnCreate is called at every request. The registration must be a static object, because it cannot be
+// removed. If a name is registered twice, the later one is used.
 class CInterfaceRegistration
 {
 public:
@@ -40,7 +46,7 @@ private:
 	const CInterfaceRegistration *m_pNext;
 };
 
-// What a module offers to have its memory walked.
+// Offered by a module whose memory can be validated.
 #define VALIDATE_INTERFACE_VERSION "IVALIDATE001"
 class IValidate
 {
@@ -51,27 +57,30 @@ protected:
 	~IValidate() = default;
 };
 
-// The dynamic loader's handle. Modules are loaded and unloaded by one thread at a time.
+// A loaded module. Only one thread at a time may load or unload modules.
 typedef void *HModule;
 
-// Succeeds only when the module is loaded already, and does not count as a load.
+// For LoadModule: succeed only if the module is loaded already.
 constexpr uint32 k_unLoadModuleProbe = 1 << 0;
 
-// Tries the path, a relative one from the current folder; then the same with ".so"; then the bare file name
-// wherever the loader searches. NULL, silently, when all fail. Each handle goes back to UnloadModule.
+// Tries the given path, then the same path with ".so", and then only the file name in the places that the system's loader
+// searches. A relative path starts at the current folder. Returns NULL if nothing is found, without a message. Give each handle
+// back with UnloadModule.
 HModule LoadModule( const char *pchModuleName, uint32 unFlags = 0 );
 void UnloadModule( HModule hModule );
 
-// Without a module, looks in the program and all that was loaded globally.
+// With a NULL handle, these search the program and all globally loaded libraries.
 void *GetModuleProcAddress( HModule hModule, const char *pchSymbol );
 CreateInterfaceFn GetModuleFactory( HModule hModule );
 
-// For a module that somebody else keeps loaded, else NULL: no reference is taken. Without a name, the program.
+// Return NULL unless the module is loaded already. They do not keep it loaded, so use them only while other code does. A NULL
+// name means the program itself.
 HModule GetLoadedModuleHandle( const char *pchFileName );
 CreateInterfaceFn GetFactoryOfModule( const char *pchFileName );
 
-// Loads a module for one interface; it stays loaded only when it has it. phModule may be NULL.
+// Loads a module and gets an interface from it. If the module does not have that interface, it is unloaded again and the
+// function returns false. phModule may be NULL.
 bool LoadModuleInterface( const char *pchModuleName, const char *pchVersion, HModule *phModule, void **ppvInterface );
 
-// Claims the list of loaded modules and, if asked, lets each of them claim its own memory.
+// Claims the list of loaded modules. With bValidateModules, also calls IValidate of each module.
 void ValidateLoadedModules( CValidator &validator, bool bValidateModules );

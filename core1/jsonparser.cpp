@@ -22,7 +22,7 @@ constexpr uint16 k_unHighSurrogate = 0xD800;
 constexpr uint16 k_unLowSurrogate = 0xDC00;
 constexpr uint16 k_unSurrogateBits = 0x3FF;
 
-// What is open at one level of nesting.
+// The kind of container at one level of nesting.
 enum EMode : char
 {
 	k_EModeNone,
@@ -32,7 +32,8 @@ enum EMode : char
 	k_EModeObject,  // an object, behind it
 };
 
-// A stack of bytes that lives in the parser until it outgrows that, and then doubles through the hooks.
+// A stack of bytes. It starts in a buffer inside the parser. When that is full, it doubles, with the configured allocation
+// functions.
 template < size_t cubInline >
 class CByteStack
 {
@@ -46,7 +47,7 @@ public:
 	void Pop() { --m_cub; }
 	void Clear() { m_cub = 0; }
 
-	// The bytes with a NUL behind them, for which BPush must have been asked to spare one.
+	// Returns the bytes as a terminated string. BPush must have reserved room for the terminator.
 	const char *Terminate()
 	{
 		m_pch[m_cub] = '\0';
@@ -93,7 +94,7 @@ private:
 	char m_rgchInline[cubInline];
 };
 
-// What it means that a character has no place in a state.
+// The error for a character that is not allowed in a state.
 EJSONError ErrorFor( EState eState, int ch )
 {
 	using enum EState;
@@ -122,7 +123,7 @@ char Unescaped( char ch )
 	return iLetter != std::string_view::npos ? "\b\f\n\r\t"[iLetter] : ch;
 }
 
-// Answers how many bytes it wrote.
+// Returns the number of bytes written.
 int EncodeUTF8( uint32 unCodePoint, char ( &rgch )[4] )
 {
 	static constexpr uint8 k_rgubLeadMarks[] = { 0x00, 0xC0, 0xE0, 0xF0 };
@@ -140,7 +141,7 @@ bool BIsPlainStringChar( char ch )
 
 }  // namespace
 
-// Every method that answers bool answers whether parsing goes on.
+// Every method that returns bool returns false if the parser must stop.
 struct JSONParser
 {
 	explicit JSONParser( const JSONParserConfig &config ) : m_config( config ) {}
@@ -214,7 +215,7 @@ bool JSONParser::BFeed( std::string_view text )
 {
 	while ( !text.empty() && !m_bFailed )
 	{
-		// Most of a text is the inside of strings, which needs no machine.
+		// Most characters are inside strings. Those are copied directly, without the state machine.
 		size_t cchPlain = 0;
 		while ( m_eState == EState::String && cchPlain < text.size() && BIsPlainStringChar( text[cchPlain] ) )
 			++cchPlain;

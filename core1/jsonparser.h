@@ -1,8 +1,8 @@
 #pragma once
 
-// A push parser for JSON: it is fed text in pieces of any size and tells a callback what it recognises. The
-// outermost value is an object or an array. Beyond the standard it takes "1." as a number, and block
-// comments where the configuration allows them.
+// A JSON parser that takes its text in pieces of any size and calls a function for each value. To get a whole tree instead, use
+// KeyValues::CreateFromJSON. The outermost value must be an object or an array. In addition to the standard, the parser accepts
+// "1." as a number and, if the configuration allows it, block comments.
 //
 //	JSONParserConfig config;
 //	JSONParserInitConfig( &config );
@@ -44,54 +44,56 @@ enum EJSONError
 	k_EJSONErrorOutOfMemory = 10,
 };
 
-// What comes with a number, a string or a key; good during the callback only.
+// The value of a number, a string or a key. It is valid only during the callback.
 struct JSONValue_t
 {
-	int32 m_nInteger;       // one beyond 32 bits gives the nearest limit
-	double m_flFloat;       // unless floats are handled manually
-	const char *m_pchText;  // terminated, though "\u0000" also puts NULs inside; of a number, as it was written
+	int32 m_nInteger;       // a number beyond 32 bits gives the nearest limit
+	double m_flFloat;       // not set if m_bHandleFloatsManually
+	const char *m_pchText;  // terminated, but may also contain NULs ("\u0000"). For a number, its text in the file
 	int m_cchText;
 };
 
-// nType is an EJSONValueType; pValue is NULL for those that say it all. Answering 0 stops the parser.
+// nType is an EJSONValueType. pValue is NULL for types without a value, such as k_EJSONValueTrue. Return 0 to stop the parser.
 typedef int ( *JSONParserCallback_t )( void *pvContext, int nType, const JSONValue_t *pValue );
 
 struct JSONParserConfig
 {
-	JSONParserCallback_t m_pfnCallback;  // NULL only checks the text
+	JSONParserCallback_t m_pfnCallback;  // if NULL, the parser only checks the text
 	void *m_pvContext;
-	int m_nDepth;  // the deepest nesting; 0 is taken as 1, and below 0 there is no limit
+	int m_nDepth;  // the deepest nesting, at least 1; a negative value means no limit
 	bool m_bAllowComments;
 	bool m_bHandleFloatsManually;
-	void *( *m_pfnAlloc )( size_t cub );  // may answer NULL; without both, malloc and free serve
+	void *( *m_pfnAlloc )( size_t cub );  // may return NULL. If both functions are NULL, malloc and free are used
 	void ( *m_pfnFree )( void *pv );
 };
 
 struct JSONParser;
 
-// No callback, depth 127, no comments, malloc and free.
+// Sets the defaults: no callback, a depth of 127, no comments, malloc and free.
 void JSONParserInitConfig( JSONParserConfig *pConfig );
 
-// A NULL configuration means those defaults. NULL when there is no memory. A parser is one allocation until a
-// text nests deeper than 127 or has a value of 3500 characters.
+// A NULL configuration means the defaults. Returns NULL if there is no memory. The parser allocates more memory only for texts
+// with a nesting deeper than 127 or a value of 3500 characters or more.
 JSONParser *JSONParserCreate( const JSONParserConfig *pConfig );
 void JSONParserDestroy( JSONParser *pParser );
 
-// Ready for another text, also after a failure.
+// Prepares the parser for another text, also after a failure.
 bool JSONParserReset( JSONParser *pParser );
 
-// False when the text is wrong or the callback stopped it, and from then on. ch is a byte, 0 to 255.
+// Returns false if the text is invalid or the callback has stopped the parser. All later calls then fail too, until
+// JSONParserReset. ch is a byte, 0 to 255.
 bool JSONParserFeedChar( JSONParser *pParser, int ch );
 
-// A length below 0 reads up to the NUL. A given length may count the NUL, but nothing behind it.
+// Like JSONParserFeedChar for a whole piece of text. If nLength is negative, the text ends at its NUL. nLength may include one
+// NUL at the end.
 bool JSONParserFeed( JSONParser *pParser, const char *pText, int nLength );
 
-// Ends the text: true when it was one whole value, or nothing but white space and comments.
+// Call this at the end of the text. Returns true if the text was one complete value, or only white space and comments.
 bool JSONParserDone( JSONParser *pParser );
 
-// Stays k_EJSONErrorNone when the callback stopped the parser, for a comment that is not allowed and for a
-// comma behind the outermost value.
+// Returns what was wrong with the text. Three failures have no code and give k_EJSONErrorNone: the callback has stopped the
+// parser, a comment is not allowed, or a comma follows the outermost value.
 EJSONError JSONParserLastError( const JSONParser *pParser );
 
-// True for a text of nothing but blanks, tabs and line ends; false for NULL.
+// Returns whether the string consists only of blanks, tabs and line ends. Returns false for NULL.
 bool JSONParserIsWhiteSpaceString( const char *pText );

@@ -4,51 +4,49 @@
 
 class CValidator;
 
-// Hands out blocks of one size from large allocations, the blobs, which it keeps until it is cleared. The
-// block freed last is handed out first. Sizes are not rounded: blocks are 4-byte aligned when their size is
-// a multiple of 4. It has no lock.
+// Allocates many blocks of one size quickly. The pool takes them from large allocations ("blobs"), which it keeps until Clear.
+// Blocks are 4-byte aligned only if their size is a multiple of 4. Not thread-safe.
 class CMemoryPool
 {
 public:
 	enum EGrowMode
 	{
-		GROW_NONE = 0,       // one blob, made at once
-		GROW_FAST = 1,       // each blob is one unit larger than the last
-		GROW_SLOW = 2,       // one unit a blob
-		GROW_UNTIL_OUT = 3,  // the same, but without memory Alloc answers NULL; the other modes end the process
+		GROW_NONE = 0,       // one blob, allocated at once; the pool never grows
+		GROW_FAST = 1,       // blobs of 1, 2, 3... times nBlocksPerBlob
+		GROW_SLOW = 2,       // every blob has nBlocksPerBlob blocks
+		GROW_UNTIL_OUT = 3,  // as GROW_SLOW, but Alloc returns NULL if there is no memory; the other modes end the process
 	};
 
 	typedef void ( *ReportFunc_t )( const char *pchFormat, ... );
 
-	// Who is told about blocks that were never freed, in any pool. At first nobody is.
+	// Sets the function that prints leaked blocks, for all pools. Without one, nothing is printed.
 	static void SetErrorReportFunc( ReportFunc_t pfnReport );
 
-	// nBlocksPerBlob is the unit of growth, at least 1.
+	// nBlocksPerBlob is at least 1. nGrowMode is an EGrowMode.
 	CMemoryPool( int nBlockSize, int nBlocksPerBlob, int nGrowMode = GROW_FAST );
 	~CMemoryPool();
 	CMemoryPool( const CMemoryPool & ) = delete;
 	CMemoryPool &operator=( const CMemoryPool & ) = delete;
 
-	// Not cleared. NULL for more than a block's size, and when the pool is used up and cannot grow.
+	// The memory is not cleared. Returns NULL if amount is larger than a block, or if the pool is full and cannot grow.
 	void *Alloc() { return Alloc( m_BlockSize ); }
 	void *Alloc( size_t amount );
 
-	// Ignores NULL. A block that is free already, or was never handed out, is reported and left alone.
+	// Ignores NULL. Asserts, and does nothing, if the block is free already or does not belong to a pool.
 	void Free( void *pMem );
 
-	// Frees every blob, with the blocks that are still out, and says nothing about them.
+	// Frees all memory, even of blocks that are still in use.
 	void Clear();
 
 	int Count() const { return m_BlocksAllocated; }
-	int PeakCount() const { return m_PeakAlloc; }
-	int TotalCount() const { return m_TotalBlocks; }  // out or free
+	int TotalCount() const { return m_TotalBlocks; }  // in use and free
 
 	void ReportLeaks() const;
 	void PrintStats() const;
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
-	// Followed by the blocks, each behind a word that marks it as free or in use.
+	// The blocks follow this header. In front of each block, one word marks it as free or in use.
 	struct Blob_t
 	{
 		Blob_t *m_pNext;
@@ -62,7 +60,7 @@ private:
 	const int m_GrowMode;
 
 	Blob_t *m_BlobHead;
-	uint8 *m_pHeadOfFreeList;  // a free block begins with the address of the next
+	uint8 *m_pHeadOfFreeList;  // each free block begins with the address of the next one
 	int m_BlocksAllocated;
 	int m_PeakAlloc;
 	int m_NumBlobs;

@@ -15,7 +15,7 @@ namespace
 constexpr int k_cOctets = 4;
 constexpr int k_cchHostMax = 256;
 
-// What "a.b.c.d:port" holds, as far as it could be read; the missing numbers are 0.
+// The numbers in "a.b.c.d:port". Those that cannot be read are 0.
 struct DottedAddress_t
 {
 	explicit DottedAddress_t( const char *pchText )

@@ -1,7 +1,6 @@
 #pragma once
 
-// IPv4 endpoints, blocks and ranges. All numbers are in host order: the first number of the dotted
-// form is an address's most significant byte.
+// IPv4 addresses with ports, blocks of addresses, and ranges. All numbers are in host byte order: 10.0.0.1 is 0x0A000001.
 
 #include "core0/platform.h"
 
@@ -19,35 +18,37 @@ enum ENetAdrType
 // Room for "255.255.255.255:65535".
 inline constexpr int k_cchNetAdrMax = 22;
 
-// An address with a port. A fresh one is 0.0.0.0:0, of the type IP.
+// An address with a port. The default is 0.0.0.0:0 of the type IP.
 struct netadr_t
 {
 	constexpr netadr_t() = default;
 	constexpr netadr_t( uint32 unIP, uint16 usPort ) : port( usPort ), ip( unIP ) {}
 
-	// No address at all: the type None.
+	// Sets the type None, which means that there is no address.
 	void Clear();
 
-	// Loopback and broadcast addresses are equal by their type alone; the type None equals nothing.
+	// All loopback addresses are equal, and so are all broadcast addresses. The type None is never equal to anything.
 	bool operator==( const netadr_t &other ) const;
 
-	// "10.0.0.1:27015", or without the port for bOnlyBase; "loopback", "broadcast" or "unknown" for the other types.
+	// Writes "10.0.0.1:27015", or "10.0.0.1" with bOnlyBase. Other types give "loopback", "broadcast" or "unknown".
 	void ToString( char *pchBuffer, uint32 cubBuffer, bool bOnlyBase = false ) const;
 
-	// Reads "a.b.c.d" or "a.b.c.d:port", of each number the bits that fit. False, with 0.0.0.0:0, for text
-	// that does not begin with a digit or has no dot. Fewer than four numbers give 0.0.0.0:0 too, but true.
+	// Reads "a.b.c.d" or "a.b.c.d:port". Returns false, with 0.0.0.0:0, if the text does not begin with a digit or has no dot.
+	// Fewer than four numbers also give 0.0.0.0:0, but the function then returns true. A number that is too large is cut to its
+	// lower bits.
 	bool SetFromString( const char *pchAddress );
 
-	// The same, or else "host" or "host:port". Blocks while the name is looked up, so it is for work
-	// threads, any number of them at once. False, with 0.0.0.0:0, when the name has no IPv4 address.
+	// Like SetFromString, but also looks up "host" or "host:port". The look-up blocks, so call this on worker threads only. Any
+	// number of threads may call it at once. Returns false, with 0.0.0.0:0, if the name has no IPv4 address.
 	bool ResolveAndSetFromString( const char *pchAddress );
 
 	void ToSockadr( sockaddr_in *pSockAddr ) const;
 
-	// False, and cleared, for a family other than AF_INET.
+	// If the family is not AF_INET, clears the address and returns false.
 	bool SetFromSockadr( const sockaddr *pSockAddr );
 
-	// The socket's own end; 0.0.0.0:0 when it cannot be asked, cleared for a family other than AF_INET.
+	// Sets the socket's local address. If the system does not know it, the result is 0.0.0.0:0. If the socket's family is not
+	// AF_INET, the address is cleared.
 	void SetFromSocket( int hSocket );
 
 	uint16 port = 0;
@@ -56,23 +57,24 @@ struct netadr_t
 };
 static_assert( sizeof( netadr_t ) == 12 );
 
-// The addresses that share a prefix.
+// A block of addresses that begin with the same bits.
 struct netblock_t
 {
-	// Reads "10.1.2.0/24" or, with trailing zeros left out, "10.1.2/24". Other text changes nothing.
+	// Reads "10.1.2.0/24", or "10.1.2/24" without the zeros at the end. Ignores any other text.
 	void SetFromString( const char *pchBlock );
 
-	// The short form. Answers pchBuffer.
+	// Writes the short form, "10.1.2/24". Returns pchBuffer.
 	char *ToString( char *pchBuffer, int cubBuffer ) const;
 
 	uint32 ip = 0;
 	uint32 mask = 0;
 };
 
-// The addresses from one to another.
+// A range of addresses, from low to high.
 struct iprange_t
 {
-	// Needs both texts. An end whose text is no dotted address keeps its value; missing numbers are 0.
+	// Does nothing if either string is NULL. If one string is not a dotted address, that end of the range keeps its value.
+	// Missing numbers count as 0.
 	void SetFromStrings( const char *pchLow, const char *pchHigh );
 
 	uint32 low = 0;

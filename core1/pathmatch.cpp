@@ -19,7 +19,7 @@ static const char *GetDiagnosticsSwitch()
 	return s_pszValue;
 }
 
-// Not through Msg: whoever takes the messages may open files.
+// Does not use Msg, because the output function may open files, which would call this again.
 PRINTF_FORMAT( 1, 2 ) static void Trace( const char *pszFormat, ... )
 {
 	if ( !GetDiagnosticsSwitch() )
@@ -41,8 +41,8 @@ static void BreakIfWatched( const char *pszPath )
 		raise( SIGTRAP );
 }
 
-// The real path of the product's folder with a final slash; "/" when there is none. Its letters are known,
-// so no search goes above it.
+// Returns the real path of the product's folder with a slash at the end, or "/" if there is none. The case of that path is known,
+// so the folders above it need no search.
 static const char *GetTavokRootPath()
 {
 	static const struct Root_t
@@ -62,7 +62,8 @@ static const char *GetTavokRootPath()
 	return s_root.m_rgchPath;
 }
 
-// Gives a path below the product's folder that folder's own letters. Answers where the search begins.
+// If the path is in the product's folder, writes the beginning in the folder's own case. Returns the index at which the search
+// begins.
 static size_t AdoptRootLetters( char *pszPath )
 {
 	const char *pszRoot = GetTavokRootPath();
@@ -73,13 +74,13 @@ static size_t AdoptRootLetters( char *pszPath )
 	return cchRoot - 1;
 }
 
-// A link that leads nowhere exists too: else deleting it would hit a neighbour that differs in case only.
+// A broken link counts as existing. Otherwise, deleting it would delete a file whose name differs only in case.
 static bool BExists( const char *pszPath )
 {
 	return faccessat( AT_FDCWD, pszPath, F_OK, AT_SYMLINK_NOFOLLOW ) == 0;
 }
 
-// Answers what the function makes of the path's first cch characters.
+// Calls func with the first cch characters of the path, and returns its result.
 template < class Func >
 static auto WithPrefix( char *pszPath, size_t cch, Func func )
 {
@@ -90,8 +91,8 @@ static auto WithPrefix( char *pszPath, size_t cch, Func func )
 	return result;
 }
 
-// Corrects the components after nStartIdx in place. Where several names differ in case only, each is tried,
-// since the rest of the path may be below any of them.
+// Corrects the case of the path behind nStartIdx in place. If several names differ only in case, tries each of them, because the
+// rest of the path may be below any of them.
 static bool PathMatchDescend( char *pszPath, size_t nStartIdx, bool bAllowBasenameMismatch, size_t nDepth )
 {
 	Trace( "(%zu) Descend: %s, (%s), %s\n", nDepth, pszPath, pszPath + nStartIdx, bAllowBasenameMismatch ? "true" : "false " );

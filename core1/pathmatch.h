@@ -1,12 +1,12 @@
 #pragma once
 
-// Content and code do not agree on the case of file names, and the file system cares. So every call that
-// takes a path goes through a wrapper here, which first looks for the name as it is on disk. A path that
-// matches nothing reaches the C library unchanged, and the error is the library's own.
+// Finds files whose names differ in case from the path that was asked for. Game content often names files in another case than
+// they have on disk, and this file system distinguishes case. So call the C library's file functions through the wrappers
+// below. They first search for the name as it is on disk. If there is none, the C library gets the path unchanged and sets errno
+// as usual.
 //
-// A path that exists as written costs one more system call. One that does not exist, as that of a new file,
-// costs a reading of its folder. With DBG_PATHMATCH in the environment the search is printed to the error
-// output. Letters are ASCII letters. Any thread may call.
+// The cost: one more system call if the path exists as written, else a search in its folder. If the environment variable
+// DBG_PATHMATCH is set, each search is printed to standard error. Only ASCII letters match in both cases. Any thread may call.
 
 #include <dirent.h>
 #include <stdio.h>
@@ -22,16 +22,17 @@ enum EPathMatch
 	k_EPathMatchFailed = 3,
 };
 
-// *ppszOut is the path as it is on disk when that is lowered or changed, else NULL. It lies in pszOutBuf if
-// it fits; if not, the caller frees it. With bAllowBasenameMismatch the last component may be missing, and
-// then keeps the caller's letters.
+// For k_EPathMatchLowered and k_EPathMatchChanged, *ppszOut receives the path as it is on disk, else NULL. If the path fits into
+// pszOutBuf it is stored there, else in a new block that the caller frees. With bAllowBasenameMismatch, the last name need not
+// exist; it then stays as the caller has written it.
 EPathMatch pathmatch( const char *pszIn, char **ppszOut, bool bAllowBasenameMismatch, char *pszOutBuf, size_t cubOutBuf );
 
-// realpath of the matched path, cut to the buffer, which has 1 to 4096 bytes. NULL on any failure.
+// Like realpath, but finds the path in any case. The result is cut to the buffer, which has 1 to 4096 bytes. Returns NULL on
+// failure.
 extern "C" __attribute__( ( visibility( "default" ) ) ) char *TavokRealPath(
 	const char *pszPath, char *pszResolvedPath, size_t cubResolvedPath );
 
-// The matched path, or the caller's own where there is no other; that must outlive this object.
+// The path as it is on disk, or the caller's path if no other exists. The caller's string must outlive this object.
 class CMatchedPath
 {
 public:
@@ -49,7 +50,7 @@ private:
 	char m_rgchBuffer[512];
 };
 
-// Each is the C library's function of that name, with its arguments and its result.
+// Each function is named after the C library's function that it calls, with the same arguments and the same result.
 FILE *PathMatchFopen( const char *pszPath, const char *pszMode );
 FILE *PathMatchFopen64( const char *pszPath, const char *pszMode );
 FILE *PathMatchFreopen( const char *pszPath, const char *pszMode, FILE *pStream );
@@ -79,7 +80,7 @@ int PathMatchSymlink( const char *pszTarget, const char *pszLink );  // the targ
 int PathMatchMount(
 	const char *pszSource, const char *pszTarget, const char *pszType, unsigned long ulFlags, const void *pvData );
 
-// stat and lstat with the version of the record, of which the C library has only one left.
+// Older forms of stat and lstat. nVersion is ignored, because the C library has only one version of the record left.
 int PathMatchXstat( int nVersion, const char *pszPath, struct stat *pStat );
 int PathMatchLxstat( int nVersion, const char *pszPath, struct stat *pStat );
 int PathMatchXstat64( int nVersion, const char *pszPath, struct stat64 *pStat );

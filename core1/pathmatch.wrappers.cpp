@@ -1,4 +1,4 @@
-// The wrappers. All that tells one from another is which of its paths may name something new.
+// The wrappers. They differ only in which of their paths may name a file that does not exist yet.
 
 #include "core1/pathmatch.h"
 

@@ -1,22 +1,23 @@
 #pragma once
 
-// Objects that count their holders and go away with the last one. A new object has one reference, its
-// maker's.
+// Reference counting. A new object has one reference, which belongs to its creator. The last Release deletes the object.
 //
 //	class CPacket : public CRefCount { ... };
 //	class CRequest : public CRefCounted1< IRequest > { ... };  // IRequest declares AddRef and Release
+//
+// To hold a reference, prefer a CRefPtr (below).
 
 #include "core0/racedetector.h"
 #include "core0/threadtools.h"
 
 #include <utility>
 
-// Counting for objects that threads share.
+// Counts with atomic operations, for objects that several threads use.
 struct CRefMT
 {
 	static int32 Increment( int32 volatile *pn ) { return ThreadInterlockedIncrement( pn ); }
 
-	// What each holder did to the object comes before what the last one does to it.
+	// Tells the race detector that everything done under earlier references happens before the deletion.
 	static int32 Decrement( int32 volatile *pn )
 	{
 		RaceDetector_HappensBefore( pn );
@@ -27,7 +28,7 @@ struct CRefMT
 	}
 };
 
-// The count itself. The last-release hook and the deletion run on the thread that released last.
+// Implements the count. OnFinalRelease and the destructor run on the thread that releases the last reference.
 template < bool bSelfDelete = true, class TThreading = CRefMT >
 class CRefCountServiceBase
 {
@@ -41,10 +42,10 @@ protected:
 	explicit CRefCountServiceBase( int cRefs = 1 ) : m_iRefs( cRefs ) {}
 	virtual ~CRefCountServiceBase() = default;
 
-	// The last reference is gone. A class that recycles its objects answers false, and the object stays.
+	// Called when the last reference is released. Return false to keep the object, for instance to use it again.
 	virtual bool OnFinalRelease() { return true; }
 
-	// Both answer the new count.
+	// These return the new count.
 	int DoAddRef() { return TThreading::Increment( &m_iRefs ); }
 	int DoRelease()
 	{
@@ -69,8 +70,8 @@ protected:
 	using TService::TService;
 };
 
-// The same behind an interface. Where that declares "virtual int AddRef()" and "virtual int Release()",
-// these are its bodies.
+// Adds reference counting to an interface. If the interface declares "virtual int AddRef()" and "virtual int Release()", this
+// implements them.
 template < class TInterface, class TService = CRefCountServiceBase< true, CRefMT > >
 class CRefCounted1 : public TInterface, public TService
 {
@@ -84,7 +85,7 @@ protected:
 
 typedef CRefCounted<> CRefCount;
 
-// Gives up the holder's reference, if it has one. The holder's pointer stays as it is.
+// Releases the object if the pointer is not NULL. The pointer itself does not change.
 template < class T >
 void ReleaseRefCounted( T *const *ppObject )
 {
@@ -92,8 +93,8 @@ void ReleaseRefCounted( T *const *ppObject )
 		( *ppObject )->Release();
 }
 
-// Holds one reference for as long as it lives, and passes for the pointer. Given a pointer, it takes a reference
-// of its own; AdoptRef takes over the caller's.
+// A smart pointer that holds one reference. Constructed from a plain pointer, it adds a reference. Use AdoptRef to take over a
+// reference that the caller already has, such as that of a new object.
 //
 //	CRefPtr< CPacket > pKept = pPacket;
 //	CRefPtr< CPacket > pMade = AdoptRef( new CPacket );
@@ -111,7 +112,7 @@ public:
 	CRefPtr( CRefPtr &&other ) noexcept : m_pObject( other.Detach() ) {}
 	~CRefPtr() { ReleaseRefCounted( &m_pObject ); }
 
-	// The old object is released last: its destructor finds this pointer changed already.
+	// Releases the old object after the change, because its destructor may read this pointer.
 	CRefPtr &operator=( CRefPtr other )
 	{
 		std::swap( m_pObject, other.m_pObject );
@@ -122,7 +123,7 @@ public:
 	operator T *() const { return m_pObject; }
 	T *operator->() const { return m_pObject; }
 
-	// The reference becomes the caller's.
+	// Returns the pointer and clears this object. The caller must release the reference.
 	T *Detach() { return std::exchange( m_pObject, nullptr ); }
 
 private:

@@ -28,7 +28,7 @@ void CStrAutoConvert::Encoding_t< Unit >::Convert( const SourceUnit *pSource,
 	m_pText = m_pOwned.get();
 }
 
-// The other two encodings reach each other by way of this one.
+// UTF-8 and UTF-16 are converted to each other through UTF-32.
 const wchar_t *CStrAutoConvert::ToUTF32()
 {
 	if ( m_utf32.m_pText )

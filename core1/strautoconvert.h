@@ -1,7 +1,12 @@
 #pragma once
 
-// One text in whichever Unicode encodings are asked of it; each is made on first request and lives as
-// long as the holder. The holder does not copy the text it is given, which must outlive it.
+// Converts a string to other Unicode encodings:
+//
+//	CStrAutoConvert text( pchUTF8 );
+//	Print( text.ToUTF16() );
+//
+// Each conversion is done on the first request, and its result lasts as long as the object. The original string is not copied, so
+// it must outlive the object.
 
 #include "core0/unicode.h"
 
@@ -14,7 +19,7 @@ public:
 	explicit CStrAutoConvert( const char16_t *pu16Text, EStringConvertErrorPolicy ePolicy = k_EStringConvertErrorReplace );
 	explicit CStrAutoConvert( const wchar_t *pwchText, EStringConvertErrorPolicy ePolicy = k_EStringConvertErrorReplace );
 
-	// NULL when the text is NULL or cannot be converted.
+	// These return NULL if the string is NULL or cannot be converted.
 	const char *ToUTF8();
 	const char16_t *ToUTF16();
 	const wchar_t *ToUTF32();
@@ -29,7 +34,7 @@ private:
 			EStringConvertErrorPolicy ePolicy );
 
 		const Unit *m_pText = NULL;
-		std::unique_ptr< Unit[] > m_pOwned;  // the same text, when it was made here
+		std::unique_ptr< Unit[] > m_pOwned;  // the memory of m_pText, unless that is the original string
 	};
 
 	Encoding_t< char > m_utf8;

@@ -70,7 +70,7 @@ void CUtlBuffer::Purge()
 
 void CUtlBuffer::CopyBuffer( const void *pubData, int cubData )
 {
-	// Not Clear: its terminator could fall into the data, which may be a part of this buffer.
+	// Clear would write a terminator, possibly into the data, which may be a part of this buffer.
 	Restart( 0 );
 	Put( pubData, cubData );
 	AddNullTermination();
@@ -279,7 +279,7 @@ bool CUtlBuffer::CheckPut( int nSize )
 
 void CUtlBuffer::PutGrowing( const void *pMem, int size )
 {
-	// Bytes of this buffer move when it grows; their offset stays.
+	// If the source is in this buffer, it moves when the buffer grows. So its offset is used.
 	uintptr_t nSourceOffset = uintptr_t( pMem ) - uintptr_t( Base() );
 	bool bOwnBytes = nSourceOffset < uintptr_t( NumAllocated() );
 	if ( !CheckPut( size ) )

@@ -11,8 +11,8 @@
 namespace
 {
 
-// The character that the text behind an escape character stands for, and how much of the text says so.
-// The table is shown a terminated copy, since the data need not end in a NUL.
+// Returns the character that an escape stands for, and the length of the escape. FindConversion needs a terminated string, so it
+// gets a copy of the text.
 char ReadEscape( const CUtlCharConversion &conv, std::string_view text, int *pcchUsed )
 {
 	*pcchUsed = 0;
@@ -20,7 +20,7 @@ char ReadEscape( const CUtlCharConversion &conv, std::string_view text, int *pcc
 	return text.empty() ? '\0' : conv.FindConversion( std::string( text ).c_str(), pcchUsed );
 }
 
-// How many characters at the text's start can begin neither an escape nor the delimiter.
+// Returns the number of characters before the next one that may begin an escape or the delimiter.
 int CountPlainChars( const CUtlCharConversion &conv, std::string_view text )
 {
 	auto itSpecial = std::ranges::find_if( text, [chEscape = conv.GetEscapeChar(), chQuote = conv.GetDelimiter()[0]]( char ch ) {

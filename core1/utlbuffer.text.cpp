@@ -1,5 +1,5 @@
-// CUtlBuffer as text: numbers, words, lines and line ends. All of it works on the bytes where they lie,
-// never looks past the data for a terminator, and is the same in every locale.
+// The text functions of CUtlBuffer: numbers, words, lines and line ends. They read directly from the buffer, never beyond the
+// data, and do not depend on the locale.
 
 #include "core1/utlbuffer.h"
 
@@ -23,7 +23,7 @@ bool BEqualIgnoringCase( char chA, char chB )
 	return Q_tolower( chA ) == Q_tolower( chB );
 }
 
-// The first offset from nOffset on that is not white space, or the text's end.
+// Returns the first offset from nOffset on that is not white space, or the end of the text.
 size_t SkipWhiteSpace( std::string_view text, size_t nOffset = 0 )
 {
 	while ( nOffset < text.size() && Q_isspace( text[nOffset] ) )
@@ -39,8 +39,8 @@ bool BHasHexPrefix( const char *pch, const char *pchEnd, bool bFraction )
 	return Q_HexDigitValue( pch[2] ) >= 0 || ( bFraction && pch[2] == '.' );
 }
 
-// The two readers take a number behind its sign, as strtol, strtoul and strtod would if they could be
-// told where the text ends. They answer the end of what they took.
+// Read the number behind a sign like strtol, strtoul and strtod, but with text that need not be terminated. Both functions return
+// the end of the number.
 template < std::integral T >
 const char *ReadDigits( const char *pch, const char *pchEnd, bool bNegative, int nBase, T *pValue )
 {
@@ -198,7 +198,8 @@ bool CUtlBuffer::GetToken( const char *pToken )
 	return bFound;
 }
 
-// Reads the delimiter and the white space around it; false, somewhere on the way, when it does not come next.
+// Reads the delimiter and the white space around it. Returns false if something else comes next; some of it may then have been
+// read.
 bool CUtlBuffer::BEatDelimiter( const char *pchDelimiter )
 {
 	EatWhiteSpace();
@@ -381,7 +382,7 @@ bool CUtlBuffer::ConvertCRLF( CUtlBuffer &outBuf )
 	outBuf.Purge();
 	outBuf.EnsureCapacity( int( text.size() ) );
 
-	// A position moves with every line end that begins before it.
+	// Each converted line end before a position changes that position.
 	int64 nGet = m_Get, nGetDelta = 0;
 	int64 nPut = m_Put, nPutDelta = 0;
 	size_t iLine = 0;

@@ -1,17 +1,19 @@
 #pragma once
 
+// Tables of escapes, such as "\n" for a line end, which CUtlBuffer uses to write and read quoted strings.
+
 #include "core0/platform.h"
 
-// One escape of a table: the character, and what follows the escape character in its place.
+// One escape: the character, and the text that is written for it behind the escape character.
 struct ConversionArray_t
 {
 	char m_nActualChar;
 	const char *m_pReplacementString;
 };
 
-// How CUtlBuffer quotes a string: the delimiter around it, and the characters that are written as an escape
-// character and a replacement. Only ASCII characters have or begin replacements. A table keeps pointers to
-// the texts it is given, and never changes, so any thread may use it.
+// Describes how to quote a string: the delimiter around it, the escape character, and the characters that need an escape. Both
+// these characters and the first letters of their replacements must be ASCII. The strings are not copied, so they must outlive
+// the table. A table never changes, so any thread may use it.
 class CUtlCharConversion
 {
 public:
@@ -22,12 +24,13 @@ public:
 	int GetDelimiterLength() const { return m_nDelimiterLength; }
 	int MaxConversionLength() const { return m_nMaxConversionLength; }
 
-	// NULL and 0 for a character that is written as it is.
+	// These return NULL and 0 for a character that needs no escape.
 	const char *GetConversionString( char c ) const { return m_pReplacements[uint8( c )].m_pReplacementString; }
 	int GetConversionLength( char c ) const { return m_pReplacements[uint8( c )].m_nLength; }
 
-	// The character that the text behind an escape character stands for, and how many characters of it the
-	// escape takes; both are 0 for an unknown one. Here the whole text must be a replacement.
+	// pString is the text behind an escape character. Returns the character that the escape stands for, and sets *pLength to the
+	// number of characters to skip. Both are 0 if the escape is unknown. In this class, the whole of pString must be a
+	// replacement.
 	virtual char FindConversion( const char *pString, int *pLength ) const;
 
 protected:
@@ -45,7 +48,7 @@ private:
 	int m_nDelimiterLength;
 	int m_nCount = 0;
 	int m_nMaxConversionLength = 0;
-	char m_pList[k_cByteValues] = {};  // the characters that have a replacement, in the table's order
+	char m_pList[k_cByteValues] = {};  // the characters that need an escape, in the table's order
 	ConversionInfo_t m_pReplacements[k_cByteValues] = {};
 };
 
@@ -57,10 +60,10 @@ public:
 	char FindConversion( const char *pString, int *pLength ) const override;
 
 private:
-	char m_pConversion[k_cByteValues] = {};  // by replacement
+	char m_pConversion[k_cByteValues] = {};  // indexed by the replacement: the character that it stands for
 };
 
-// For tables that know no escapes.
+// For tables without escapes.
 class CUtlNoEscConversion : public CUtlCharConversion
 {
 public:
@@ -68,8 +71,8 @@ public:
 	char FindConversion( const char *pString, int *pLength ) const override;
 };
 
-// Double quotes, and the backslash escapes of C.
+// Double quotes, with the backslash escapes of C.
 const CUtlCharConversion *GetCStringConversion();
 
-// Double quotes alone. Its escape character is DEL, which therefore reads as a NUL.
+// Double quotes without escapes. The table still needs an escape character, which is DEL. So a DEL in the text is read as a NUL.
 const CUtlCharConversion *GetNoEscConversion();

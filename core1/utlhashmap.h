@@ -1,8 +1,7 @@
 #pragma once
 
-// Values by unordered keys, found in constant time. It is called like CUtlMap, and the same holds for its
-// indices and references. A loop sees the entries in the order of their indices: that is the order of
-// insertion, but for entries that have taken the place of removed ones.
+// A hash map. It has the functions of CUtlMap, and the same rules for indices and references. A loop visits the entries in the
+// order of insertion, except that a new entry takes the place of a removed one.
 
 #include "core1/checksum_hash.h"
 #include "core1/utlmap.h"
@@ -10,7 +9,7 @@
 
 #include <bit>
 
-// Texts hash by their characters, and other keys by their bytes; so those must have no padding.
+// Strings are hashed by their characters. Other keys are hashed by their bytes, so their type must not have padding.
 template < class K >
 struct HashFunctor
 {
@@ -50,7 +49,7 @@ public:
 	static constexpr int InvalidIndex() { return -1; }
 	int Count() const { return m_cElements; }
 	bool IsEmpty() const { return m_cElements == 0; }
-	int MaxElement() const { return m_cSlots; }  // one more than the highest index ever given out
+	int MaxElement() const { return m_cSlots; }  // all indices are below this
 	bool IsValidIndex( int i ) const { return i >= 0 && i < m_cSlots && m_memNodes[i].m_unHash != k_unHashOfFree; }
 
 	const K &Key( int i ) const { return m_memNodes[i].m_entry.key; }
@@ -63,7 +62,7 @@ public:
 		return FindHashed( key, HashOf( key ) );
 	}
 
-	// A key is in the map once. Insert answers its index, with the value V() when the key is new.
+	// Returns the index of the key. If the key is new, it is added with the value V().
 	int Insert( K key );
 	V &FindOrInsert( K key ) { return Element( Insert( std::move( key ) ) ); }
 	int InsertOrOverwrite( K key, V value )
@@ -77,7 +76,7 @@ public:
 	void RemoveAll();  // keeps the memory; indices start at 0 again
 	void Purge();
 
-	// Both loops may insert and remove any entry.
+	// Loops over the entries and over their indices may insert and remove any entry.
 	auto begin() { return CIterator< CUtlHashMap >{ this, Indices() }; }
 	auto begin() const { return CIterator< const CUtlHashMap >{ this, Indices() }; }
 	std::default_sentinel_t end() const { return {}; }
@@ -85,17 +84,17 @@ public:
 
 	void Swap( CUtlHashMap &other );
 
-	// Claims the blocks, and what keys and values own if they have a Validate.
+	// Claims the memory, and calls Validate for keys and values that have it.
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
 	static constexpr int k_cMinBuckets = 16;
-	static constexpr uint32 k_unHashOfFree = 0xFFFFFFFF;  // a key's hash keeps 31 bits, so it is never this
+	static constexpr uint32 k_unHashOfFree = 0xFFFFFFFF;  // no key has this hash, because HashOf returns 31 bits
 
 	struct Node_t
 	{
 		uint32 m_unHash;
-		int m_iNext;  // in its bucket, or in the free list
+		int m_iNext;  // the next node in the bucket or in the free list
 		ElemType_t m_entry;
 	};
 
@@ -122,7 +121,7 @@ private:
 	int AllocNode();
 	void DoubleBuckets();
 
-	CUtlVector< int > m_vecHashBuckets;  // each one's first node; a power of two of them, or none
+	CUtlVector< int > m_vecHashBuckets;  // the first node of each bucket; their number is a power of two, or 0
 	CUtlMemory< Node_t > m_memNodes;
 	int m_cSlots = 0;
 	int m_cElements = 0;

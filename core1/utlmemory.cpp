@@ -7,7 +7,7 @@
 #include <limits.h>
 #include <string.h>
 
-// What the constructor leaves out of line, so that an empty container costs four stores.
+// The rare part of the constructor. It is separate so that constructing an empty container needs only four stores.
 void CUtlMemoryBase::Init( int nGrowSize, int nInitSize )
 {
 	Assert( m_unSizeOfElements > 0 );

@@ -1,7 +1,7 @@
 #pragma once
 
-// One heap block of equal elements: what every container stands on. It knows the elements' size only;
-// CUtlMemory<T> gives it their type. Counts are in elements, and it never runs a constructor.
+// A growable heap block of equal elements, on which all containers are built. CUtlMemoryBase knows only the size of an
+// element, and CUtlMemory<T> adds the type. All counts are in elements. No constructors or destructors are run.
 
 #include "core0/validator.h"
 
@@ -10,7 +10,7 @@
 class CUtlMemoryBase
 {
 public:
-	// A grow size of 0 doubles; above 0 the block grows in multiples of it.
+	// With a grow size of 0, the block doubles each time it is full. With a larger one, it grows in multiples of that size.
 	explicit CUtlMemoryBase( uint32 unSizeOfElements, int nGrowSize = 0, int nInitSize = 0 )
 		: m_unSizeOfElements( unSizeOfElements ), m_nGrowSize( nGrowSize > 0 ? nGrowSize : 0 )
 	{
@@ -18,7 +18,7 @@ public:
 			Init( nGrowSize, nInitSize );
 	}
 
-	// Over a block of the caller's, which is never freed or resized here.
+	// These use a block that belongs to the caller. It is never freed or resized.
 	CUtlMemoryBase( uint32 unSizeOfElements, void *pMemory, int numElements );
 	CUtlMemoryBase( uint32 unSizeOfElements, const void *pMemory, int numElements );  // read-only
 	~CUtlMemoryBase()
@@ -37,17 +37,17 @@ public:
 	bool IsExternallyAllocated() const { return m_nGrowSize < 0; }
 	bool IsReadOnly() const { return m_nGrowSize == k_nReadOnly; }
 
-	// Room for at least num more than now, by the growth rule. A caller's block stays as it is. What no
-	// 32-bit count holds, or the allocator does not have, ends the process; the Try forms answer false.
+	// Makes room for at least num more elements, by the growth rule. A caller's block stays as it is. If the size is beyond 32
+	// bits or there is no memory, Grow and EnsureCapacity end the process, and the BTry functions return false.
 	void Grow( int num );
 	bool BTryGrow( int num );
 
-	// Room for num in all, and not one more.
+	// Makes room for exactly num elements, unless there is room already.
 	void EnsureCapacity( int num );
 	bool BTryEnsureCapacity( int num );
 
 	void Purge();
-	// Shrinks to numElements; without bRealloc the block keeps its size and only the count goes down.
+	// Shrinks to numElements. Without bRealloc only the count becomes smaller, and the memory stays allocated.
 	void Purge( int numElements, bool bRealloc = true );
 
 	void ConvertToOwnedMemory( int nGrowSize );
@@ -55,7 +55,7 @@ public:
 	void SetExternalBuffer( void *pMemory, int numElements );
 	void SetExternalBuffer( const void *pMemory, int numElements );
 	void SetGrowSize( int nSize );
-	void *Detach();  // the caller owns the block from here on
+	void *Detach();  // returns the block, which now belongs to the caller
 	void Swap( CUtlMemoryBase &mem );
 
 	void Validate( CValidator &validator, const char *pchName );
@@ -73,8 +73,8 @@ private:
 	int m_nGrowSize;
 };
 
-// The growth rule: how many elements a block gets that must hold nNewSize of them. 64 bits, so that a
-// request beyond the counts shows as what it is.
+// The growth rule: returns the number of elements to allocate for a block that must hold nNewSize. The numbers have 64 bits, so
+// that a size that is too large can be recognized.
 int64 UtlMemory_CalcNewAllocationCount( int nAllocationCount, int nGrowSize, int64 nNewSize, int nBytesItem );
 
 template < class T >
@@ -93,7 +93,7 @@ public:
 	T *Detach() { return static_cast< T * >( CUtlMemoryBase::Detach() ); }
 };
 
-// A container's Validate goes on into elements that have one. What a pointer points to is for its owner to claim.
+// Calls Validate for elements that have it. For an element that is a pointer, the owner of the object must claim it.
 template < class T >
 void UtlValidateElement( CValidator &validator, T &element, const char *pchName )
 {

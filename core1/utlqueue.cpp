@@ -17,8 +17,8 @@ void CUtlQueueBaseImpl::EnsureCapacity( int nCount, void **ppRetiredMemory )
 	if ( cubNew > INT32_MAX )
 		Error( "Out of memory: %u elements of %u bytes\n", nNewCapacity, m_cubElement );
 
-	// Every element keeps its sequence number. Those up to the old ring's end and those that had wrapped
-	// to its start each form one run in the new ring too, whose size is a multiple of the old one's.
+	// Every element keeps its sequence number. In the old ring, the elements are in up to two runs: one up to the end, and one
+	// from the start. Each run stays together in the new ring, because its size is a multiple of the old one.
 	int nPreSplit = std::min< int >( Count(), Capacity() - ( m_iHead & m_nCapacityMask ) );
 	int nPostSplit = Count() - nPreSplit;
 	const uint8 *pubOldHead = Slot( m_iHead );
@@ -41,7 +41,7 @@ void CUtlQueueBaseImpl::FreeRetiredMemory( void *pRetired )
 	g_pMemAllocTavok->Free( pRetired );
 }
 
-// The elements between the gap and an end each move one place into it; nStep leads from the gap to that end.
+// Moves all elements between the gap and one end by one place, to close the gap. nStep is the direction from the gap to that end.
 void CUtlQueueBaseImpl::CloseGap( int iGap, int &iEnd, int nStep )
 {
 	for ( int i = iGap; i != iEnd; i = Step( i, nStep ) )

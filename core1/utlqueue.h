@@ -7,9 +7,9 @@
 //	while ( !queue.IsEmpty() )
 //		Handle( queue.PopHead() );
 //
-// Its indices are sequence numbers, which an element keeps while others come and go at the ends. Elements
-// are moved byte for byte when the ring grows: none may point into itself, and a pointer or reference to
-// one is good only until the next addition.
+// An element keeps its index while others are added and removed at the ends. When the ring grows, the elements are moved with
+// memcpy. So an element must not contain a pointer to itself (no std::string), and pointers and references to elements are
+// valid only until the next addition.
 
 #include "core0/dbg.h"
 #include "core1/utliterator.h"
@@ -17,7 +17,7 @@
 
 #include <new>
 
-// The ring, for elements of which it knows the size only.
+// The part of the queue that does not depend on the element type.
 class CUtlQueueBaseImpl
 {
 public:
@@ -29,11 +29,11 @@ public:
 	int Capacity() const { return m_pubData ? m_nCapacityMask + 1 : 0; }
 	bool IsValidIndex( int i ) const { return i >= 0 && Distance( m_iHead, i ) < Count(); }
 
-	// InvalidIndex() when the queue is empty.
+	// These return InvalidIndex() if the queue is empty.
 	int Head() const { return m_iHead; }
 	int Tail() const { return m_iTail; }
 
-	// Allows removal from the middle, which gives some of the other elements new indices.
+	// Allows removing elements from the middle. That changes the indices of some other elements.
 	void SetAllowUnstableRemoval( bool bAllow ) { m_bAllowUnstableRemoval = bAllow; }
 
 protected:
@@ -48,21 +48,21 @@ protected:
 		k_EEndTail,
 	};
 
-	// When the ring grows, its old block is freed, or left in *ppRetiredMemory where that is given: the
-	// new element may be a copy of one that lies there.
+	// If the ring grows, its old block is freed, or handed to the caller in *ppRetiredMemory if that is not NULL. Add needs the
+	// old block when the new element is copied from an element of this queue.
 	int AddSlot( EEnd eEnd, void **ppRetiredMemory );
 	void EnsureCapacity( int nCount, void **ppRetiredMemory );
 	static void FreeRetiredMemory( void *pRetired );
 
 	bool BCheckRemovable( int iSequence ) const;
-	void Remove( int iSequence );  // of an index that passed the check
+	void Remove( int iSequence );  // only after BCheckRemovable has returned true
 	void RemoveAll() { m_iHead = m_iTail = InvalidIndex(); }
 	void Swap( CUtlQueueBaseImpl &other );
 
 	uint8 *Slot( int i ) const { return m_pubData + ( i & m_nCapacityMask ) * m_cubElement; }
 	const void *Base() const { return m_pubData; }
 
-	// Sequence numbers have 31 bits and wrap.
+	// Indices are sequence numbers of 31 bits that wrap around.
 	static int Step( int i, int nSteps ) { return ( uint32( i ) + uint32( nSteps ) ) & INT32_MAX; }
 
 private:
@@ -107,18 +107,18 @@ public:
 	T &Element( int i ) { return *reinterpret_cast< T * >( Slot( i ) ); }
 	const T &Element( int i ) const { return *reinterpret_cast< const T * >( Slot( i ) ); }
 
-	// InvalidIndex() past the end.
+	// These return InvalidIndex() behind the last element.
 	int Next( int i ) const { return i == Tail() ? InvalidIndex() : Step( i, 1 ); }
 	int Previous( int i ) const { return i == Head() ? InvalidIndex() : Step( i, -1 ); }
 
-	// Each answers the new element's index. An element of this queue may be the source.
+	// These return the new element's index. The source may be an element of this queue.
 	int AddToTail( const T &src ) { return Add( k_EEndTail, src ); }
 	int AddToTail( T &&src ) { return Add( k_EEndTail, std::move( src ) ); }
 	int AddToHead( const T &src ) { return Add( k_EEndHead, src ); }
 	int AddToHead( T &&src ) { return Add( k_EEndHead, std::move( src ) ); }
 
-	T PopHead();                   // an empty queue is reported and answers T()
-	void Remove( int iSequence );  // the head or the tail; any other needs SetAllowUnstableRemoval
+	T PopHead();                   // asserts and returns T() if the queue is empty
+	void Remove( int iSequence );  // only head and tail can be removed, unless SetAllowUnstableRemoval is on
 	void RemoveAll();              // keeps the memory
 
 	void EnsureCapacity( int nCount ) { CUtlQueueBaseImpl::EnsureCapacity( nCount, NULL ); }
@@ -128,7 +128,7 @@ public:
 	auto begin() const { return UtlIterateFrom< &CUtlQueue::Next >( this, Head() ); }
 	std::default_sentinel_t end() const { return {}; }
 
-	// Claims the ring, and what the elements own if they have a Validate.
+	// Claims the ring, and calls Validate for elements that have it.
 	void Validate( CValidator &validator, const char *pchName )
 	{
 		CValidateScope scope( validator, "CUtlQueue", this, pchName );

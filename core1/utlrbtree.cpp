@@ -1,7 +1,6 @@
 #include "core1/utlrbtree.h"
 
-// One tree's links, for the length of one insertion or removal. The invalid index reads as a black leaf
-// and is never written.
+// The links of a tree during one insertion or removal. The invalid index counts as a black leaf. Nothing is ever written to it.
 template < class I >
 class CUtlRBTreeBase< I >::CBalancer
 {
@@ -21,8 +20,8 @@ public:
 
 	void Unlink( I i )
 	{
-		// A node with two children is not cut out itself: its successor, which has no left child, is, and
-		// then takes the node's place and colour. Elements never change their index.
+		// A node with two children cannot be taken out directly. So its successor, which has no left child, is taken out first,
+		// and then gets the node's place and color. This way, elements keep their indices.
 		I iCut = i;
 		if ( Child( i, k_nLeft ) != k_iNone && Child( i, k_nRight ) != k_iNone )
 		{
@@ -63,7 +62,7 @@ private:
 			Parent( iChild ) = i;
 	}
 
-	// Hangs iNew where iOld hangs.
+	// Puts iNew in the place of iOld below iOld's parent.
 	void Replace( I iOld, I iNew )
 	{
 		I iParent = Parent( iOld );
@@ -72,7 +71,7 @@ private:
 			Parent( iNew ) = iParent;
 	}
 
-	// The node sinks towards nSide, and its child on the other side rises into its place.
+	// Rotates the node down to nSide. Its child on the other side takes its place.
 	void Rotate( I i, int nSide )
 	{
 		I iRising = Child( i, !nSide );
@@ -110,8 +109,8 @@ private:
 		Color( m_iRoot ) = k_nBlack;
 	}
 
-	// Paths through i are one black node short. i may be absent, which is why its parent is passed along;
-	// its sibling never is, since paths through the sibling have at least that one black node.
+	// All paths through i have one black node too few. i may be the invalid index, so its parent is passed too. Its sibling
+	// always exists, because the paths through it have one black node more.
 	void RemoveRebalance( I i, I iParent )
 	{
 		while ( i != m_iRoot && !IsRed( i ) )
@@ -130,7 +129,7 @@ private:
 				return;
 			}
 
-			// Nothing to borrow: the sibling's side is shortened too, and the lack moves up.
+			// The sibling has no red child. So its side loses a black node too, and the problem moves up to the parent.
 			Color( iSibling ) = k_nRed;
 			i = std::exchange( iParent, Parent( iParent ) );
 		}
@@ -138,7 +137,7 @@ private:
 			Color( i ) = k_nBlack;
 	}
 
-	// Gives the parent's short side a black node, by way of a red child of the black sibling.
+	// Uses a red child of the black sibling to add a black node on the side that has too few.
 	void BorrowFromSibling( I iParent, int nShortSide )
 	{
 		I iSibling = Child( iParent, !nShortSide );

@@ -14,7 +14,7 @@ std::string_view ViewOf( const char *pchText )
 	return pchText ? pchText : "";
 }
 
-// Both texts, one behind the other, in a block of just their size. NULL when both are empty.
+// Returns both strings joined in a new block of exactly their size, or NULL if both are empty.
 char *AllocJoined( std::string_view first, std::string_view second = {} )
 {
 	size_t cch = first.size() + second.size();
@@ -31,7 +31,7 @@ int IndexIn( const char *pchText, const char *pchNeedle )
 	return pchFound ? pchFound - pchText : -1;
 }
 
-// Answers the new length.
+// Returns the new length.
 int SqueezeOutWhitespace( char *pchText, int cch )
 {
 	char *pchEnd = std::remove_if( pchText, pchText + cch, Q_isspace );
@@ -39,8 +39,8 @@ int SqueezeOutWhitespace( char *pchText, int cch )
 	return pchEnd - pchText;
 }
 
-// A printf's whole result. It is made apart from the string that takes it, since the arguments may point
-// into that string; a short one stays on the stack.
+// The whole result of a printf. It is not written directly to the target string, because the arguments may point into that
+// string. Short results stay on the stack.
 class CFormatted
 {
 public:
@@ -65,7 +65,7 @@ private:
 	int m_cch;
 };
 
-// One replacement of all occurrences: first counted, so that the result can be given its exact size.
+// Replaces all occurrences. It counts them first, so that the result can be allocated with its exact size.
 class CReplacement
 {
 public:
@@ -81,7 +81,7 @@ public:
 	int Count() const { return m_cOccurrences; }
 	uint64 NewLength() const { return strlen( m_pchText ) + ( int64( m_to.size() ) - int64( m_from.size() ) ) * m_cOccurrences; }
 
-	// The result in a block of NewLength() + 1 bytes; NULL when there can be no such block.
+	// Returns the result in a block of NewLength() + 1 bytes, or NULL if there is no memory.
 	char *TryAllocResult() const
 	{
 		uint64 cchNew = NewLength();
@@ -118,7 +118,7 @@ private:
 
 }  // namespace
 
-// The body of a method with "...": it hands its arguments to its twin that takes a va_list.
+// The body of a method with "...". It calls the method that takes a va_list.
 #define RETURN_FORMATTED( FormatMethodV, pchFormat )                                                                             \
 	va_list args;                                                                                                                \
 	va_start( args, pchFormat );                                                                                                 \
@@ -126,7 +126,7 @@ private:
 	va_end( args );                                                                                                              \
 	return cchFormatted
 
-// Every change makes its new block before it comes here, so a source inside the old text is still there.
+// Every change creates its new block before it calls this. So the source may be a part of the old string.
 void CUtlString::Adopt( char *pchBlock )
 {
 	g_pMemAllocTavok->Free( std::exchange( m_pString, pchBlock ) );
@@ -315,7 +315,7 @@ char *CUtlStringBuilder::PrepareBuffer( uint32 nChars, bool bCopyOld, uint32 nMi
 	}
 	else
 	{
-		// Who names no capacity beyond the text is appending, and gets room for more of that.
+		// A caller that needs no more capacity than the length is appending. It gets spare room for the next appends.
 		uint32 nSlack = std::min( nChars / 2 + 32, k_nMaxSlack );
 		if ( !BReallocate( nMinCapacity > nChars ? nMinCapacity : nChars + nSlack ) )
 			return NULL;

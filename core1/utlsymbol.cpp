@@ -98,8 +98,7 @@ struct SharedTable_t
 constinit std::atomic< SharedTable_t * > s_pSymbolTable;
 constinit std::atomic< bool > s_bAllowStaticSymbolTable = true;
 
-// A pointer and not a static object, so that a symbol made in a late static destructor finds a new table
-// rather than a dead one.
+// A pointer and not a static object, because other static destructors may still use the table.
 struct SharedTableOwner_t
 {
 	~SharedTableOwner_t() { delete s_pSymbolTable.exchange( NULL ); }
@@ -112,12 +111,12 @@ SharedTable_t &SharedTable()
 	if ( pTable )
 		return *pTable;
 
-	// Of threads that come first together one wins, and the others take its table.
+	// If several threads create the table at the same time, all of them use the first one.
 	auto pNew = std::make_unique< SharedTable_t >();
 	return s_pSymbolTable.compare_exchange_strong( pTable, pNew.get() ) ? *pNew.release() : *pTable;
 }
 
-// A path's two texts, as the path table keeps them.
+// Folder and file name of a path, as the path table stores them.
 struct SplitPath_t
 {
 	explicit SplitPath_t( const char *pPath )
@@ -133,7 +132,7 @@ struct SplitPath_t
 	char m_rgchFolder[k_cubMaxPath];
 };
 
-// No path has the handle 0: its folder and its name would be the same text.
+// The handle 0 is free for "no path", because folder and name would have to be the same string.
 FileNameHandle_t MakeHandle( UtlSymId_t idFolder, UtlSymId_t idName )
 {
 	if ( idFolder == k_UtlSymIdInvalid || idName == k_UtlSymIdInvalid )

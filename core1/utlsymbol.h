@@ -1,6 +1,6 @@
 #pragma once
 
-// Interned texts: each is stored once and named by 16 bits, which are cheap to keep and to compare.
+// Symbol tables. A table stores each string once and gives it a 16-bit id, which is cheap to store and to compare.
 
 #include "core0/threadtools.h"
 #include "core1/utlrbtree.h"
@@ -9,25 +9,25 @@
 typedef uint16 UtlSymId_t;
 inline constexpr UtlSymId_t k_UtlSymIdInvalid = 0xFFFF;
 
-// Holds up to 65535 texts, which stay at their addresses until RemoveAll. It takes no lock.
+// A table of up to 65535 strings. They keep their addresses until RemoveAll. Not thread-safe.
 class CUtlSymbolTable
 {
 public:
 	explicit CUtlSymbolTable( int growSize = 0, int initSize = 32, bool caseInsensitive = false, int initPools = 0 );
 	~CUtlSymbolTable() { RemoveAll(); }
 
-	// The same text always gets the same id. The invalid id for NULL, and for a new text when the table is full.
+	// Returns the id of the string, and adds it if it is new. Returns k_UtlSymIdInvalid for NULL or if the table is full.
 	UtlSymId_t AddString( const char *pString );
 	UtlSymId_t Find( const char *pString ) const;
 
-	// The text as it was first spelled; empty for the invalid id.
+	// Returns the string in the spelling that was added first, or "" for k_UtlSymIdInvalid.
 	const char *String( UtlSymId_t id ) const;
 
 	void RemoveAll();  // ids start at 0 again
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
-	// A block in which texts lie back to back.
+	// A block of memory that holds many strings.
 	struct StringPool_t
 	{
 		char *m_pchTexts;
@@ -44,11 +44,11 @@ private:
 	StringPool_t &PoolWithRoom( size_t cub );
 	const char *StoreInPool( const char *pString );
 
-	CUtlRBTree< const char *, UtlSymId_t, CLess > m_Lookup;  // a text's id is its index here
+	CUtlRBTree< const char *, UtlSymId_t, CLess > m_Lookup;  // the index in this tree is the string's id
 	CUtlVector< StringPool_t > m_StringPools;
 };
 
-// A text of the process-wide table, which tells case apart and forgets nothing. Any thread may use it.
+// A string in the table of the whole process. That table is case-sensitive and never removes a string. Any thread may use it.
 class CUtlSymbolRef
 {
 public:
@@ -59,9 +59,9 @@ public:
 	const char *String() const;
 
 	bool operator==( const CUtlSymbolRef &other ) const = default;
-	bool operator==( const char *pString ) const;  // false for NULL, and for a symbol that is not valid
+	bool operator==( const char *pString ) const;  // false if the string is NULL or this symbol is invalid
 
-	// From here on every use of the process-wide table is reported; it still works.
+	// After this call, every use of the process-wide table is reported. It still works.
 	static void DisallowStaticSymbolTable();
 	static void ValidateStatics( CValidator &validator );
 
@@ -69,19 +69,20 @@ private:
 	UtlSymId_t m_Id = k_UtlSymIdInvalid;
 };
 
-// A folder's id in the low half and a file name's in the high half; 0 is no path.
+// The low half is the id of the folder, the high half the id of the file name. 0 means no path.
 typedef uint32 FileNameHandle_t;
 
-// Interns paths, in lower case and with forward slashes, as a folder and a name: the files of one folder
-// share its text. Any thread may use it.
+// A symbol table for paths. It stores them in lower case and with forward slashes, and each folder only once for all its
+// files. Any thread may use it.
 class CUtlPathSymbolTable
 {
 public:
-	// 0 for no path, for one that Find does not know, and when the table is full.
+	// These return 0 for a NULL or empty path. FindOrAddFileName also does if the table is full, and FindFileName if the path is
+	// unknown.
 	FileNameHandle_t FindOrAddFileName( const char *pPath );
 	FileNameHandle_t FindFileName( const char *pPath ) const;
 
-	// The path, cut to the buffer. False, and an empty text, when there is no handle.
+	// Writes the path, cut to the buffer. Returns false, with an empty string, if the handle is NULL or 0.
 	bool String( const FileNameHandle_t *pHandle, char *pBuffer, int cubBuffer ) const;
 
 private:

@@ -35,11 +35,11 @@ CZProfile *GetOrCreateThreadZProfile()
 	if ( g_ZProfile )
 		return g_ZProfile;
 
-	// Stored first: a report about a full table may pass through profiled code.
+	// Stored before registering, because the report about a full table may run profiled code.
 	CZProfile *pProfile = g_ZProfile = CreateZProfile();
 	pProfile->m_pThreadRecord = AddThreadProfile( pProfile );
 
-	// A profile that the manager does not know ends with its thread.
+	// A profile that is not registered with the manager is deleted at the end of its thread.
 	if ( !pProfile->m_pThreadRecord )
 		static thread_local std::unique_ptr< CZProfile > s_pUnregistered( pProfile );
 	return pProfile;

@@ -1,6 +1,6 @@
 #pragma once
 
-// Brackets a stretch of code for the profiler:
+// Measures the rest of the current block for the profiler:
 //
 //	ZPROF_SCOPE( "CNet::BFrameFuncPoll", Network );
 //
@@ -8,13 +8,13 @@
 
 #include "core0/zprof.h"
 
-// The calling thread's profile; made and registered on first use, whether profiles run or not.
+// Returns the calling thread's profile, which is created and registered on first use.
 TavokZProf::CZProfile *GetOrCreateThreadZProfile();
 
 class CZProfAutoScope
 {
 public:
-	// The name is a literal: its address identifies the scope.
+	// The name must be a literal, because its address identifies the scope.
 	explicit CZProfAutoScope( const char *pchName, const char *pchBudgetGroup = TavokZProf::k_pchBudgetGroupServerMain )
 	{
 		if ( g_ZProfProfilesRunningCount != 0 ) [[unlikely]]

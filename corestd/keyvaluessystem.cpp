@@ -131,8 +131,9 @@ static_assert( LowerWord( 0x40415A5B ) == 0x40617A5B && LowerWord( 0xC1DA617A ) 
 struct Search_t
 {
 	HKeySymbol m_hExact;
-	HKeySymbol m_hLastOfClass;  // of the other spellings, when there is no exact one
-	Link_t *m_pEndOfChain;      // the same
+	// Only set if the exact spelling was not found:
+	HKeySymbol m_hLastOfClass;  // the last other spelling of the name, or the invalid symbol
+	Link_t *m_pEndOfChain;
 };
 
 [[gnu::always_inline]] inline Search_t Search( const char *pch, int cch, uint32 unHash )
@@ -205,7 +206,7 @@ bool BChargeOutsideQuota( int cchName )
 	pSpelling->Text()[cch] = '\0';
 	RaceDetector_Ignore( pSpelling, cub );
 
-	// Whoever finds the symbol must be able to get its text.
+	// A reader that finds the symbol must be able to get its string, so the string is stored first.
 	if ( bNewClass )
 		s_rgFirstSpellings[KeyNameClass( hSymbol )].store( pSpelling, std::memory_order_release );
 	search.m_pEndOfChain->store( pSpelling, std::memory_order_release );

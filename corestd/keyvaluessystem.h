@@ -1,10 +1,10 @@
 #pragma once
 
-// The names of all KeyValues nodes of the process, each kept once and known by a 24-bit symbol.
+// The table of all KeyValues names in the process. It stores each name once, and a node holds only the name's 24-bit symbol.
 //
-// Names match without regard to the case of ASCII letters, yet each node keeps its own spelling. So the
-// upper 20 bits of a symbol are its name class, shared by "Name", "name" and "NAME", and the lower 4 say
-// which spelling it is. Compare symbols with BSameKeyName, never with ==.
+// Names match in any case of their ASCII letters, yet each node keeps its own spelling. So a symbol has two parts: the upper
+// 20 bits are equal for "Name", "name" and "NAME", and the lower 4 bits tell these spellings apart. Compare symbols with
+// BSameKeyName, never with ==.
 
 #include "core0/platform.h"
 
@@ -18,7 +18,7 @@ inline constexpr int k_cKeySpellingBits = 4;
 // quarter of the table. A long name counts once more for every 64 characters.
 inline constexpr int k_cOutsideKeyNames = 250000;
 
-// Equal for all spellings of a name; 0 only for the invalid symbol.
+// The part of a symbol that all spellings of a name share. It is 0 only for the invalid symbol.
 constexpr int32 KeyNameClass( HKeySymbol hSymbol )
 {
 	return hSymbol >> k_cKeySpellingBits;
@@ -29,28 +29,29 @@ constexpr bool BSameKeyName( HKeySymbol hA, HKeySymbol hB )
 	return KeyNameClass( hA ) == KeyNameClass( hB );
 }
 
-// Any thread may call it, at any time: also from static initialisers and destructors. Symbols and their
-// texts last as long as the process.
+// Any thread may call these at any time, even from static initialisers and destructors. Symbols and their strings last as
+// long as the process.
 class IKeyValuesSystem
 {
 public:
-	// With bCreate the symbol of exactly this spelling; the seventeenth spelling of a name gets the first
-	// one's. Without, a symbol of the name's class. Invalid for NULL, for a name that is unknown and not to
-	// be created, and, after a report, when a million names have filled the table.
+	// With bCreate, returns the symbol of exactly this spelling, and adds it to the table if it is new. A name can have 16
+	// spellings; any further one gets the symbol of the first.
+	// Without bCreate, returns a symbol that BSameKeyName can compare, or the invalid symbol for an unknown name.
+	// Also returns the invalid symbol for NULL, and after a report if the table is full (about a million names).
 	virtual HKeySymbol GetSymbolForString( const char *pchName, bool bCreate = true ) = 0;
 
-	// "" for what is no symbol.
+	// Returns "" for an invalid symbol.
 	virtual const char *GetStringForSymbol( HKeySymbol hSymbol ) = 0;
 
-	// The symbol that a node of this name holds, created when missing. The second is that of the name's
-	// first spelling.
+	// Returns the symbol for a node with this name, and adds it to the table if it is new. hFirstSpelling receives the symbol
+	// of the first spelling that the table has seen.
 	virtual HKeySymbol GetSymbolForNodeName( const char *pchName, HKeySymbol &hFirstSpelling ) = 0;
 
-	// The value of a condition such as "$DEMO" that the text reader does not know itself: false.
+	// Returns the value of a condition in a text file, such as [$DEMO], that the reader does not know itself: always false.
 	virtual bool GetKeyValuesExpressionSymbol( const char *pchName ) = 0;
 
-	// As GetSymbolForString, for cchName characters without a NUL among or behind them: a reader takes
-	// names straight from its input.
+	// Like GetSymbolForString, for a name of cchName characters that need not be terminated. A reader can so pass names
+	// straight from its input.
 	virtual HKeySymbol GetSymbolForText( const char *pchName, int cchName, bool bCreate = true ) = 0;
 
 	// Like GetSymbolForText with bCreate, for a name that a stranger chose. Once k_cOutsideKeyNames is used up, a new

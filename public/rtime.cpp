@@ -18,7 +18,8 @@ constexpr int k_cDaysPerWeek = 7;
 constexpr uint32 k_cSecsPerWeek = k_cDaysPerWeek * 24 * 60 * 60;
 constexpr size_t k_cchPatternValueMax = 63;
 
-// The fields by Plat_localtime or Plat_gmtime. Past the calendar's end a time_t would be a date before 1970.
+// Returns the fields from Plat_localtime or Plat_gmtime. Invalid times are excluded, because as a time_t they would be before
+// 1970.
 std::optional< tm > ToFields( RTime32 rtime, tm *( *pfnConvert )( const time_t *, tm * ) = Plat_localtime )
 {
 	time_t time = rtime;
@@ -28,7 +29,8 @@ std::optional< tm > ToFields( RTime32 rtime, tm *( *pfnConvert )( const time_t *
 	return fields;
 }
 
-// The C library's -1 for a failure is one of the negative times. A time after 2038 is a failure in both widths.
+// Negative times are invalid, including the -1 with which the C library reports a failure. So is a time after 2038, in 32-bit and
+// 64-bit builds.
 RTime32 FromTimeT( time_t time )
 {
 	return uint64( time ) > INT32_MAX ? k_RTime32Nil : time;
@@ -41,11 +43,11 @@ RTime32 FromUTCFields( tm fields )
 
 RTime32 FromLocalFields( tm fields )
 {
-	fields.tm_isdst = -1;  // as the zone's rules have it on that date
+	fields.tm_isdst = -1;  // daylight saving time by the zone's rules for that date
 	return FromTimeT( mktime( &fields ) );
 }
 
-// What stands in place of a date for the values that are none; NULL for the others.
+// Returns the word for a value that is not a date, or NULL for a date.
 const char *PchSpecialText( RTime32 rtime, const char *pchNil )
 {
 	if ( rtime == k_RTime32Nil )
@@ -75,7 +77,7 @@ RTime32 ParseAsUTC( const char *pchText, const char *pchFormat )
 	return strptime_l( pchText, pchFormat, &fields, CLocale() ) ? FromUTCFields( fields ) : k_RTime32Nil;
 }
 
-// The number with which a field of a few characters begins; 0 when there is none.
+// Returns the number at the start of a short field, or 0.
 int NumberIn( std::string_view field )
 {
 	char rgchField[8] = {};
@@ -83,7 +85,7 @@ int NumberIn( std::string_view field )
 	return Q_atoi( rgchField );
 }
 
-// Takes a field off the front of the text, and before it one of the separators if it stands there.
+// Removes the first field from the text, and a separator in front of it if there is one.
 int TakeNumber( std::string_view &text, std::string_view separators, size_t cchField )
 {
 	if ( !text.empty() && separators.find( text.front() ) != separators.npos )
@@ -101,7 +103,7 @@ RTime32 AddToField( tm fields, int tm::*pnField, int64 nAmount )
 	return FromLocalFields( fields );
 }
 
-// Day 0 is the last of the month before.
+// Day 0 means the last day of the previous month.
 RTime32 Midnight( tm fields, int nMonthsLater, int nDay )
 {
 	fields.tm_mday = nDay;
@@ -213,7 +215,7 @@ RTime32 CRTime::RTime32FromPattern( const char *pchPattern, const char *pchValue
 		return k_RTime32Nil;
 	}
 
-	// What the value has where the pattern has the token.
+	// Returns the part of the value at the place of the token in the pattern.
 	auto Number = [&]( std::string_view token ) -> std::optional< int > {
 		size_t ich = pattern.find( token );
 		return ich == pattern.npos ? std::nullopt : std::optional( NumberIn( value.substr( ich, token.size() ) ) );
@@ -326,7 +328,7 @@ RTime32 CRTime::DayOfMonthAfterMonths( int nDay, RTime32 rtime, int nMonths )
 	Assert( nDay > 0 );
 	Assert( nDay < 32 );
 
-	// A day that the month lacks runs over into the next one.
+	// If the month does not have this day, the result is in the next month.
 	RTime32 rtimeDay = Midnight( rtime, nMonths, nDay );
 	if ( rtimeDay == k_RTime32Nil || CRTime( rtimeDay ).GetLocalDayOfMonth() == nDay )
 		return rtimeDay;

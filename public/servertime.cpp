@@ -7,7 +7,7 @@ constexpr int k_cBackwardReadingsToAccept = 1000;
 constinit std::atomic< uint64 > CSTime::sm_ulServerTimeCur = 0;
 const bool CSTime::sm_bSharedWithoutLock = ( RaceDetector_Ignore( &sm_ulServerTimeCur, sizeof( sm_ulServerTimeCur ) ), true );
 
-// Threads share the guard without a lock: a lost update only decides between two nearby readings.
+// Threads use these variables without a lock. If an update is lost, the result is only another recent reading.
 uint64 SampleCycleCounter()
 {
 	constexpr std::memory_order relaxed = std::memory_order_relaxed;

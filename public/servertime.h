@@ -1,7 +1,7 @@
 #pragma once
 
-// The two clocks of the main loop: server time for time stamps and time-outs, cycles for short measurements
-// and budgets. Nothing here locks or allocates.
+// The two clocks of the main loop: server time (CSTime) for time stamps and time limits, and the cycle counter (CCycleTimer) for
+// short measurements and budgets. Nothing here locks or allocates.
 
 #include "core0/plattime.h"
 
@@ -15,13 +15,13 @@ class CSTime
 public:
 	CSTime() { SetToServerTime(); }
 
-	// CSTime( 0 ) is the mark for "not set" of those who need one.
+	// Callers use CSTime( 0 ) for "not set".
 	explicit constexpr CSTime( int64 lTime ) : m_lTime( lTime ) {}
 
 	void SetToServerTime() { m_lTime = LServerTimeCur(); }
 	void SetToServerTimePlus( int64 cMicroSeconds ) { m_lTime = LServerTimeCur() + cMicroSeconds; }
 
-	// Negative while the point lies ahead.
+	// Negative if the time is in the future.
 	int64 GetMicroSecsPassed() const { return LServerTimeCur() - m_lTime; }
 
 	int64 LTime() const { return m_lTime; }
@@ -29,13 +29,13 @@ public:
 
 	static uint64 LServerTimeCur() { return sm_ulServerTimeCur.load( std::memory_order_relaxed ); }
 
-	// For the main loop alone.
+	// Only the main loop calls these.
 	static void SetServerTimeCur( uint64 ulTime ) { sm_ulServerTimeCur.store( ulTime, std::memory_order_relaxed ); }
 	static void UpdateServerTime( int32 cMicroSeconds ) { SetServerTimeCur( LServerTimeCur() + cMicroSeconds ); }
 
 private:
 	static std::atomic< uint64 > sm_ulServerTimeCur;
-	static const bool sm_bSharedWithoutLock;  // its initialiser tells the race detector
+	static const bool sm_bSharedWithoutLock;  // its initializer calls RaceDetector_Ignore
 
 	int64 m_lTime;
 };
@@ -48,11 +48,11 @@ inline uint64 ReadCycleCounter()
 	return Plat_Cycles();
 }
 
-// The same for time stamps that must not run backwards: a reading below the last one gives the last one again,
-// until so many came in a row that the counter itself must have been set back.
+// Reads the counter for time stamps that must never go back. A reading below the last one returns the last one again. After many
+// such readings in a row, the counter itself was set back, and the new value is accepted.
 uint64 SampleCycleCounter();
 
-// Measures from MarkStart to MarkEnd, or says when a budget that began at MarkStart is used up.
+// Measures the time from MarkStart to MarkEnd, or checks whether a time budget that began at MarkStart is used up.
 class CCycleTimer
 {
 public:

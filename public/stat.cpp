@@ -63,7 +63,7 @@ void CStatT< TMutex >::Reset()
 	m_ulThreshold = m_ulThresholdLeaving = m_ulSumAboveThreshold = m_culAboveThreshold = 0;
 	std::fill_n( m_rgulHistory.get(), m_culHistoryMax, 0 );
 
-	// Its first entries would name slots that hold no sample now.
+	// The old order contains slots that now have no sample.
 	m_rgiSorted.reset();
 }
 
@@ -102,7 +102,7 @@ void CStatT< TMutex >::StoreSample( uint64 ulValue )
 	Assert( m_iulCurSample < m_culHistoryMax );
 	uint64 &ulSlot = m_rgulHistory[m_iulCurSample];
 
-	// A sample of the same interval came in this round, and so was counted by this round's threshold.
+	// The replaced sample was added in this round of the ring, so this round's threshold applied to it.
 	bool bSameInterval = m_culSamples != 0 && m_iulCurSample == m_iulNewest;
 	if ( BAbove( ulSlot, bSameInterval ? m_ulThreshold : m_ulThresholdLeaving ) )
 	{

@@ -1,7 +1,7 @@
 #pragma once
 
-// The ids of accounts and of games. Each is a 64-bit number and nothing more: copied freely, a key of maps, and
-// sent as it lies in memory.
+// The ids of accounts (CTavokID) and of games (CGameID). Both are 64-bit numbers with methods. They can be copied, used as keys
+// of maps, and sent as they are in memory.
 //
 // Games include this header. The methods without a body here are only for the library: common/ids/tavokid.cpp has them.
 
@@ -9,11 +9,11 @@
 
 #include <compare>
 
-// The instance of a user's ordinary logon, and the highest that a user can have.
+// The instance of a normal user logon, and the highest instance of a user.
 constexpr uint32 k_unTavokUserDefaultInstance = 1;
 constexpr uint32 k_unTavokUserMaxInstance = 4;
 
-// The instance of a chat id says what kind of room it is.
+// The instance of a chat id contains flags for the kind of room.
 enum EChatInstanceFlags : uint32
 {
 	k_EChatInstanceFlagClan = 0x80000,
@@ -21,21 +21,21 @@ enum EChatInstanceFlags : uint32
 	k_EChatInstanceFlagMatchmakingLobby = 0x20000,
 };
 
-#pragma pack( push, 1 )  // it stands at odd offsets of message headers
+#pragma pack( push, 1 )  // message headers contain it at odd offsets
 
-// A user, game server, clan, chat room or lobby. From the top: 8 bits of universe, 4 of account type, 20 of
-// instance and 32 of account id. What is too wide for its field loses its high bits.
+// The id of a user, game server, clan, chat room or lobby. From the highest bit, it consists of universe (8 bits), account type
+// (4), instance (20) and account id (32). A value that is too large for its field loses its upper bits.
 class CTavokID
 {
 public:
-	constexpr CTavokID() = default;  // all 0, which is not valid
+	constexpr CTavokID() = default;  // 0, which is not a valid id
 	explicit constexpr CTavokID( uint64 ulTavokID ) : m_ulTavokID( ulTavokID ) {}
 	constexpr CTavokID( uint32 unAccountID, uint32 unInstance, EUniverse eUniverse, EAccountType eType )
 		: m_ulTavokID( uint64( uint8( eUniverse ) ) << k_iUniverseBit | uint64( eType & k_unTypeMask ) << k_iTypeBit |
 			  uint64( unInstance & k_unInstanceMask ) << k_iInstanceBit | unAccountID )
 	{}
 
-	// With the usual instance: 0 for a clan, else 1.
+	// Uses the default instance: 0 for a clan, else 1.
 	constexpr CTavokID( uint32 unAccountID, EUniverse eUniverse, EAccountType eType )
 		: CTavokID( unAccountID, eType == k_EAccountTypeClan ? 0 : k_unTavokUserDefaultInstance, eUniverse, eType )
 	{}
@@ -64,7 +64,7 @@ public:
 	// An anonymous account to which no server has given a number yet.
 	bool BBlankAnonAccount() const { return BAnonAccount() && GetAccountID() == 0 && GetUnAccountInstance() == 0; }
 
-	// Whether the fields can belong together.
+	// Whether the combination of fields is possible.
 	constexpr bool IsValid() const
 	{
 		if ( GetEUniverse() == k_EUniverseInvalid || GetEUniverse() >= k_EUniverseMax )
@@ -85,7 +85,7 @@ public:
 		}
 	}
 
-	// Whether a session may log on under this id; anonymous accounts and content servers need no number for that.
+	// Whether a session may log on with this id. Anonymous accounts and content servers may do so without an account id.
 	bool BValidExternalTavokID() const
 	{
 		if ( BIs( k_EAccountTypePending ) )
@@ -93,24 +93,24 @@ public:
 		return BAnonAccount() || BIs( k_EAccountTypeContentServer ) || GetAccountID() != 0 || GetUnAccountInstance() != 0;
 	}
 
-	// "[U:1:12345]": a letter for the type, the universe, the account id and, where it matters, the instance.
-	// The text lasts until the thread has formatted four more account ids.
+	// Returns "[U:1:12345]": a letter for the type, the universe, the account id and, for some types, the instance. The string is
+	// valid until the thread has formatted four more account ids.
 	const char *FormatText() const;
 	static const char *FormatText( uint64 ulTavokID ) { return CTavokID( ulTavokID ).FormatText(); }
 
-	// Reads that form, with or without brackets, letter and universe; only an anonymous game server's instance is
-	// read. Any other text, the letters M, P, I and a included, gives user 0 of the default universe.
+	// Reads the form of FormatText. Brackets, letter and universe may be missing. The instance is read only for anonymous game
+	// servers. Any other text gives user 0 of the default universe, and so do the type letters M, P, I and a.
 	void SetFromString( const char *pchText, EUniverse eDefaultUniverse );
 	static CTavokID FromString( const char *pchText, EUniverse eDefaultUniverse );
 
-	// Reads the older form of a user, "TAVOK_0:1:4". False, and the id as it was, for any other text.
+	// Reads the older form of a user id, "TAVOK_0:1:4". For any other text, returns false and leaves the id as it is.
 	bool SetFromTavok2String( const char *pchTavok2ID, EUniverse eUniverse );
 
-	// Between a clan and its chat room. An id of another kind is reported, and converted all the same.
+	// Convert between a clan and its chat room. An id of another type is converted too, but asserts.
 	static CTavokID ChatIDFromClanID( const CTavokID &tavokIDClan );
 	static CTavokID ClanIDFromChatID( const CTavokID &tavokIDChat );
 
-	// The same, but an id that already has the wanted type stays as it is.
+	// Like those above, but an id that already has the right type is returned unchanged.
 	static CTavokID MakeClanChatID( const CTavokID &tavokID );
 	static CTavokID MakeClanID( const CTavokID &tavokID );
 
@@ -140,12 +140,12 @@ enum EGameIDType : uint8
 	k_EGameIDTypeP2P = 3,
 };
 
-// An app, a mod of one, or a game that the service does not know. From the top: 32 bits of mod id, 8 of type and
-// 24 of app id; so an app's game id is the same number as its app id.
+// The id of an app, of a mod, or of a game that the service does not know. From the highest bit, it consists of mod id (32 bits),
+// type (8) and app id (24). So the game id of an app is the same number as its app id.
 class CGameID
 {
 public:
-	constexpr CGameID() = default;  // app 0, which is not valid
+	constexpr CGameID() = default;  // app 0, which is not a valid id
 	explicit constexpr CGameID( uint64 ulGameID ) : m_ulGameID( ulGameID ) {}
 	constexpr CGameID( AppId_t nAppID, EGameIDType eType, uint32 unModID )
 		: m_ulGameID( uint64( unModID ) << k_iModBit | uint64( eType ) << k_iTypeBit | ( nAppID & k_unAppIDMask ) )
@@ -159,14 +159,14 @@ public:
 	constexpr EGameIDType GetType() const { return EGameIDType( uint8( m_ulGameID >> k_iTypeBit ) ); }
 	constexpr uint32 ModID() const { return m_ulGameID >> k_iModBit; }
 
-	// Whether the fields can belong together. An unknown type is reported.
+	// Whether the combination of fields is possible. Asserts if the type is unknown.
 	bool IsValid() const;
 
-	// The number in decimal. The text lasts until the thread has formatted four more game ids.
+	// Returns the number in decimal. The string is valid until the thread has formatted four more game ids.
 	const char *FormatText() const;
 	static const char *FormatText( uint64 ulGameID ) { return CGameID( ulGameID ).FormatText(); }
 
-	// 0 for a text that is no number; 0 and a report for an unknown type.
+	// Reads a decimal number. If the text is not a number, the id becomes 0. If its type is unknown, this also asserts.
 	void SetFromString( const char *pchText );
 
 private:

@@ -1,13 +1,15 @@
 #pragma once
 
-// Scratch space for functions that answer with formatted text and take no buffer.
+// Buffers for functions that return a formatted string without taking a buffer:
+//
+//	return FormatTempText( "%d of %d", nDone, nTotal );
 
 #include "core0/platform.h"
 
 class CValidator;
 
-// The next of the calling thread's five buffers: a text in it lasts until the thread has taken five more,
-// or ends. It holds whatever its last user left.
+// Returns the next of the calling thread's five buffers. So its contents are valid until the thread has called this five more
+// times, or ends. The buffer is not cleared.
 char *GetTempTextBuffer();
 
 constexpr int GetTempTextBufferSize()
@@ -15,11 +17,11 @@ constexpr int GetTempTextBufferSize()
 	return 1024;
 }
 
-// Formats into the next buffer, and answers it.
+// Formats a string in the next buffer and returns it.
 const char *FormatTempText( const char *pchFormat, ... ) PRINTF_FORMAT( 1, 2 );
 
-// Frees the calling thread's buffers; happens by itself when a thread ends or calls exit. Those of other
-// threads stay, since they may write to them up to the last moment of the process.
+// Frees the calling thread's buffers. This also happens automatically when a thread ends or calls exit. The buffers of other
+// threads are not freed at exit, because those threads may still write to them.
 void FreeTempTextBuffers();
 
 // Claims the buffers of all threads.

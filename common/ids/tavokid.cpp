@@ -9,7 +9,7 @@
 
 namespace
 {
-// Buffers that are handed out in turn, so that one log line can hold several ids.
+// Buffers that are used in turn, so that one log line can contain several ids.
 template < int cubText >
 class CTextRotation
 {
@@ -34,7 +34,7 @@ private:
 constinit thread_local CTextRotation< 37 > t_tavokIDTexts;
 constinit thread_local CTextRotation< 21 > t_gameIDTexts;
 
-// What a letter at the start of a text stands for.
+// The account types and their letters.
 struct TypeLetter_t
 {
 	char m_chLetter;
@@ -71,7 +71,7 @@ bool BShowsInstance( const CTavokID &tavokID )
 	return eType == k_EAccountTypeMultiseat || eType == k_EAccountTypeAnonGameServer;
 }
 
-// Takes a known letter and its separator off the text. Without one the text is a user's.
+// Removes the type letter and its separator from the text, and returns the type. Without a known letter, it is a user.
 const TypeLetter_t &TakeLetter( const char *&pchText )
 {
 	const TypeLetter_t *pLetter = std::ranges::find( k_rgLettersRead, *pchText, &TypeLetter_t::m_chLetter );
@@ -145,7 +145,7 @@ bool CTavokID::SetFromTavok2String( const char *pchTavok2ID, EUniverse eUniverse
 	if ( Q_strnicmp( pchTavok2ID, prefix.data(), prefix.size() ) == 0 )
 		pchTavok2ID += prefix.size();
 
-	// The account id is split into its lowest bit and the rest. After a 1 it may also stand whole.
+	// The text contains the lowest bit of the account id, and then the rest. After a 1, the whole account id is allowed too.
 	uint16 usInstance = 0;
 	uint32 unLow = 0;
 	uint32 unHigh = 0;
@@ -183,7 +183,7 @@ CTavokID CTavokID::MakeClanID( const CTavokID &tavokID )
 
 bool CGameID::IsValid() const
 {
-	// Whatever is not an app has the top bit of its mod id set.
+	// For every type except an app, the highest bit of the mod id is set.
 	bool bHasModID = ModID() & 0x80000000;
 	bool bHasApp = AppID() != k_uAppIdInvalid;
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// Frame functions are how periodic work gets time on the main loop. Main-loop thread only.
+// Frame functions: callbacks that the main loop calls in every frame. Use them only on the main loop's thread.
 //
 //	CFrameFunction< CThing > m_FrameFunction{ "CThing::BFrameFuncRun", k_EFrameTypeRunOnce, this, &CThing::BFrameFuncRun };
 //	...
@@ -13,16 +13,16 @@ class CFrameFunctionMgr;
 
 enum EFrameType : int
 {
-	k_EFrameTypeRunOnce = 0,                  // once a frame
-	k_EFrameTypeRunUntilCompleted = 1,        // again and again, while one of them has work left and the frame lasts
-	k_EFrameTypeRunUntilCompletedLowPri = 2,  // the same, but only when those of the kind before have nothing left
+	k_EFrameTypeRunOnce = 0,                  // called once in each frame
+	k_EFrameTypeRunUntilCompleted = 1,        // called again while one of them has work left and the frame has time
+	k_EFrameTypeRunUntilCompletedLowPri = 2,  // like the type before, but only once that type has no work left
 	k_EFrameTypeMax = 3,
 };
 
 inline constexpr uint64 k_cMicroSecFrameFunctionBudget = 5000;
 inline constexpr uint64 k_cMicroSecFrameBudget = 50000;
 
-// A named callback of the main loop. It leaves its manager when it is destroyed, which may happen inside its own call.
+// A callback of the main loop. Its destructor deregisters it. It may be destroyed during its own call.
 class CBaseFrameFunction
 {
 public:
@@ -31,19 +31,20 @@ public:
 	CBaseFrameFunction( const CBaseFrameFunction & ) = delete;
 	CBaseFrameFunction &operator=( const CBaseFrameFunction & ) = delete;
 
-	// Nothing interrupts it: it stops by itself once the budget is exhausted, and answers true when work is left.
+	// Does some work. Returns true if there is more to do. It must stop by itself when the budget is exhausted.
 	virtual bool BRun( const CCycleTimer &budget ) = 0;
 
-	// Whether the manager owns it.
+	// Whether the manager owns this object.
 	virtual bool BIsStatic() const = 0;
 
-	void SetName( const char *pchName );  // up to 63 characters; the profiler shows it
+	void SetName( const char *pchName );  // for the profiler; up to 63 characters
 	const char *GetName() const { return m_rgchName; }
 	bool BIsRegistered() const { return m_pFrameFunctionMgr != NULL; }
 
 	void RecordRunTime( uint32 unMicroSec );
 
-	// Whether at least two of the last five calls took longer. One slow call alone may be the machine's fault.
+	// Whether at least two of the last five calls took longer than this. A single slow call may have another cause, such as a
+	// busy machine.
 	bool BRunHistoryExceeds( uint32 unMicroSec ) const;
 
 private:
@@ -56,7 +57,7 @@ private:
 	CFrameFunctionMgr *m_pFrameFunctionMgr = NULL;
 };
 
-// A member of T that calls one of T's functions.
+// A frame function that calls a method of T. It is usually a member of T.
 template < class T >
 class CFrameFunction : public CBaseFrameFunction
 {
@@ -75,46 +76,48 @@ private:
 	Func_t m_Func;
 };
 
-// Holds the frame functions by kind and calls them in the order of their registration. A function may register
-// and deregister any function while it runs; one that is added to the running kind is called in the same pass.
+// Calls the frame functions of each type in the order of their registration. During its call, a function may register and
+// deregister any function. A new one of the same type is then called in the same pass.
 class CFrameFunctionMgr
 {
 public:
 	using StaticFunc_t = bool ( * )( const CCycleTimer &budget );
 
 	CFrameFunctionMgr() = default;
-	~CFrameFunctionMgr();  // all but the static functions must have left
+	~CFrameFunctionMgr();  // all others than the static ones must be deregistered before
 	CFrameFunctionMgr( const CFrameFunctionMgr & ) = delete;
 	CFrameFunctionMgr &operator=( const CFrameFunctionMgr & ) = delete;
 
 	void Register( CBaseFrameFunction *pFrameFunction );
 	void Deregister( CBaseFrameFunction *pFrameFunction );
 
-	// A free function, for as long as the manager lives.
+	// Registers a plain function, which stays until the manager is destroyed.
 	void RegisterStatic( StaticFunc_t pfn, const char *pchName, EFrameType eFrameType );
 
-	// One pass over one kind. True when a function has work left. The cycles that it took are added to the counter.
+	// Calls each function of one type once. Returns true if any of them has work left. Adds the elapsed cycles to
+	// *pcCyclesElapsed.
 	bool BRunFrameFunctions( EFrameType eFrameType, uint64 *pcCyclesElapsed = NULL );
 
-	// One pass of the functions that run until completed and, if they are through, one of those of low priority.
+	// Calls each function of the type "until completed" once and, if none of them has work left, each of the low-priority type.
 	bool BRunUntilCompletedPass( uint64 *pcCyclesElapsed = NULL );
 
-	// A whole frame, after server time was set for it. True when the frame's budget ended it, and not the work.
+	// Runs a whole frame. Set the server time before. Returns true if the frame's budget ran out before the work was done.
 	bool BRunFrame( uint64 *pcCyclesRunOnce = NULL, uint64 *pcCyclesUntilCompleted = NULL );
 
-	// From inside a call that is slow for a good reason, such as data that came in: keeps it out of the history.
+	// A frame function calls this if it has a good reason to be slow, such as incoming data. BRunHistoryExceeds then ignores this
+	// call.
 	void SkipHistoryForCurrentRun() { m_bSkipHistoryForCurrentRun = true; }
 
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
-	// Where a pass stands, so that Deregister can keep it in step.
+	// The position of a running pass. Deregister corrects it when a function before it is removed.
 	struct Pass_t
 	{
 		EFrameType m_eFrameType;
 		Pass_t *m_pOuter;  // the pass whose function started this one
 		int m_iNext = 0;
-		CBaseFrameFunction *m_pRunning = NULL;  // NULL once it has left
+		CBaseFrameFunction *m_pRunning = NULL;  // NULL if it was deregistered during its call
 	};
 
 	bool BRunNext( Pass_t &pass );

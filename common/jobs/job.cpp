@@ -15,7 +15,7 @@ namespace
 constexpr uint64 k_cMicroSecWorkItemTimeout = 6ull * 60 * 60 * 1000000;
 constexpr int k_cCallStackFrames = 12;
 
-// By EJobPauseReason.
+// Indexed by EJobPauseReason.
 constexpr const char *k_rgpchPauseReasons[] = {
 	"active",
 	"not started",
@@ -64,7 +64,7 @@ CJob::~CJob()
 
 void CJob::DeleteJob( CJob *pJob )
 {
-	// Its frames are in use, by itself or by the job that it has resumed.
+	// The job is running, or has resumed another job that is running. So its stack is still in use.
 	if ( pJob->m_ePauseReason == k_EJobPauseReasonNone )
 	{
 		AssertMsg( false, "CJob::DeleteJob() called on running job %s", pJob->GetName() );
@@ -74,8 +74,8 @@ void CJob::DeleteJob( CJob *pJob )
 	pJob->WaitForThreadFuncWorkItemBlocking();
 	pJob->LeaveLockLine();
 
-	// Its destructors are its last slice, as for a job that ends by itself. Whatever they set off finds a job
-	// that waits for nothing, and neither resumes nor deletes it.
+	// The destructors run as the job's last slice, as for a job that ends by itself. Events that they cause must not resume or
+	// delete this job again, so it no longer counts as waiting.
 	pJob->m_ePauseReason = k_EJobPauseReasonNone;
 	pJob->m_ulCyclesSlice = ReadCycleCounter();
 	while ( pJob->m_pInnermostLocal )
@@ -134,7 +134,7 @@ void CJob::StartJobFromMsg( IMsgNetPacket *pNetPacket, const JobMsgInfo_t &jobMs
 	ResumeJob();
 }
 
-// The profiler sees the outermost job only: one that is resumed from inside another counts as part of that.
+// The profiler only sees the outermost job. If that job resumes another one, the time counts for the outermost.
 bool CJob::BContinueProfiled()
 {
 	static bool s_bScopeOpen = false;
@@ -148,7 +148,8 @@ bool CJob::BContinueProfiled()
 	return bPaused;
 }
 
-// The job runs already, or the address space had no room for its stack and it fails without having run.
+// Reports why the job could not be resumed: it is running already, or there was no address space for its stack. In the second
+// case, the job has failed without having run.
 void CJob::RefuseResume()
 {
 	if ( m_hCoroutine )
@@ -231,7 +232,7 @@ void CJob::RunOnJobStack( void ( *pfn )() )
 	if ( !pfn )
 		pfn = PrintJobCallStack;
 
-	// The stack of a job that has resumed this one is in use and cannot be entered.
+	// A job that has resumed the running one cannot be entered, because its stack is in use.
 	if ( this == g_pJobCur )
 		pfn();
 	else if ( m_ePauseReason != k_EJobPauseReasonNone && m_hCoroutine )

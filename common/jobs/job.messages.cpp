@@ -145,7 +145,7 @@ void CJob::RemoveJobDependentOnUs( JobID_t jobID )
 	m_mapJobsDependentOnUs.Remove( jobID );
 }
 
-// Spares them the wait for their time-out.
+// Tells the dependent jobs at once that they get no answer. Otherwise they would wait until their time limit.
 void CJob::FailDependentJobs()
 {
 	for ( auto &[jobID, hConnection] : m_mapJobsDependentOnUs )

@@ -1,5 +1,5 @@
-// The work that a job has done on other threads. One rule holds throughout: a job neither goes on nor is destroyed
-// while a thread is inside its work item.
+// Runs work of a job on other threads. The rule for all of it: while a thread runs the job's work item, the job neither continues
+// nor is destroyed.
 
 #include "common/jobs/job.h"
 
@@ -69,7 +69,8 @@ bool CJob::BYieldingWaitForDispatch( CWorkItem *pItem )
 	if ( m_pJobMgr->PauseJob( *this, k_EJobPauseReasonWorkItem ) && pItem->BDispatched() )
 		return !pItem->BFailed() && !( m_unFlags & k_EOptionWorkItemFailed );
 
-	// Timed out. No thread starts on the item from here on; one that has started wakes the job when it is done.
+	// The wait has timed out. No thread starts the item any more. If a thread has started it already, it wakes the job at the
+	// end.
 	if ( pItem->BIsQueued() )
 		pItem->Expire();
 	while ( pItem->BIsRunning() )

@@ -1,5 +1,5 @@
-// The waits that need nothing but the manager: first as a job calls them, then what the manager does for each.
-// The frequent ones are flattened into one frame, for the reason that job.switch.h gives.
+// The waits that only involve the job manager. First come the functions that a job calls, then the manager's part of each. The
+// frequent ones are inlined into a single function; job.switch.h explains why.
 
 #include "common/jobs/job.switch.h"
 

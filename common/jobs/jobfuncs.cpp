@@ -36,7 +36,7 @@ struct CJobFuncs::JobFuncsData_t : CRefCount
 	JobID_t m_JobIDWaiting = k_GIDNil;  // the job in WaitForAll
 };
 
-// Takes one of the group's places for as long as it exists, so one that is deleted halfway leaves nobody waiting.
+// Counts as active in its group while it exists. So if it is deleted before its end, WaitForAll still returns.
 class CJobFuncs::CJobFuncsDispatchJob final : public CFunctorJob
 {
 public:

@@ -1,14 +1,13 @@
 #pragma once
 
-// Jobs without a class of their own. Their functors may wait like any job, through GJobCur().
+// Runs functions as jobs, without a class for each. Such a function may wait like any job, with GJobCur().
 
 #include "common/jobs/job.h"
 
-// Runs the functor as a job, at once. Takes over the caller's reference.
+// Runs the functor as a job at once, until it first waits. Takes over the caller's reference.
 void StartFunctorJob( CJobMgr &jobMgr, CFunctor *pFunctor, const char *pchName );
 
-// A group of functors that run side by side, each as a job, for a job that then waits for them all. Make it a
-// member of that job.
+// Runs a group of functors, each as its own job, so that another job can wait for all of them. Make it a member of that job:
 //
 //	for ( const CUtlString &strFile : vecFiles )
 //		m_jobFuncs.Dispatch( CreateFunctor( YieldingUploadFile, strFile ) );
@@ -16,19 +15,19 @@ void StartFunctorJob( CJobMgr &jobMgr, CFunctor *pFunctor, const char *pchName )
 class CJobFuncs
 {
 public:
-	// At most that many at a time; 0 for no limit.
+	// cMaxActiveJobs is the largest number that runs at the same time, or 0 for no limit.
 	explicit CJobFuncs( int cMaxActiveJobs );
 	CJobFuncs( const CJobFuncs & ) = delete;
 	CJobFuncs &operator=( const CJobFuncs & ) = delete;
 
-	// Functors that have their job go on; those that still wait for one are released.
+	// Functors that have started go on. The others never run, and are released.
 	~CJobFuncs();
 
-	// From a job. Takes over the reference. Functors start in the order of these calls, the first in the manager's
-	// next pass.
+	// Call this from a job. Takes over the caller's reference. The functors start in the order of these calls, and not before the
+	// job manager's next pass.
 	void Dispatch( CFunctor *pFunctor );
 
-	// Pauses the running job until the last functor has returned, however long that takes. One job at a time.
+	// Pauses the running job until all functors have returned, without a time limit. Only one job at a time may wait.
 	void WaitForAll();
 
 private:

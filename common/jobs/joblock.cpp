@@ -34,7 +34,7 @@ void CLock::AddJobToWaitQueue( CJob *pJob )
 	pJob->m_pWaitingOnLock = this;
 }
 
-// The only way out of the line. It is nearly always the head that leaves.
+// Every job that leaves the queue goes through this function. It is nearly always the first one.
 void CLock::RemoveJobFromWaitQueue( CJob *pJob )
 {
 	CJob *pJobAhead = NULL;
@@ -71,7 +71,7 @@ bool CJob::BYieldingAcquireLock( CLock *pLock )
 {
 	Assert( this == g_pJobCur );
 
-	// Both mistakes are logged each time, and asserted once a process.
+	// Both errors are logged every time, but assert only once in a process.
 	if ( m_pWaitingOnLock )
 	{
 		CLogger::Log(
@@ -101,7 +101,8 @@ bool CJob::BYieldingAcquireLock( CLock *pLock )
 	return BYieldingWaitInLine( pLock );
 }
 
-// Every job waits for one lock at most, so those that this one would wait for form a chain.
+// Returns whether waiting for the lock would be a deadlock. Each job waits for at most one lock, so the jobs that this one would
+// wait for form a chain, which must not lead back to it.
 bool CJob::BWouldDeadlock( const CLock *pLock ) const
 {
 	while ( pLock && pLock->m_pJob != this )
@@ -116,7 +117,7 @@ bool CJob::BYieldingWaitInLine( CLock *pLock )
 	m_cLockWaits++;
 	Pause( k_EJobPauseReasonWaitingForLock );
 
-	// The lock may have been destroyed meanwhile: it is known to exist only if this job holds it or is still in line.
+	// The lock may have been destroyed during the wait. It surely exists only if this job now holds it, or is still in its queue.
 	if ( !m_vecLocks.IsEmpty() && m_vecLocks.Tail() == pLock )
 		return true;
 
@@ -149,7 +150,7 @@ void CJob::ReleaseLock( CLock *pLock )
 	if ( !pLock )
 		return;
 
-	// Asked of the job, not of the lock, which may be gone.
+	// Does not read the lock, which may have been destroyed.
 	Assert( m_vecLocks.HasElement( pLock ) );
 	if ( !m_vecLocks.HasElement( pLock ) )
 	{
@@ -174,7 +175,7 @@ void CJob::ReleaseLockWakingAllWaiters( CLock *pLock )
 	ClearLockHolder( pLock );
 }
 
-// The lock is the new job's from here on, though that runs only in the manager's next pass.
+// Passes the lock to the next job. That job holds it from now on, although it only runs in the job manager's next pass.
 void CJob::PassLockToJob( CJob *pNewJob, CLock *pLock )
 {
 	Assert( pNewJob->GetPauseReason() == k_EJobPauseReasonWaitingForLock );

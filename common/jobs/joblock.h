@@ -2,9 +2,13 @@
 
 #include "common/jobs/job.h"
 
-// A lock between jobs, which its holder keeps across waits; it is nothing to threads. A job that finds it taken
-// waits in line, without a time limit. The lock passes from holder to next in line without ever being free in
-// between, so nobody can jump the queue.
+// A lock between jobs. Its holder keeps it while it waits for something else:
+//
+//	CScopedJobLock lock( &m_lock );
+//	BYieldingDownload();  // no other job gets the lock meanwhile
+//
+// A job that finds the lock taken waits in a queue, without a time limit. The lock passes from its holder directly to the next
+// job in the queue, so no other job can take it in between. It does not protect anything from other threads.
 class CLock
 {
 public:
@@ -12,11 +16,10 @@ public:
 	CLock( const CLock & ) = delete;
 	CLock &operator=( const CLock & ) = delete;
 
-	// Wakes every job still in line; their waits answer false.
+	// Wakes all waiting jobs. Their BYieldingAcquireLock returns false.
 	~CLock();
 
-	// Takes the lock from its holder and dissolves the line, but wakes nobody: for an owner that is about to delete
-	// those jobs.
+	// Frees the lock and empties the queue without waking any job. Only for an owner that then deletes those jobs.
 	void Reset();
 
 	bool BIsLocked() const { return m_pJob != NULL; }
@@ -31,13 +34,14 @@ private:
 	void WakeAllWaiters();
 
 	CJob *m_pJob = NULL;                       // the holder
-	CJob *m_pJobToNotifyOnLockRelease = NULL;  // head of the line
+	CJob *m_pJobToNotifyOnLockRelease = NULL;  // the first job in the queue
 	CJob *m_pJobWaitingQueueTail = NULL;
 	CSTime m_STimeLocked;
 	uint32 m_unWaitingCount = 0;
 };
 
-// Holds a lock for the running job until the end of a block. It may be a local: a deleted job's locks pass on without it.
+// Holds a lock for the running job until the end of a block. If the job is deleted while it waits, this destructor does not run,
+// but the job then gives up its locks by itself.
 class CScopedJobLock
 {
 public:

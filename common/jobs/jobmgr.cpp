@@ -11,7 +11,7 @@ namespace
 {
 constexpr uint32 k_cMilliSecMaxPoolBacklog = 100;
 
-// The turns of one frame. The reserved ones go to jobs of high priority, or to nobody.
+// How many jobs get a shared resource in one frame. Some of these places are reserved for jobs of high priority.
 constexpr int k_cFightingTurns = 10;
 constexpr int k_cFightingTurnsReserved = 5;
 }  // namespace
@@ -76,7 +76,7 @@ void CJobMgr::AddJobToYieldList( YieldList_t &list, CJob &job )
 	list.AddToTail( { job.GetJobID(), m_nCurrentYieldPass } );
 }
 
-// Whatever it is paused for, the job runs in the next pass.
+// Lets the job run in the next pass, whatever it waits for.
 void CJobMgr::AddDelayedJobToYieldList( CJob &job )
 {
 	AddJobToYieldList( m_ListJobsYieldingRegPri, job );
@@ -98,7 +98,7 @@ bool CJobMgr::BFrameFuncRunUntilCompleted( const CCycleTimer &budget )
 	bool bMoreItems = m_WorkThreadPool.BDispatchCompletedWorkItems( budget, this );
 	m_stats.m_cJobsAtLastFrameFunc = CountJobs();
 
-	// A job that its work item resumed may have made others ready.
+	// Jobs that were resumed by their work items may have made other jobs ready.
 	return bMoreJobs || bMoreItems || !m_ListJobsYieldingRegPri.IsEmpty();
 }
 
@@ -107,7 +107,7 @@ bool CJobMgr::BFrameFuncRunUntilCompletedLowPri( const CCycleTimer &budget )
 	return BResumeYieldingJobs( m_ListJobsYieldingLowPri, m_nCurrentYieldPass++, budget );
 }
 
-// A job that yields during a pass is stamped for the next one, so no job runs twice in a call.
+// A job that yields during a pass gets the number of the next pass, so no job runs twice in one call.
 bool CJobMgr::BResumeYieldingJobs( YieldList_t &list, uint32 unPass, const CCycleTimer &budget )
 {
 	ZPROF_SCOPE( "CJobMgr::BResumeYieldingJobs", Jobs );
@@ -170,7 +170,7 @@ bool CJobMgr::BResumeFightingJobQueues( const CCycleTimer &budget )
 	return BResumeFightingJobs( m_QueueJobFighting, budget, &cJobsLeft ) || !m_QueueJobFightingHighPri.IsEmpty();
 }
 
-// A promoted job is in both queues, so a record whose job waits for something else by now is no mistake.
+// A promoted job is in both queues. So it is normal to find a record whose job now waits for something else.
 bool CJobMgr::BResumeFightingJobs( CJobHeap &queue, const CCycleTimer &budget, int *pcJobsLeft )
 {
 	while ( *pcJobsLeft > 0 && !queue.IsEmpty() )
@@ -234,7 +234,7 @@ void CJobMgr::CheckForJobTimeouts( const CCycleTimer &budget )
 	}
 }
 
-// The entry may stem from an earlier wait. What counts is the job's present one.
+// The entry may belong to an earlier wait, so the job's present time limit is checked.
 void CJobMgr::CheckJobTimeout( CJob &job )
 {
 	RemoveJobTimeout( job );

@@ -23,7 +23,7 @@ struct CLessByName
 	bool operator()( const JobType_t *pA, const JobType_t *pB ) const { return KeyOf( pA ) < KeyOf( pB ); }
 };
 
-// Functions, since other files' static initialisers fill them.
+// Functions with static objects, because static initializers of other files add the types.
 auto &GMapJobTypesByMsg()
 {
 	static CUtlRBTree< const JobType_t *, int, CLessByMsg > s_tree;

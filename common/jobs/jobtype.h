@@ -1,25 +1,25 @@
 #pragma once
 
-// Which job a message starts when no job waits for it. One line beside the job's class says so:
+// Job types: which job to start for a message that no running job waits for. Declare one beside the job's class:
 //
 //	static CJobTypeRegistration s_accountInfo( "AccountInfo", k_EMsgClientAccountInfo, CreateJob< CJobAccountInfo, CBaseUser > );
 //
-// The manager gives the new job the type's name and runs its BYieldingRunJobFromMsg.
+// When such a message arrives, the job manager creates the job, gives it the type's name, and runs its BYieldingRunJobFromMsg.
 
 #include "common/jobs/job.h"
 
-// Makes a job and does not start it. The context is what the message's receiver gave to CJobMgr::BRouteMsgToJob.
+// Creates a job without starting it. pvContext is the argument of CJobMgr::BRouteMsgToJob, usually the owner of the connection.
 typedef CJob *( *JobFactory_t )( void *pvContext, void *pvStartParam );
 
 struct JobType_t
 {
-	const char *m_pchName;  // a message that may be routed by name finds the type by this too
+	const char *m_pchName;  // also used to find the type of a message that is routed by name
 	EMsg m_eMsg;
-	EServerType m_eServerType;  // must be that of the routing record
+	EServerType m_eServerType;  // must match the server type in the message's routing information
 	JobFactory_t m_pJobFactory;
 };
 
-// The factory of a class whose constructor takes its owner, the receiver of the message.
+// A factory for job classes whose constructor takes the owner that has received the message.
 template < class TJob, class TOwner >
 CJob *CreateJob( void *pvContext, void *pvStartParam )
 {
@@ -29,7 +29,7 @@ CJob *CreateJob( void *pvContext, void *pvStartParam )
 	return pJob;
 }
 
-// A job type of the client that registers itself. There is no way back, so it is a static object.
+// Registers a job type of the client. It must be a static object, because a type cannot be removed.
 class CJobTypeRegistration
 {
 public:
@@ -41,6 +41,6 @@ private:
 	const JobType_t m_jobType;
 };
 
-// NULL when there is no such type; any one of them when there are several.
+// These return NULL if there is no such type. If there are several, they return any of them.
 const JobType_t *FindJobType( EMsg eMsg, EServerType eServerType );
 const JobType_t *FindJobType( const char *pchName, EServerType eServerType );

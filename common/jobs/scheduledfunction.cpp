@@ -11,7 +11,7 @@ void CBaseScheduledFunction::Schedule( int64 nMicroSeconds )
 	Assert( nMicroSeconds >= 0 );
 	Cancel();
 
-	// The queue's times have no sign: one before the origin would lie in the far future.
+	// The queue's times are unsigned, so a time before the origin would be in the far future.
 	m_STimeDue.SetToServerTimePlus( std::max( nMicroSeconds, -int64( CSTime::LServerTimeCur() ) ) );
 	if ( !s_bMgrDestroyed )
 		GScheduledFunctionMgr().ScheduleFunction( this );
@@ -106,7 +106,7 @@ void CScheduledFunctionMgr::Validate( CValidator &validator, const char *pchName
 	ValidateObj( m_ListScheduledFunctions );
 }
 
-// A hole rises from the end until its parent is earlier than the item.
+// Starts at the end of the heap and moves up until the parent is earlier than the item.
 void CScheduledFunctionMgr::CScheduleQueue::Insert( ScheduledItem_t item )
 {
 	int iHole = m_heap.AddToTail( item );
@@ -121,7 +121,7 @@ void CScheduledFunctionMgr::CScheduleQueue::Insert( ScheduledItem_t item )
 	m_heap[iHole] = item;
 }
 
-// The last item takes the root's place and sinks until no child is earlier.
+// Moves the last item to the root, and from there down until no child is earlier.
 CScheduledFunctionMgr::ScheduledItem_t CScheduledFunctionMgr::CScheduleQueue::PopEarliest()
 {
 	ScheduledItem_t earliest = m_heap[0];

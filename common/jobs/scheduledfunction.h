@@ -1,6 +1,6 @@
 #pragma once
 
-// One-shot timers in server time. Main-loop thread only.
+// Timers that call a method once after a delay. Use them only on the main loop's thread.
 //
 //	CScheduledFunction< CThing > m_ScheduledFlush{ this, &CThing::Flush };
 //	...
@@ -9,8 +9,8 @@
 #include "common/jobs/framefunction.h"
 #include "core1/utllinkedlist.h"
 
-// Runs once, in the first frame whose server time has reached the due time. It is idle again by then, so Run may
-// schedule it anew, or destroy it. One that is destroyed while scheduled never runs.
+// A timer. It runs once, in the first frame in which the server time has reached the due time. Run may schedule the timer again,
+// or destroy it. A timer that is destroyed before it is due never runs.
 class CBaseScheduledFunction
 {
 public:
@@ -21,8 +21,8 @@ public:
 
 	virtual void Run() = 0;
 
-	// Replaces an earlier due time. With 0 it may still run in this frame, but never inside this call.
-	// Functions that are due at the same time run in no particular order.
+	// Starts the timer, or changes its due time. With 0, it may run in the same frame, but not during this call. Timers that are
+	// due at the same time run in any order.
 	void Schedule( int64 nMicroSeconds );
 	void Cancel();
 
@@ -34,11 +34,11 @@ private:
 
 	static constexpr int k_iNotScheduled = -1;
 
-	int m_iScheduledItem = k_iNotScheduled;  // its entry in the manager's list
+	int m_iScheduledItem = k_iNotScheduled;  // the index in the manager's list
 	CSTime m_STimeDue;
 };
 
-// A member of T that calls one of T's functions.
+// A timer that calls a method of T. It is usually a member of T.
 template < class T >
 class CScheduledFunction : public CBaseScheduledFunction
 {
@@ -58,14 +58,13 @@ private:
 	Func_t m_Func;
 };
 
-// Keeps the scheduled functions of the process in the order of their due times. Whoever runs the main loop
-// registers its frame function.
+// Runs all timers of the process. The main loop registers its frame function.
 class CScheduledFunctionMgr
 {
 public:
 	CBaseFrameFunction *GetFrameFunction() { return &m_FrameFunction; }
 
-	// Runs what is due, also what becomes due by that. True when the budget stopped it.
+	// Runs all timers that are due, and those that they schedule for now. Returns true if the budget ran out before.
 	bool BFrameFuncRun( const CCycleTimer &budget );
 
 	void Validate( CValidator &validator, const char *pchName );
@@ -74,8 +73,8 @@ private:
 	friend class CBaseScheduledFunction;
 	friend CScheduledFunctionMgr &GScheduledFunctionMgr();
 
-	// Nobody searches the queue for the item of a function that was cancelled or moved. It stays until its time
-	// comes, and is then known as stale by a list entry that is gone or has another due time.
+	// When a timer is cancelled or changed, its old item stays in the queue, because searching for it would be slow. At its time,
+	// the item is ignored, because the timer is no longer in the list or has another due time.
 	struct ScheduledItem_t
 	{
 		uint64 m_ulTime;
@@ -110,5 +109,5 @@ private:
 	CUtlLinkedList< CBaseScheduledFunction * > m_ListScheduledFunctions;
 };
 
-// Lives from the first call until the process ends. Functions may outlive it; they are idle from then on.
+// Created on the first call. Timers may outlive it at the end of the process, but then never run.
 CScheduledFunctionMgr &GScheduledFunctionMgr();

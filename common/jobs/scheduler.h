@@ -3,19 +3,20 @@
 #include "core1/utllinkedlist.h"
 #include "public/servertime.h"
 
-// Pairs of words that each become due a fixed delay after they were queued. As the delay is the same for all
-// and server time never goes back, the order of queuing is the order of falling due. For the main loop only.
+// A queue of number pairs, each of which becomes due a fixed delay after it was added. Because the delay is the same for all,
+// they become due in the order in which they were added. Only the main loop may use it.
 class CScheduler
 {
 public:
-	// Never a first word.
+	// PopNextDueItem returns this if nothing is due, so it cannot be the first number of a pair.
 	static constexpr uint32 k_unNothingDue = 0xFFFFFFFF;
 
 	explicit CScheduler( uint64 ulDelayMicroSeconds ) : m_ulDelay( ulDelayMicroSeconds ) {}
 
 	void Schedule( uint32 unFirst, uint32 unSecond );
 
-	// Takes out the oldest item if it is due, and answers its first word. Else k_unNothingDue, with 0 as the second.
+	// If the oldest pair is due, removes it, returns its first number, and sets *punSecond to the second. Else returns
+	// k_unNothingDue and sets *punSecond to 0.
 	uint32 PopNextDueItem( uint32 *punSecond );
 
 	void Validate( CValidator &validator, const char *pchName );

@@ -48,7 +48,7 @@ bool CWorkItem::DispatchCompletedWorkItem( CJobMgr *pJobMgr )
 	return bGivenUp || pJobMgr->BRouteWorkItemCompleted( m_JobID, m_bFailed, false, true );
 }
 
-// Whoever gives an item up writes the time-out and then reads m_bRunning; the worker writes m_bRunning and then
+// The thread that gives up an item writes the time-out and then reads m_bRunning; the worker writes m_bRunning and then
 // reads the time-out. All four are sequentially consistent, so at least one of the two sees what the other wrote.
 void CWorkItem::Expire()
 {

@@ -121,8 +121,8 @@ bool CWorkThreadPool::BHandOverWorkItem( CWorkItem *pWorkItem )
 	return BAccept( pWorkItem, true );
 }
 
-// Takes over one reference. An item that is still queued is refused: it has room for only one sequence number, and
-// an ordered pool would wait for the overwritten one for ever.
+// Takes over one reference. An item that is still queued is refused. It can store only one sequence number, so an ordered pool
+// would wait forever for the old one.
 bool CWorkThreadPool::BAccept( CWorkItem *pWorkItem, bool bHandedOver )
 {
 	if ( pWorkItem->BEnterPool( bHandedOver ) )
@@ -135,8 +135,8 @@ bool CWorkThreadPool::BAccept( CWorkItem *pWorkItem, bool bHandedOver )
 	return false;
 }
 
-// One lock covers the number and the push, so items run in the order of their numbers, and none slips in
-// behind the shutdown.
+// Gives the item its number and queues it under one lock. So items run in the order of their numbers, and no item is added after
+// the shutdown.
 bool CWorkThreadPool::BQueue( CWorkItem *pWorkItem )
 {
 	std::unique_lock lock( m_WorkThreadMutex );
@@ -165,8 +165,8 @@ bool CWorkThreadPool::BQueue( CWorkItem *pWorkItem )
 	return true;
 }
 
-// An item that cannot go round again completes: its waiter must hear of it, and an ordered pool would wait for
-// its old number for ever.
+// Queues the item again. If that is not possible, the item completes, because its job waits for it, and an ordered pool would
+// wait forever for its number.
 bool CWorkThreadPool::BResubmit( CWorkItem *pWorkItem )
 {
 	pWorkItem->m_bResubmit = false;
@@ -266,7 +266,7 @@ void CWorkThreadPool::OnWorkItemCompleted( CWorkItem *pWorkItem )
 	else
 		m_WorkItemsCompleted.PushItem( pWorkItem );
 
-	// Only now: a loop that woke earlier would find nothing and sleep for a frame.
+	// Signal only after queueing. Otherwise the main loop could wake up, find nothing, and sleep for a frame.
 	if ( IWorkThreadPoolSignal *pSignal = g_pWorkThreadPoolSignal )
 		pSignal->Signal();
 }
@@ -321,7 +321,8 @@ void CWorkThreadPool::Dispatch( CWorkItem *pWorkItem, CJobMgr *pJobMgr )
 	AssertMsg( false, "Work Item for Work Pool %s completed but job no longer existed to notify", m_szThreadNamePrefix );
 }
 
-// The threads are taken out of the list and joined without the lock, which an item that queues another needs.
+// Takes the threads out of the list, and joins them without holding the lock. An item that is still running may need the lock to
+// queue another one.
 void CWorkThreadPool::ShutdownWorkThreads()
 {
 	CUtlVector< CWorkThread * > vecThreads;
@@ -354,7 +355,7 @@ void CWorkThreadPool::JoinAndDelete( CWorkThread *pWorkThread )
 	delete pWorkThread;
 }
 
-// Workers go on meanwhile, but the locks keep them from the items that are walked.
+// The workers go on during the walk, but the locks keep them away from the items in the queues.
 void CWorkThreadPool::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CWorkThreadPool", this, pchName );
@@ -367,7 +368,7 @@ void CWorkThreadPool::Validate( CValidator &validator, const char *pchName )
 		pWorkThread->Validate( validator, "m_WorkThreads[ iWorkThread ]" );
 	}
 
-	// Against the direction in which items move, so that none is met twice.
+	// Walks from the last queue to the first. Items move the other way, so none is claimed twice.
 	auto validateQueued = [&]( CWorkItem *pWorkItem ) { ValidateWorkItem( validator, pWorkItem, "pNode->pNext->elem" ); };
 	m_WorkItemsCompleted.Validate( validator, "m_WorkItemsCompleted", validateQueued );
 	ValidateObj( m_vecCompletedAndWaiting );

@@ -19,7 +19,8 @@ int CWorkThread::Run()
 	pool.m_cThreadsRunning++;
 	OnStart();
 
-	// Nobody wakes a thread that counts as active, so the queue is looked at once more after it has ceased to.
+	// A thread that counts as active is not woken for new items. So after it stops counting as active, it must check the queue
+	// again.
 	while ( !m_bExitRequested )
 	{
 		if ( pool.GetWorkItemsToProcessCount() > 0 )
@@ -31,7 +32,7 @@ int CWorkThread::Run()
 		pool.m_EventNewWorkItem.Wait( k_cMillisecondsIdleWait );
 	}
 
-	// The next sleeper has been asked to exit as well.
+	// Wakes the next sleeping thread, which must exit too.
 	pool.m_EventNewWorkItem.Set();
 	m_bFinished = true;
 	pool.m_cThreadsRunning--;
@@ -59,7 +60,7 @@ void CWorkThread::DrainQueue()
 	CWorkItem *pWorkItem;
 	while ( !m_bExitRequested && pool.m_WorkItemsToProcess.PopItem( &pWorkItem ) )
 	{
-		// The event wakes one thread however often it was set, so each passes the word on.
+		// However often the event was set, it wakes only one thread. So each thread wakes the next one.
 		if ( pool.GetWorkItemsToProcessCount() > 0 && pool.m_cActiveThreads < int( pool.m_cThreadsRunning ) )
 			pool.m_EventNewWorkItem.Set();
 

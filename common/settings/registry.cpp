@@ -12,7 +12,7 @@
 #include <stdlib.h>
 #include <string>
 
-// The file has no escapes: a quote would end its string, and the reader drops all from a DEL on.
+// The file has no escapes. A quote would end its string, and the reader drops everything from a DEL on.
 static constexpr const char *k_pchUnstorable = "\"\x7F";
 
 // In the order of ERegKeyRoot.
@@ -52,17 +52,17 @@ static CRegistryFile &GetRegistryFile()
 namespace
 {
 
-// One place in the registry, for the length of one operation, during which no other thread gets in.
+// A key or value in the registry. The registry is locked while this object exists.
 class CRegistryEntry
 {
 public:
 	CRegistryEntry( ERegKeyRoot eRegKeyRoot, const char *pchKey, const char *pchValueName = NULL );
 
-	// NULL when it is not there.
+	// Returns NULL if it does not exist.
 	KeyValues *Find() const { return m_szPath[0] ? m_tree.FindKey( m_szPath ) : NULL; }
 	const char *GetString() const { return KeyValues::StringOf( Find() ); }
 
-	// False, and no change, for a path that may not be written.
+	// Returns false and changes nothing if the path is not valid for writing.
 	template < class T >
 	bool BSet( void ( KeyValues::*pfnSet )( T ), T value );
 	bool BDelete();
@@ -87,8 +87,8 @@ CRegistryEntry::CRegistryEntry( ERegKeyRoot eRegKeyRoot, const char *pchKey, con
 		Q_snprintf( m_szPath + cchPath, sizeof( m_szPath ) - cchPath, "/%s", pchValueName );
 }
 
-// A key named "" would make a file that never parses again, and a path that is a root alone or ends with
-// a slash would stand for everything above the place that was meant.
+// A file with a key named "" could never be read again. A path that is only a root, or that ends with a slash, would mean the
+// whole section above the intended key.
 bool CRegistryEntry::BMayWrite() const
 {
 	const char *pchLastSlash = strrchr( m_szPath, '/' );
@@ -152,7 +152,7 @@ bool BSetRegistryValueStr( ERegKeyRoot eRegKeyRoot, const char *pchKey, const ch
 	return CRegistryEntry( eRegKeyRoot, pchKey, pchValueName ).BSet( &KeyValues::SetString, pchValue );
 }
 
-// As 64 bits, since a 32-bit leaf would be written with a sign.
+// Stored as a 64-bit number, because a 32-bit one would be written with a sign.
 bool BSetRegistryValueUint( ERegKeyRoot eRegKeyRoot, const char *pchKey, const char *pchValueName, uint32 unValue )
 {
 	return CRegistryEntry( eRegKeyRoot, pchKey, pchValueName ).BSet( &KeyValues::SetUint64, uint64( unValue ) );
@@ -237,7 +237,7 @@ bool BParseRegPath( const char *pchRegPath, ERegKeyRoot *peRoot, char *pchKey, i
 	if ( !pchFirst || !pchFirst[1] )
 		return false;
 
-	// Where the first backslash is also the last, the one name is both key and value name.
+	// With only one backslash, the name behind it is both the key and the value name.
 	if ( pchValueName && cchValueName > 0 )
 	{
 		char *pchLast = strrchr( rgchPath, '\\' );

@@ -1,7 +1,6 @@
 #pragma once
 
-// Settings that all of a user's processes share, addressed by root, key and value name and kept in
-// "~/.tavok/registry.vdf":
+// Settings that all processes of a user share. They are stored in "~/.tavok/registry.vdf", and have a root, a key and a name:
 //
 //	BSetRegistryValueUint( k_ERegKeyRootCurrentUser, "Software\\Zorvo\\Tavok", "Offline", 1 );
 //
@@ -25,48 +24,51 @@ enum ERegKeyRoot : int32
 	k_ERegKeyRootClasses = 2,
 };
 
-// "HKLM", "HKCU" or "HKCR". Any other root is reported, and gives NULL.
+// Returns "HKLM", "HKCU" or "HKCR". Asserts and returns NULL for any other root.
 const char *HKeyGet( ERegKeyRoot eRegKeyRoot );
 
-// False for a value that is missing or empty. The text is cut to the buffer, which may be NULL.
+// Returns false if the value is missing or empty. The string is cut to the buffer, which may be NULL.
 bool BGetRegistryValueStr( ERegKeyRoot eRegKeyRoot, const char *pchKey, const char *pchValueName, char *pchOut, int cchOut );
 
-// Always true. A missing value and 0 both leave *punOut alone.
+// Always returns true. *punOut does not change if the value is missing or 0, so set it to 0 before.
 bool BGetRegistryValueUint( ERegKeyRoot eRegKeyRoot, const char *pchKey, const char *pchValueName, uint32 *punOut );
 
-// *pcubOut is the capacity and becomes the length. False for a value that is missing or does not fit.
+// *pcubOut is the size of the buffer, and receives the length of the value. Returns false if the value is missing or does not
+// fit.
 bool BGetRegistryValueBin(
 	ERegKeyRoot eRegKeyRoot, const char *pchKey, const char *pchValueName, uint8 *pubOut, uint32 *pcubOut );
 
-// Missing keys are made; with a NULL value name the key itself becomes the value. False, and no change, for what the
-// file could not give back: no key, an empty name anywhere in the path, a double quote or DEL in path or string, and a
-// string or base64 text beyond 65535 characters.
+// These create missing keys. With a NULL value name, the key itself gets the value. They return false and change nothing if the
+// file could not store the value. That is the case for a missing key, an empty name in the path, a double quote or DEL in the
+// path or the string, and a string or base64 text of more than 65535 characters.
 bool BSetRegistryValueStr( ERegKeyRoot eRegKeyRoot, const char *pchKey, const char *pchValueName, const char *pchValue );
 bool BSetRegistryValueUint( ERegKeyRoot eRegKeyRoot, const char *pchKey, const char *pchValueName, uint32 unValue );
 bool BSetRegistryValueBin(
 	ERegKeyRoot eRegKeyRoot, const char *pchKey, const char *pchValueName, const uint8 *pubData, uint32 cubData );
 
-// With all below it. False when it was not there, and for a path that the setters refuse.
+// BDeleteRegistryKey also deletes everything below the key. Both return false if the key does not exist.
 bool BDeleteRegistryKey( ERegKeyRoot eRegKeyRoot, const char *pchKey );
 bool BRegistryKeyExists( ERegKeyRoot eRegKeyRoot, const char *pchKey );
 
-// This platform has none of these: they report that, and fail.
+// Not available on this platform: these assert and return false.
 bool BDeleteRegistryValue( ERegKeyRoot eRegKeyRoot, const char *pchKey, const char *pchValueName );
 bool BGetRegistrySubKeys( ERegKeyRoot eRegKeyRoot, const char *pchKey, CUtlVector< CUtlString > *pvecNames );
 bool BGetRegistryValues( ERegKeyRoot eRegKeyRoot, const char *pchKey, CUtlVector< CUtlString > *pvecNames );
 bool BEnumerateRegistryKey( ERegKeyRoot eRegKeyRoot, const char *pchKey, int iIndex, char *pchName, int cchName );
 bool BEnumerateRegistryValue( ERegKeyRoot eRegKeyRoot, const char *pchKey, int iIndex, char *pchName, int cchName );
 
-// Splits "HKEY_CURRENT_USER\Software\Zorvo\Name", or "HKCU\...", at its first and last backslash. Without a buffer
-// for the value name, all behind the root is the key. False when nothing follows the root, or it is unknown.
+// Splits a path such as "HKEY_CURRENT_USER\Software\Zorvo\Name" or "HKCU\Software\Zorvo\Name" into root, key and value name. If
+// pchValueName is NULL, everything behind the root is the key. Returns false if the root is unknown or nothing follows it.
 bool BParseRegPath( const char *pchRegPath, ERegKeyRoot *peRoot, char *pchKey, int cchKey, char *pchValueName, int cchValueName );
 
-// For the engine: in each pass of its main loop, and at its end. What still waits when the process exits is lost.
+// The engine calls RegistryRunFrame in each pass of its main loop, and RegistryShutdown at its end. Without RegistryShutdown,
+// changes that are not saved yet are lost when the process exits.
 void RegistryRunFrame();
 void RegistryShutdown();
 void ValidateRegistry( CValidator &validator );
 
-// The operations as methods, in their fixed order: method, function, and what follows root and key.
+// The functions above as methods of an interface, in their fixed order. Each line has the method, the function, and the
+// parameters and arguments behind root and key.
 // clang-format off
 #define REGISTRY_OPERATIONS( X ) \
 	X( BGetValueStr,    BGetRegistryValueStr,    ( const char *pchValueName, char *pchOut, int cchOut ),               ( pchValueName, pchOut, cchOut ) ) \
@@ -86,7 +88,7 @@ void ValidateRegistry( CValidator &validator );
 #define REGISTRY_PARAMETERS( ... ) ( ERegKeyRoot eRegKeyRoot, const char *pchKey __VA_OPT__(, ) __VA_ARGS__ )
 #define REGISTRY_ARGUMENTS( ... ) ( eRegKeyRoot, pchKey __VA_OPT__(, ) __VA_ARGS__ )
 
-// A registry that may be another process's.
+// A registry, which may belong to another process.
 class IRegistryInterface
 {
 public:
@@ -98,7 +100,7 @@ protected:
 	~IRegistryInterface() = default;
 };
 
-// This process's own: each method is the function above.
+// The registry of this process. Each method calls the function above.
 class CRegistryDefault : public IRegistryInterface
 {
 public:

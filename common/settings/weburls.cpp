@@ -11,7 +11,7 @@
 static constexpr const char *k_pchHTTP = "http://";
 static constexpr const char *k_pchHTTPS = "https://";
 
-// Interned, so that a caller's pointer outlasts a change of the setting.
+// Returns a string in the global symbol table, so that it stays valid when the setting changes.
 static const char *BaseURL( const char *pchScheme, const ConVar &host, const char *pchPath )
 {
 	return CUtlSymbolRef( CUtlStringBuilder( "%s%s%s", pchScheme, host.GetString(), pchPath ) ).String();
@@ -67,7 +67,7 @@ const char *GetStoreGraphicsBaseURL( EUniverse eUniverse )
 	return BaseURL( k_pchHTTP, g_HostStoreGraphics, "/v/gfx/" );
 }
 
-// 0 for an address that begins with neither scheme.
+// Returns the length of "http://" or "https://" at the start of the address, or 0.
 static int WebSchemeLength( const char *pchURL )
 {
 	for ( const char *pchScheme : { k_pchHTTP, k_pchHTTPS } )

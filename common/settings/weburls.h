@@ -1,13 +1,13 @@
 #pragma once
 
-// Where the service's web sites are for each universe. The hosts are settings of deployment.h; a universe
-// without sites of its own gets the public ones. Returned texts live as long as the process.
+// The addresses of the service's web sites in each universe. The host names are settings in deployment.h. A universe without its
+// own sites uses the public ones. Returned strings last as long as the process.
 
 #include "public/tavoktypes.h"
 
 class CUtlString;
 
-// Without a slash at the end. The dev universe is served by this machine, and never by HTTPS.
+// Has no slash at the end. In the dev universe, this is a server on this machine, and never uses HTTPS.
 const char *GetWebAPIBaseURL( EUniverse eUniverse, bool bUseHTTPS );
 
 // These end with a slash.
@@ -16,6 +16,6 @@ void GetCommunityCDNBaseURL( EUniverse eUniverse, CUtlString *pstrURL );  // onl
 const char *GetCommunityMediaBaseURL( EUniverse eUniverse );
 const char *GetStoreGraphicsBaseURL( EUniverse eUniverse );
 
-// Makes an absolute URL of what a user typed, cut to the buffer: "word" becomes "http://www.word.com". False, and
-// no change, for an empty address and for a scheme other than http and https.
+// Turns what a user has typed into an absolute URL, cut to the buffer: "word" becomes "http://www.word.com". Returns false and
+// changes nothing if the address is empty, or has another scheme than http or https.
 bool BNormalizeWebURL( char *pchURL, uint32 cubURL );

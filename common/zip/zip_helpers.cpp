@@ -12,7 +12,7 @@
 static constexpr uint32 k_nLevelMax = 9;
 static constexpr int k_nLevelOfArchives = 6;
 
-// The magic, deflate, no flags, no time, no system named.
+// The gzip signature, the method deflate, no flags, no time, and an unknown system.
 static constexpr uint8 k_rgubGzipHeader[] = { 0x1F, 0x8B, 0x08, 0, 0, 0, 0, 0, 0, 0xFF };
 
 struct GzipTrailer_t
@@ -34,9 +34,9 @@ static uint32 CubRoom( const CUtlBuffer *pBuf )
 	return std::max( pBuf->NumAllocated() - pBuf->TellPut(), 0 );
 }
 
-// Points the stream's output at the room behind the put position, at most cubMax bytes of it. A buffer that runs
-// short first grows by what it holds, or by cubGuess if that is more. False when the memory cannot be had; a
-// buffer that may not grow just offers what it has left.
+// Lets the stream write behind the buffer's put position, at most cubMax bytes. If there is little room, the buffer first
+// doubles, or grows by cubGuess if that is more. Returns false if there is no memory. A buffer that cannot grow offers the room
+// that it has left.
 static bool BOfferRoom( CZlibStream &stream, CUtlBuffer *pBuf, uint64 cubGuess, uint32 cubMax )
 {
 	constexpr uint32 k_cubLeastRoom = 1024;
@@ -52,7 +52,7 @@ static bool BOfferRoom( CZlibStream &stream, CUtlBuffer *pBuf, uint64 cubGuess, 
 	return true;
 }
 
-// Runs inflate or deflate once, and makes what it wrote data of the buffer.
+// Runs inflate or deflate once, and moves the buffer's put position behind the output.
 static int RunIntoBuffer( int ( *pfnRun )( z_stream *, int ), CZlibStream &stream, int nFlush, CUtlBuffer *pBuf )
 {
 	uint32 cubRoom = stream.avail_out;
@@ -122,8 +122,8 @@ EResult ECompressionNotSupported()
 	return k_EResultFail;
 }
 
-// For a stream that has filled all the room it may have. Only one more byte of room tells whether it is at its
-// end: input that is left over does not, since the inflater holds bits back.
+// Checks whether a stream that has used all its room is at its end, by offering one more byte. The remaining input does not tell,
+// because the decompressor may still hold some bits.
 static EResult EProbeForEnd( CInflateStream &stream )
 {
 	uint8 ubSpare;
@@ -134,7 +134,7 @@ static EResult EProbeForEnd( CInflateStream &stream )
 	return nStatus == Z_STREAM_END ? k_EResultOK : k_EResultFail;
 }
 
-// The one inflater behind every wrapping. It leaves in input what follows the deflate data.
+// Decompresses raw deflate data, for all formats. Afterwards, input contains the bytes behind that data.
 static EResult EInflate( std::span< const uint8 > &input, CUtlBuffer *pBuf, uint32 cubMaxOut )
 {
 	CInflateStream stream;
@@ -142,7 +142,7 @@ static EResult EInflate( std::span< const uint8 > &input, CUtlBuffer *pBuf, uint
 		return k_EResultFail;
 	stream.SetInput( input.data(), input.size() );
 
-	// Enough for most content at the first try, and in proportion to bytes that are really there.
+	// Enough for most content, and limited by the size of the input that is really there.
 	constexpr uint32 k_cubGuessMax = 16 << 20;
 	const uint64 cubGuess = std::min< uint64 >( uint64( input.size() ) * 4, k_cubGuessMax );
 
@@ -163,7 +163,7 @@ static EResult EInflate( std::span< const uint8 > &input, CUtlBuffer *pBuf, uint
 	return eResult;
 }
 
-// Inflates content whose size and CRC are stated. Any disagreement with them is corruption.
+// Decompresses content with a known size and CRC. If they do not match, returns k_EResultDataCorrupted.
 static EResult EInflateStated( std::span< const uint8 > input, CUtlBuffer *pBuf, uint32 cubStated, uint32 unCRC )
 {
 	int iStart = pBuf->TellPut();
@@ -197,7 +197,7 @@ bool BBeginsLikeZlibStream( const uint8 *pubData, uint32 cubData )
 	return cubData >= 2 && ( pubData[0] << 8 | pubData[1] ) % 31 == 0 && ( pubData[0] & 0x0F ) == Z_DEFLATED;
 }
 
-// Header and trailer are checked here because zlib answers a wrong checksum and malformed data alike.
+// Header and trailer are checked here because zlib has one error code for a wrong checksum and for malformed data.
 EResult EInflateZlibToBufferLimited( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf, uint32 cubMaxOut )
 {
 	constexpr uint8 k_ubFlagPresetDictionary = 0x20;
@@ -245,7 +245,8 @@ bool BParseGzipHeader( const uint8 *pData, uint32 cubData, uint32 *pcubHeader, u
 	if ( memcmp( pData, k_rgubGzipHeader, k_iFlags ) != 0 || ( ubFlags & k_ubFlagsReserved ) )
 		return false;
 
-	// A field that runs into the trailer leaves the header's end beyond it, and every later one keeps it there.
+	// If a field goes beyond the data, the header's end is then too large, and later fields only make it larger. So one check at
+	// the end is enough.
 	const uint32 iTrailer = cubData - sizeof( trailer );
 	uint64 cubHeader = sizeof( k_rgubGzipHeader );
 	if ( ubFlags & k_ubFlagExtra )
@@ -333,7 +334,7 @@ EResult EUnzipFirstMemberToBuffer( const void *pSrc, uint32 cubSrc, CUtlBuffer *
 	if ( !BFindFirstMember( pSrc, cubSrc, &member ) )
 		return k_EResultFail;
 
-	// All bits set is how an archive says 4 GiB or more.
+	// In an archive, a size with all bits set means 4 GiB or more.
 	uint32 cubContent = member.m_fields.m_cubUncompressed;
 	if ( cubContent > cubMaxOut || cubContent == UINT32_MAX )
 		return k_EResultLimitExceeded;
@@ -358,8 +359,8 @@ bool BConvertZipToGzip( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf )
 		BPutWhole( pBuf, member.m_pubData, member.m_fields.m_cubCompressed ) && BPutWhole( pBuf, &trailer, sizeof( trailer ) );
 }
 
-// What stands before and behind the data in an archive of one member. It bears no time, so equal content makes
-// equal archives.
+// The records before and behind the data in an archive with one member. They contain no time, so equal content gives equal
+// archives.
 struct SingleMemberHead_t
 {
 	ZipLocalHeader_t m_header;

@@ -1,23 +1,23 @@
 #pragma once
 
-// Deflate and its three wrappings (zlib, gzip, a ZIP archive of one member), for a caller that knows which
-// one it has. common/zip/zipbuffer.h takes whichever comes.
+// Compresses and decompresses deflate data in a known format: raw, zlib, gzip, or a ZIP archive with one member. If the format is
+// not known, use EDecompressBuffer (common/zip/zipbuffer.h).
 //
-// Output is appended at the buffer's put position, and what was appended before a failure stays there. The
-// buffer grows as data really comes, never by a size that the input claims. Any thread may call. The results:
+// The output is appended at the buffer's put position, and stays there after a failure. The buffer grows with the actual data,
+// never by a size that the input claims. Any thread may call these functions. The results:
 //
 //   k_EResultOK
 //   k_EResultFail               malformed or truncated data, or no memory
-//   k_EResultInvalidParameter   bytes at a null pointer, or a level above 9
-//   k_EResultLimitExceeded      more content than cubMaxOut, or than a buffer over the caller's memory holds
-//   k_EResultDataCorrupted      the content disagrees with its checksum or its stated size
+//   k_EResultInvalidParameter   a NULL pointer with a size, or a level above 9
+//   k_EResultLimitExceeded      the content is larger than cubMaxOut, or than the caller's memory under the buffer
+//   k_EResultDataCorrupted      the content does not match its checksum or its size field
 
 #include "core1/utlmemory.h"
 #include "public/tavoktypes.h"
 
 class CUtlBuffer;
 
-// The limit of the forms that take none: the most that a buffer can count.
+// The limit of the functions without cubMaxOut: the largest size of a buffer.
 constexpr uint32 k_cubDecompressMax = 0x7FFFFFFF;
 
 // Levels run from 0 (stored) to 9 (smallest).
@@ -28,37 +28,38 @@ EResult ECompressGzip( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf, uint32
 // The result for an unsupported compression method: asserts and returns k_EResultFail.
 EResult ECompressionNotSupported();
 
-// A limit of 0 refuses every stream, an empty one too. Bytes behind the stream's end are ignored.
+// With a limit of 0, these fail even for an empty stream. Bytes behind the end of the stream are ignored.
 EResult EInflateRawToBuffer( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf, uint32 cubMaxOut );
 EResult EInflateZlibToBufferLimited( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf, uint32 cubMaxOut );
 EResult EInflateZlibToBuffer( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf );
 
-// Whether the first two bytes name deflate and pass their own check.
+// Whether the first two bytes are a valid zlib header.
 bool BBeginsLikeZlibStream( const uint8 *pubData, uint32 cubData );
 
-// Where the deflate data of a gzip member begins, and what the input's last eight bytes say of the content.
-// Each output may be null.
+// Returns the size of a gzip header, and the size and CRC of the content from the last eight bytes of the input. Each output
+// pointer may be NULL. Returns false if the data is not a gzip member.
 bool BParseGzipHeader( const uint8 *pData, uint32 cubData, uint32 *pcubHeader, uint32 *pcubUncompressed, uint32 *pCRC );
 
-// Exactly one member that is not empty: an empty one, or anything behind the first, counts as corruption.
+// The input must be exactly one gzip member with content. An empty member, or bytes behind the member, give
+// k_EResultDataCorrupted.
 EResult EGunzipToBuffer( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf, uint32 cubMaxOut );
 
-// True for a well-formed gzip member that holds no bytes.
+// Whether the data is a valid gzip member without content.
 bool BIsEmptyGzip( const void *pSrc, uint32 cubSrc );
 
-// The member of the archive's first directory entry, whatever its name. Every kind of damage, a wrong CRC
-// too, is k_EResultFail, and after any failure the put position is where it was.
+// Extracts the first member of an archive. Any damage gives k_EResultFail, even a wrong CRC. After a failure, the put position is
+// the same as before.
 EResult EUnzipFirstMemberToBuffer( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf, uint32 cubMaxOut );
 
-// Writes a ZIP archive whose one member, "z", is the source deflated, and answers pDest. An archive that does
-// not fit is reported by an assertion and answers NULL. pcubWritten may be null.
+// Writes a ZIP archive with one member, "z", that contains the compressed source. Returns pDest. If the archive does not fit,
+// asserts and returns NULL. pcubWritten may be NULL.
 void *CompressToZipArchiveInMemory( const void *pSrc, uint32 cubSrc, void *pDest, uint32 cubDest, uint32 *pcubWritten );
 
-// The same at the start of mem, after growing it to CubZipArchiveRoom.
+// Like CompressToZipArchiveInMemory, but writes to the start of mem, which first grows to CubZipArchiveRoom.
 void *CompressToZipArchiveUtlMemory( const void *pSrc, uint32 cubSrc, CUtlMemory< uint8 > &mem, uint32 *pcubWritten );
 
-// Enough room for the archive of any cubSrc bytes, even if they do not compress.
+// Returns a size that is large enough for the archive of any cubSrc bytes, even if they cannot be compressed.
 int CubZipArchiveRoom( uint32 cubSrc );
 
-// The archive's first member, which must be deflated, as a gzip member. Nothing is compressed again.
+// Converts the first member of an archive to gzip, without compressing it again. The member must be compressed with deflate.
 bool BConvertZipToGzip( const void *pSrc, uint32 cubSrc, CUtlBuffer *pBuf );

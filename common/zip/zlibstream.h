@@ -1,14 +1,13 @@
 #pragma once
 
-// zlib's streams, each ended by its destructor and fed from the process's allocator. Only the compression code
-// includes this.
+// Private to the compression code: zlib's streams as classes, which use the process's allocator.
 
 #include "core0/memalloc.h"
 
 #define ZLIB_CONST
 #include <zlib.h>
 
-// For zlib the sign of the window's size chooses the wrapping.
+// zlib takes a negative window size for raw data, and a positive one for data with a zlib header.
 constexpr int k_nZlibWindowRaw = -MAX_WBITS;
 constexpr int k_nZlibWindowWrapped = MAX_WBITS;
 
@@ -18,7 +17,7 @@ public:
 	CZlibStream( const CZlibStream & ) = delete;
 	CZlibStream &operator=( const CZlibStream & ) = delete;
 
-	// False when there was no memory for the stream's state.
+	// Returns false if there was no memory for the stream.
 	bool BIsReady() const { return state != NULL; }
 
 	void SetInput( const void *pv, uint32 cub )
@@ -41,7 +40,7 @@ protected:
 	}
 };
 
-// Takes raw deflate data; the wrappings are checked by whoever knows what their faults should answer.
+// Decompresses raw deflate data. The callers check the headers themselves, because each format has its own results for errors.
 class CInflateStream : public CZlibStream
 {
 public:

@@ -1,7 +1,7 @@
 #pragma once
 
-// How containers compare keys unless told otherwise: by the key's own operators, and texts by their
-// bytes. A container with CUtlString keys is therefore searched with a plain text, without a copy of it.
+// The comparisons that containers use by default: strings byte by byte, and other keys by their operators. So a container with
+// CUtlString keys can be searched with a plain const char *, without a copy.
 
 #include "core0/strtools.h"
 
@@ -22,7 +22,7 @@ struct CDefLess< T >
 	bool operator()( const char *pchLeft, const char *pchRight ) const { return strcmp( pchLeft, pchRight ) < 0; }
 };
 
-// Texts without regard to the case of ASCII letters.
+// Compares strings, and ignores the case of ASCII letters.
 struct CCaselessLess
 {
 	bool operator()( const char *pchLeft, const char *pchRight ) const { return Q_stricmp( pchLeft, pchRight ) < 0; }

@@ -1,12 +1,12 @@
 #pragma once
 
-// Range-for over the containers that hand out indices. The iterators hold an index and no pointer to
-// an element, so a container may grow while it is walked.
+// Range-based for loops for the containers with indices. The iterators hold an index and no pointer to an element, so the
+// container may grow during the loop.
 
 #include <iterator>
 #include <type_traits>
 
-// The elements in the container's own order, which its method pfnNext tells.
+// Iterates over the elements. pfnNext is the container's method that returns the next index.
 template < class Container, auto pfnNext >
 class CUtlElementIterator
 {
@@ -45,8 +45,8 @@ CUtlElementIterator< Container, pfnNext > UtlIterateFrom( Container *pContainer,
 	return { pContainer, iFirst };
 }
 
-// The indices in the container's own order. The next one is read before the loop's body runs: the body
-// may remove the element at hand, but no other.
+// Iterates over the indices in the same order. It reads the next index before the loop's body runs. So the body may remove the
+// current element, but no other.
 template < class Container, auto pfnNext >
 class CUtlIndexRange
 {
@@ -73,7 +73,7 @@ private:
 	Index_t m_iNext;
 };
 
-// The indices in use, lowest first. The loop's body may insert and remove whatever it likes.
+// Iterates over all used indices from the lowest up. The loop's body may insert and remove any element.
 template < class Container >
 class CUtlSlotRange
 {

@@ -1,13 +1,14 @@
 #pragma once
 
-// A doubly linked list whose nodes lie in one block and name each other by index.
+// A doubly linked list. Its nodes are in one block of memory and are linked by index.
 //
-//	for ( CJob *pJob : listJobs )         // head to tail
-//	for ( int i : listJobs.Indices() )    // the same, and Free( i ) is allowed
+//	int i = listJobs.AddToTail( pJob );
+//	for ( CJob *pJob : listJobs )         // from head to tail
+//	for ( int i : listJobs.Indices() )    // in the same order; the loop may call Free( i )
 //
-// An index stays good until its node is freed, and is then the first to be given out again. A pointer or
-// reference to an element is good only until the next allocation: elements are moved byte for byte when
-// the block grows, so none may point into itself.
+// A node keeps its index until it is freed. The next new node then gets that index. Elements are moved with memcpy when the block
+// grows. So an element must not contain a pointer to itself (no std::string), and pointers and references to elements are valid
+// only until the next node is added.
 
 #include "core0/dbg.h"
 #include "core1/utliterator.h"
@@ -33,12 +34,12 @@ public:
 	~CUtlLinkedList() { RemoveAll(); }
 
 	static constexpr I InvalidIndex() { return static_cast< I >( -1 ); }
-	int Count() const { return m_ElementCount; }  // of linked nodes
+	int Count() const { return m_ElementCount; }  // without nodes that are not in the list
 	bool IsEmpty() const { return m_ElementCount == 0; }
-	I MaxElement() const { return m_TotalElements; }  // one more than the highest index ever given out
+	I MaxElement() const { return m_TotalElements; }  // all indices are below this
 	int NumAllocated() const { return m_Memory.NumAllocated(); }
 
-	// A node is valid from Alloc to Free, whether it is in the list or not.
+	// A node is valid from Alloc until Free, even while it is not in the list.
 	bool IsValidIndex( I i ) const { return BIsSlot( i ) && ( Node( i ).m_iPrevious != i || Node( i ).m_iNext == i ); }
 	bool IsInList( I i ) const { return BIsSlot( i ) && Node( i ).m_iPrevious != i; }
 
@@ -47,29 +48,29 @@ public:
 	T &operator[]( I i ) { return Element( i ); }
 	const T &operator[]( I i ) const { return Element( i ); }
 
-	// Each answers InvalidIndex() past the end.
+	// These return InvalidIndex() if there is no such node.
 	I Head() const { return m_Head; }
 	I Tail() const { return m_Tail; }
 	I Next( I i ) const;
 	I Previous( I i ) const;
-	I Find( const T &src ) const;  // the one nearest the head
+	I Find( const T &src ) const;  // the first one from the head
 
-	// Each answers the new node's index.
+	// These return the new node's index.
 	I AddToTail() { return LinkBefore( InvalidIndex(), Alloc() ); }
 	I AddToTail( T src ) { return InsertBefore( InvalidIndex(), std::move( src ) ); }
 	I AddToHead( T src ) { return InsertBefore( m_Head, std::move( src ) ); }
-	I InsertBefore( I before, T src );  // before InvalidIndex() is at the tail
+	I InsertBefore( I before, T src );  // InvalidIndex() means at the tail
 
-	// A node with the element T(), not yet in the list.
+	// Creates a node with the element T() that is not in the list yet.
 	I Alloc() { return Construct(); }
 
-	// They also move a node that is in the list already.
+	// Put a node into the list. If it is in the list already, it moves.
 	void LinkToTail( I elem );
 	void LinkToHead( I elem );
 
-	void Unlink( I elem );  // out of the list, but still valid
-	void Free( I elem );    // out of the list and destroyed
-	T PopHead();            // frees the head and answers its element; an empty list is reported and answers T()
+	void Unlink( I elem );  // takes the node out of the list; it stays valid
+	void Free( I elem );    // removes and destroys the node
+	T PopHead();            // removes the first element and returns it; asserts and returns T() if the list is empty
 	bool FindAndRemove( const T &src );
 	void RemoveAll();  // keeps the memory; indices start at 0 again
 	void Purge();
@@ -78,20 +79,20 @@ public:
 	auto begin() const { return UtlIterateFrom< &CUtlLinkedList::Next >( this, m_Head ); }
 	std::default_sentinel_t end() const { return {}; }
 
-	// The indices from head to tail; the loop may free the one at hand.
+	// The indices from head to tail. The loop may free the current node.
 	auto Indices() const { return CUtlIndexRange< CUtlLinkedList, &CUtlLinkedList::Next >( this, m_Head ); }
 
-	// All valid indices in storage order; the loop may free any.
+	// All valid indices from the lowest up, even of nodes that are not in the list. The loop may free any node.
 	auto Slots() const { return CUtlSlotRange( this ); }
 
 	void Swap( CUtlLinkedList &other );
 
-	// Claims the block, and what the elements own if they have a Validate.
+	// Claims the memory, and calls Validate for elements that have it.
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
-	// A node outside the list is its own previous. While it is valid it is its own next as well; once it
-	// is free, its next is the next free node.
+	// The links show a node's state. In the list, they lead to its neighbors. Outside the list, m_iPrevious is the node itself.
+	// Then m_iNext is also the node itself while the node is valid, or the next free node if it is free.
 	struct Node_t
 	{
 		T m_Element;
@@ -105,8 +106,8 @@ private:
 	Node_t &Node( I i ) { return m_Memory.Base()[i]; }
 	const Node_t &Node( I i ) const { return m_Memory.Base()[i]; }
 
-	// The link that leads forward from a node, and the one that leads back. InvalidIndex() stands for the
-	// list itself, which closes the ring between tail and head.
+	// The links to a node's next and previous node. For InvalidIndex(), these are the list's head and tail, so that the code for
+	// linking needs no special cases at the ends.
 	I &LinkFrom( I i ) { return i == InvalidIndex() ? m_Head : Node( i ).m_iNext; }
 	I &LinkBackFrom( I i ) { return i == InvalidIndex() ? m_Tail : Node( i ).m_iPrevious; }
 

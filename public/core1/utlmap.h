@@ -1,17 +1,17 @@
 #pragma once
 
-// Values by ordered keys. What CUtlRBTree says of indices, references and orderings holds here.
+// An ordered map. The rules of CUtlRBTree for indices, references and comparisons apply here too.
 //
 //	CUtlMap< AppId_t, CUtlString > mapNames;
 //	mapNames.InsertOrOverwrite( nAppID, "name" );
 //	if ( const CUtlString *pstrName = mapNames.FindElement( nAppID ) )
-//	for ( auto &[nAppID, strName] : mapNames )    // by ascending key
-//	for ( int i : mapNames.Indices() )            // the same, and RemoveAt( i ) is allowed
+//	for ( auto &[nAppID, strName] : mapNames )    // in the order of the keys
+//	for ( int i : mapNames.Indices() )            // in the same order; the loop may call RemoveAt( i )
 
 #include "core1/utlrbtree.h"
 #include "core1/utlstring.h"
 
-// What a map holds, and what a loop over it sees.
+// An entry of a map, as a loop over the map sees it.
 template < class K, class V >
 struct UtlKeyValue_t
 {
@@ -24,11 +24,11 @@ struct UtlKeyValue_t
 		UtlValidateElement( validator, elem, pchName );
 	}
 
-	K key;  // not to be changed while it is in a map
+	K key;  // must not change while the entry is in a map
 	V elem;
 };
 
-// What every kind of map does by key, made of its Find, Element and RemoveAt.
+// The look-ups by key that CUtlMap and CUtlHashMap share.
 template < class Map, class K, class V >
 class CUtlKeyedAccess
 {
@@ -39,7 +39,7 @@ public:
 		return Self().Find( key ) != Map::InvalidIndex();
 	}
 
-	// The key's value, or NULL.
+	// Returns the key's value, or NULL if the key is not in the map.
 	template < class U = K >
 	const V *FindElement( const U &key ) const
 	{
@@ -52,7 +52,7 @@ public:
 		return const_cast< V * >( std::as_const( *this ).FindElement( key ) );
 	}
 
-	// A copy of the key's value, or the default: for maps of pointers and numbers.
+	// Returns a copy of the key's value, or the default. Use it for maps of pointers and numbers.
 	template < class U = K >
 	V FindOrDefault( const U &key, V defaultValue = V() ) const
 	{
@@ -60,7 +60,7 @@ public:
 		return pValue ? *pValue : defaultValue;
 	}
 
-	// False when the key was not there.
+	// Returns false if the key was not in the map.
 	template < class U = K >
 	bool Remove( const U &key )
 	{
@@ -92,31 +92,31 @@ public:
 	I MaxElement() const { return m_Tree.MaxElement(); }
 	bool IsValidIndex( I i ) const { return m_Tree.IsValidIndex( i ); }
 
-	// By index. There is no operator[]: with numbers for keys it would be taken for a lookup.
+	// Access by index. There is no operator[], because with numbers as keys it would look like a look-up by key.
 	const K &Key( I i ) const { return m_Tree[i].key; }
 	V &Element( I i ) { return m_Tree[i].elem; }
 	const V &Element( I i ) const { return m_Tree[i].elem; }
 
-	// By key, or by anything that L compares with one.
+	// Look-up by key, or by any other type that L can compare with a key. These return InvalidIndex() if nothing is found.
 	template < class U = K >
 	I Find( const U &key ) const
 	{
 		return m_Tree.Find( key );
 	}
 	template < class U = K >
-	I FindFirst( const U &key ) const  // the oldest of equal keys
+	I FindFirst( const U &key ) const  // of several equal keys, the oldest
 	{
 		return m_Tree.FindFirst( key );
 	}
 
-	// Adds even when the key is there, behind its equals.
+	// Always adds an entry, even if the key is in the map already. It is placed behind the entries with an equal key.
 	I Insert( K key ) { return m_Tree.InsertAt( m_Tree.FindInsertionPosition( key, false ), std::move( key ) ); }
 	I Insert( K key, V value )
 	{
 		return m_Tree.InsertAt( m_Tree.FindInsertionPosition( key, false ), std::move( key ), std::move( value ) );
 	}
 
-	// A key that is there keeps its index and takes the new spelling and value.
+	// Adds the entry, or replaces key and value of the existing one, which keeps its index.
 	I InsertOrOverwrite( K key, V value )
 	{
 		auto position = m_Tree.FindInsertionPosition( key, true );
@@ -126,7 +126,7 @@ public:
 		return position.m_iParent;
 	}
 
-	// The key's value, which is V() when the key is new.
+	// Returns the key's value. If the key is new, it is added with the value V().
 	V &FindOrInsert( K key )
 	{
 		auto position = m_Tree.FindInsertionPosition( key, true );
@@ -145,14 +145,14 @@ public:
 	auto begin() { return m_Tree.begin(); }
 	auto begin() const { return m_Tree.begin(); }
 	auto end() const { return m_Tree.end(); }
-	auto Indices() const { return m_Tree.Indices(); }  // by key; the loop may remove the one at hand
-	auto Slots() const { return m_Tree.Slots(); }      // in storage order; the loop may remove any
+	auto Indices() const { return m_Tree.Indices(); }  // in the order of the keys; the loop may remove the current entry
+	auto Slots() const { return m_Tree.Slots(); }      // in the order of the indices; the loop may remove any entry
 
 	void Swap( CUtlMap &other ) { m_Tree.Swap( other.m_Tree ); }
 	void Validate( CValidator &validator, const char *pchName ) { m_Tree.Validate( validator, pchName ); }
 
 private:
-	// Compares nodes and bare keys in any pairing, so that a search builds no node.
+	// Compares keys with keys and with whole entries, so that a search need not construct an entry.
 	struct CKeyLess
 	{
 		static const K &KeyOf( const Node_t &node ) { return node.key; }
@@ -166,6 +166,6 @@ private:
 	CUtlRBTree< Node_t, I, CKeyLess > m_Tree;
 };
 
-// Values by name, without regard to case. It keeps its own copies of the names.
+// A map with strings as keys, which ignores their case. It stores copies of the keys.
 template < class T >
 using CUtlDict = CUtlMap< CUtlString, T, int, CCaselessLess >;

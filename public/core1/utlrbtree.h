@@ -1,14 +1,14 @@
 #pragma once
 
-// An ordered set: a red-black tree whose nodes lie in one block and name each other by index.
+// An ordered set: a red-black tree. Its nodes are in one block of memory and are linked by index.
 //
 //	CUtlRBTree< AppId_t > treeApps;
 //	treeApps.InsertIfAbsent( nAppID );
-//	for ( AppId_t nAppID : treeApps )    // ascending
+//	for ( AppId_t nAppID : treeApps )    // in ascending order
 //
-// An index stays good until its element is removed, and is then the first to be given out again. A
-// pointer or reference to an element is good only until the next insertion: elements are moved byte for
-// byte when the block grows, so none may point into itself.
+// An element keeps its index until it is removed. The next new element then gets that index. Elements are moved with memcpy when
+// the block grows. So an element must not contain a pointer to itself (no std::string), and pointers and references to elements
+// are valid only until the next insertion.
 
 #include "core0/dbg.h"
 #include "core1/utlcompare.h"
@@ -17,8 +17,8 @@
 
 #include <new>
 
-// All of a tree that does not depend on what it holds: links, colours and the free list. One copy of this
-// code serves every tree of an index type (int or uint16), and is told where the nodes are and how large.
+// The part of a tree that does not depend on its elements: links, colors and the free list. All trees with the same index type
+// (int or uint16) share this code, so its functions take the address and the size of the nodes.
 template < class I >
 class CUtlRBTreeBase
 {
@@ -30,17 +30,17 @@ public:
 	bool IsEmpty() const { return m_NumElements == 0; }
 	I Root() const { return m_Root; }
 
-	// One more than the highest index ever given out.
+	// All indices are below this.
 	I MaxElement() const { return m_TotalElements; }
 
 protected:
-	// The two sides mirror each other, so every rule is written once, for "this side" and "the other".
+	// The rules for left and right are mirror images. So each is written once, for a side and its opposite.
 	static constexpr int k_nLeft = 0;
 	static constexpr int k_nRight = 1;
 	static constexpr I k_nRed = 0;
 	static constexpr I k_nBlack = 1;
 
-	// What a node begins with. A free node is its own left child; its right one is the next free node.
+	// Every node begins with these links. A free node has itself as its left child, and the next free node as its right child.
 	struct Links_t
 	{
 		I m_rgiChild[2];
@@ -48,10 +48,10 @@ protected:
 		I m_nColor;
 	};
 
-	// Takes a node from the free list or the block's end and links it in as a child of iParent.
+	// Takes a free node, or a new one from the end of the block, and makes it a child of iParent.
 	I LinkNewNode( I iParent, int nSide, uint32 unNodeSize, CUtlMemoryBase &memory );
 
-	// Takes a node out of the tree. It is the caller's until FreeNode.
+	// Takes a node out of the tree. The caller must then call FreeNode.
 	void Unlink( I elem, uint32 unNodeSize, void *pMemBase );
 	void FreeNode( I elem, Links_t &links ) { links.m_rgiChild[k_nRight] = std::exchange( m_FirstFree, elem ); }
 
@@ -67,8 +67,8 @@ private:
 extern template class CUtlRBTreeBase< int >;
 extern template class CUtlRBTreeBase< uint16 >;
 
-// L tells whether its first argument orders before its second: a class with operator(), or a pointer to
-// a function, which is then given to the constructor or to SetLessFunc before the first use.
+// L returns whether its first argument comes before its second. It is a class with operator(), or a function pointer. A function
+// pointer must be passed to the constructor, or to SetLessFunc before the first use.
 template < class T, class I = int, class L = CDefLess< T > >
 class CUtlRBTree : public CUtlRBTreeBase< I >
 {
@@ -92,7 +92,7 @@ public:
 	}
 	~CUtlRBTree() { DestroyElements(); }
 
-	// Once: a tree keeps the order it has.
+	// Can be called only once, because the tree cannot be sorted again.
 	void SetLessFunc( L lessFunc );
 
 	bool IsValidIndex( I i ) const { return size_t( i ) < size_t( this->m_TotalElements ) && LeftChild( i ) != i; }
@@ -101,30 +101,31 @@ public:
 	T &operator[]( I i ) { return Element( i ); }
 	const T &operator[]( I i ) const { return Element( i ); }
 
-	// The search may be anything that L compares with an element. InvalidIndex() when there is no such element.
+	// The argument may have any type that L can compare with an element. Find and FindFirst return InvalidIndex() if nothing is
+	// found.
 	template < class U = T >
-	I Find( const U &search ) const;  // any one of equal elements
+	I Find( const U &search ) const;  // of several equal elements, any one
 	template < class U = T >
-	I FindFirst( const U &search ) const;  // the oldest of them
+	I FindFirst( const U &search ) const;  // of several equal elements, the oldest
 	template < class U = T >
 	bool HasElement( const U &search ) const
 	{
 		return Find( search ) != InvalidIndex();
 	}
 
-	// Always adds; an element goes behind those that are equal to it.
+	// Always adds the element, behind those that are equal to it.
 	I Insert( T insert ) { return InsertAt( FindInsertionPosition( insert, false ), std::move( insert ) ); }
 
-	// The index of the equal element that was there, or of the new one.
+	// Adds the element only if there is no equal one. Returns the index of the existing or new element.
 	I InsertIfAbsent( T insert );
 
-	// Insertion in two halves, for a caller that builds the element only once it knows that it is wanted.
-	// A position is good until the tree changes.
+	// Insertion in two steps, for callers that construct the element only if it is needed. A position is valid until the tree
+	// changes.
 	struct Position_t
 	{
 		I m_iParent = InvalidIndex();
 		bool m_bLeftChild = false;
-		bool m_bIsDuplicate = false;  // m_iParent is an equal element, and there is no place to insert at
+		bool m_bIsDuplicate = false;  // m_iParent is an equal element; do not insert here
 	};
 	template < class U >
 	Position_t FindInsertionPosition( const U &insert, bool bCheckForDupes ) const;
@@ -133,11 +134,11 @@ public:
 
 	void RemoveAt( I elem );
 	template < class U = T >
-	bool Remove( const U &search );  // one element; false when there is none
+	bool Remove( const U &search );  // removes one element; returns false if there is none
 	void RemoveAll();                // keeps the memory; indices start at 0 again
 	void Purge();
 
-	// Each answers InvalidIndex() past the end.
+	// These return InvalidIndex() if there is no such element.
 	I FirstInorder() const { return Outermost( this->m_Root, k_nLeft ); }
 	I LastInorder() const { return Outermost( this->m_Root, k_nRight ); }
 	I NextInorder( I i ) const { return Neighbor( i, k_nRight ); }
@@ -147,10 +148,10 @@ public:
 	auto begin() const { return UtlIterateFrom< &CUtlRBTree::NextInorder >( this, FirstInorder() ); }
 	std::default_sentinel_t end() const { return {}; }
 
-	// The indices in the elements' order; the loop may remove the one at hand.
+	// The indices in the order of the elements. The loop may remove the current element.
 	auto Indices() const { return CUtlIndexRange< CUtlRBTree, &CUtlRBTree::NextInorder >( this, FirstInorder() ); }
 
-	// The indices in storage order; the loop may remove any.
+	// The indices from the lowest up. The loop may remove any element.
 	auto Slots() const { return CUtlSlotRange( this ); }
 
 	I LeftChild( I i ) const { return m_Elements[i].m_Links.m_rgiChild[k_nLeft]; }
@@ -160,7 +161,7 @@ public:
 
 	void Swap( CUtlRBTree &other );
 
-	// Claims the block, and what the elements own if they have a Validate.
+	// Claims the memory, and calls Validate for elements that have it.
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
@@ -181,7 +182,7 @@ private:
 	CUtlMemory< Node_t > m_Elements;
 };
 
-// An ordering that converts to bool, as a pointer to a function does, may be missing.
+// Asserts that the function pointer was set, if L is one.
 template < class T, class I, class L >
 bool CUtlRBTree< T, I, L >::BCheckLessFunc() const
 {
@@ -225,7 +226,7 @@ template < class T, class I, class L >
 template < class U >
 I CUtlRBTree< T, I, L >::FindFirst( const U &search ) const
 {
-	// Older equals of the node that the descent meets first all lie below it, to the left.
+	// Find returns the topmost of the equal elements. All older ones are in its left subtree.
 	I iFirst = Find( search );
 	for ( I i = iFirst; i != InvalidIndex(); )
 	{
@@ -319,14 +320,15 @@ void CUtlRBTree< T, I, L >::Purge()
 	m_Elements.Purge();
 }
 
-// Any index will do, also an invalid one: the address is only a hint, and a test would cost more than a wrong hint.
+// i may be invalid: prefetching a wrong address does no harm, and a check would cost more.
 template < class T, class I, class L >
 void CUtlRBTree< T, I, L >::Prefetch( I i ) const
 {
 	__builtin_prefetch( reinterpret_cast< const void * >( uintptr_t( m_Elements.Base() ) + i * sizeof( Node_t ) ) );
 }
 
-// A walk comes back to every node passed here and goes on to its other child, which is in the cache by then.
+// Returns the last node on one side of a subtree. A loop over the tree later visits the other child of each node on this way, so
+// those are prefetched.
 template < class T, class I, class L >
 I CUtlRBTree< T, I, L >::Outermost( I i, int nSide ) const
 {
@@ -339,7 +341,8 @@ I CUtlRBTree< T, I, L >::Outermost( I i, int nSide ) const
 	return iOutermost;
 }
 
-// The nearest node of the subtree on that side; without one, the first ancestor that lies on that side.
+// Returns the next element on one side: the nearest node of the subtree on that side or, without a subtree, the nearest ancestor
+// on that side.
 template < class T, class I, class L >
 inline I CUtlRBTree< T, I, L >::Neighbor( I i, int nSide ) const
 {

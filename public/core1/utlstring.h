@@ -1,11 +1,13 @@
 #pragma once
 
-// Text that owns its memory:
-//	CUtlString          a member that holds a text: one pointer, and exactly the bytes it needs
-//	CUtlStringBuilder   a text that is put together piece by piece
-//	CFormatBuffer< N >  one printf on the stack
-// Each passes for a const char *; in a printf's arguments it takes Get(). Bytes are not interpreted, and
-// numbers have the "C" form in every locale. Any argument may point into the text that is being changed.
+// String classes:
+//
+//	CUtlString          for members and results: one pointer, and exactly the memory that the string needs
+//	CUtlStringBuilder   for building a string piece by piece
+//	CFormatBuffer< N >  for one printf into a buffer on the stack
+//
+// All of them convert to const char *, but as an argument of printf they need Get(). Formatted numbers have a decimal point in
+// every locale. Arguments may point into the string that is being changed.
 
 #include "core0/strtools.h"
 
@@ -38,28 +40,28 @@ public:
 		return *this;
 	}
 
-	// Never NULL; good until the string changes.
+	// Never returns NULL. The pointer is valid until the string changes.
 	const char *Get() const { return m_pString ? m_pString : ""; }
 	operator const char *() const { return Get(); }
-	explicit operator bool() const = delete;          // ask IsEmpty
-	int Length() const { return Q_strlen( Get() ); }  // counts each time
+	explicit operator bool() const = delete;          // use IsEmpty
+	int Length() const { return Q_strlen( Get() ); }  // calls strlen each time
 	bool IsEmpty() const { return Get()[0] == '\0'; }
 
-	// Byte for byte. NULL is the empty text, here and for every argument below.
+	// Compares bytes. NULL means the empty string, here and for every argument below.
 	bool operator==( const char *pchOther ) const { return ( *this <=> pchOther ) == 0; }
 	bool operator==( const CUtlString &other ) const { return *this == other.Get(); }
 	std::strong_ordering operator<=>( const char *pchOther ) const { return strcmp( Get(), pchOther ? pchOther : "" ) <=> 0; }
 	std::strong_ordering operator<=>( const CUtlString &other ) const { return *this <=> other.Get(); }
 
 	void Set( const char *pValue );
-	void SetDirect( const char *pValue, int nChars );  // the source needs no terminator
+	void SetDirect( const char *pValue, int nChars );  // pValue need not be terminated
 	void Clear()
 	{
 		if ( m_pString )
 			Adopt( NULL );
 	}
 
-	// Every append allocates; many of them are a job for CUtlStringBuilder.
+	// Each append allocates new memory. For many appends, use a CUtlStringBuilder.
 	void Append( const char *pchText );
 	CUtlString &operator+=( const char *pchText )
 	{
@@ -67,24 +69,24 @@ public:
 		return *this;
 	}
 
-	// They answer how many characters were formatted: negative when that failed, and nothing has changed.
+	// These return the number of formatted characters. On failure they return a negative number, and the string does not change.
 	int Format( const char *pchFormat, ... ) PRINTF_FORMAT( 2, 3 );
 	int FormatV( const char *pchFormat, va_list args ) PRINTF_FORMAT( 2, 0 );
 	int AppendFormat( const char *pchFormat, ... ) PRINTF_FORMAT( 2, 3 );
 	int AppendFormatV( const char *pchFormat, va_list args ) PRINTF_FORMAT( 2, 0 );
 
-	// Two lower-case digits a byte. No bytes change nothing.
+	// Writes two lower-case hexadecimal digits for each byte. With no bytes, the string does not change.
 	void BinaryToHex( bool bAppend, const uint8 *pbInput, int cubInput );
 
-	// Where the needle first stands, or -1.
+	// Returns the first place of pchNeedle, or -1.
 	int IndexOf( const char *pchNeedle ) const;
 
-	// Every occurrence, from the left and without overlap; they answer how many.
+	// Replace every occurrence of pchFrom. These return the number of replacements.
 	int Replace( const char *pchFrom, const char *pchTo ) { return ReplaceAll( pchFrom, pchTo, false ); }
 	int ReplaceCaseless( const char *pchFrom, const char *pchTo ) { return ReplaceAll( pchFrom, pchTo, true ); }
 
-	int RemoveWhitespace();  // everywhere; answers how many characters went
-	int Trim();              // at both ends; answers the new length
+	int RemoveWhitespace();  // also between words; returns the number of removed characters
+	int Trim();              // only at both ends; returns the new length
 
 	void Validate( CValidator &validator, const char *pchName );
 
@@ -92,12 +94,14 @@ private:
 	void Adopt( char *pchBlock );
 	int ReplaceAll( const char *pchFrom, const char *pchTo, bool bCaseless );
 
-	char *m_pString = NULL;  // NULL is the empty text
+	char *m_pString = NULL;  // NULL for the empty string
 };
 
-// Up to 15 characters lie in the object itself; longer texts get a block with room to spare, so appending
-// is cheap. When memory runs out the builder enters an error state in which it reads as empty and takes
-// no changes: do all the work, then ask HasError once.
+// Up to 15 characters are stored in the object itself. Longer strings are stored in a block with spare room, so appending is
+// fast.
+//
+// If there is no memory, the builder enters an error state: it is then empty and ignores all changes. So you can build the whole
+// string first, and call HasError once at the end.
 class CUtlStringBuilder
 {
 public:
@@ -115,7 +119,7 @@ public:
 
 	const char *Get() const { return HasError() ? "" : m_data.Text(); }
 	operator const char *() const { return Get(); }
-	explicit operator bool() const = delete;  // ask IsEmpty or HasError
+	explicit operator bool() const = delete;  // use IsEmpty or HasError
 	char *Access() { return HasError() ? NULL : const_cast< char * >( m_data.Text() ); }
 	uint32 Length() const { return HasError() ? 0 : m_data.Length(); }
 	uint32 Capacity() const { return HasError() ? 0 : m_data.Capacity(); }  // without the terminator
@@ -128,44 +132,45 @@ public:
 	void AppendChar( char ch ) { Append( &ch, 1 ); }
 	void Clear() { SetLength( 0 ); }  // keeps the memory
 
-	// They answer how many characters were formatted. Format wants at least one: an empty result is
-	// reported and leaves the old text.
+	// These return the number of formatted characters. If the result of Format or FormatV is empty, they assert and keep the old
+	// string; use Clear instead.
 	int Format( const char *pchFormat, ... ) PRINTF_FORMAT( 2, 3 );
 	int FormatV( const char *pchFormat, va_list args ) PRINTF_FORMAT( 2, 0 );
 	int AppendFormat( const char *pchFormat, ... ) PRINTF_FORMAT( 2, 3 );
 	int AppendFormatV( const char *pchFormat, va_list args ) PRINTF_FORMAT( 2, 0 );
 
-	// As CUtlString's.
+	// These work as in CUtlString.
 	int IndexOf( const char *pchNeedle ) const;
 	int Replace( const char *pchFrom, const char *pchTo ) { return ReplaceAll( pchFrom, pchTo, false ); }
 	int ReplaceCaseless( const char *pchFrom, const char *pchTo ) { return ReplaceAll( pchFrom, pchTo, true ); }
 	int RemoveWhitespace();
 	int Trim();
 
-	// For a caller that writes the text itself: grows to at least nMinCapacity, which must be more than
-	// there is, and makes the text nChars long. NULL in the error state.
+	// For callers that write into the buffer. Grows the buffer to at least nMinCapacity, which must be more than the present
+	// capacity, and sets the length to nChars. Returns NULL in the error state.
 	char *PrepareBuffer( uint32 nChars, bool bCopyOld, uint32 nMinCapacity );
-	bool SetLength( uint32 nLen );  // false beyond the capacity
+	bool SetLength( uint32 nLen );  // returns false if nLen is more than the capacity
 
-	// Blocks of g_pMemAllocTavok change hands. Detach leaves the builder empty; NULL in the error state.
+	// Detach returns the string in a block of g_pMemAllocTavok that the caller must free, and empties the builder. It returns
+	// NULL in the error state. Attach takes over such a block, which has nLen + 1 bytes.
 	char *Detach( uint32 *pnLength = NULL, uint32 *pnCapacity = NULL );
-	void Attach( char *pBlock, uint32 nLen );  // of nLen + 1 bytes
+	void Attach( char *pBlock, uint32 nLen );
 	bool MoveToHeap();
 
 	bool HasError() const { return m_data.HasError(); }
 	void SetError( bool bAssert = true );
-	void ClearError();  // back to an empty text
+	void ClearError();  // the string is then empty
 
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
-	static constexpr uint32 k_nMaxInline = 2 * sizeof( char * ) + 7;  // 15 at 32 bits
+	static constexpr uint32 k_nMaxInline = 2 * sizeof( char * ) + 7;  // 15 in a 32-bit build
 	static constexpr uint32 k_nMaxSlack = 1000000;
 	static constexpr uint8 k_nFormHeap = 0x80;
 	static constexpr uint8 k_nFormError = 0xC0;
 
-	// The last byte tells the form. Inline it counts the characters that would still fit, so that it is
-	// the terminator of a text that fills the object.
+	// The last byte tells where the string is. For a string in the object itself, it is the number of characters that still fit.
+	// That is 0 when the object is full, so the byte is then also the string's terminator.
 	union Data_t
 	{
 		char m_rgchInline[k_nMaxInline + 1];
@@ -193,7 +198,9 @@ private:
 	Data_t m_data;
 };
 
-// One printf, cut to N - 1 characters:  Log( CFormatBuffer< 256 >( "%d of %d", nDone, nTotal ) );
+// The result of one printf, cut to N - 1 characters:
+//
+//	Log( CFormatBuffer< 256 >( "%d of %d", nDone, nTotal ) );
 template < int N >
 class CFormatBuffer
 {
@@ -215,7 +222,7 @@ private:
 	int m_nLength;
 };
 
-// The same for up to 8191 characters, which it keeps off the stack.
+// Like CFormatBuffer, for up to 8191 characters. The buffer is on the heap, because jobs have small stacks.
 class CLargeFormatBuffer
 {
 public:

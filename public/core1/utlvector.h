@@ -1,8 +1,14 @@
 #pragma once
 
-// A growable array that hands its elements out by index. Elements are moved byte for byte when it
-// grows and when others are inserted or removed before them: none may point into itself (no
-// std::string, no std::function), and a pointer to one is good only until the next insertion.
+// A growable array.
+//
+//	CUtlVector< AppId_t > vecApps;
+//	vecApps.AddToTail( nAppID );
+//	for ( AppId_t nAppID : vecApps )
+//
+// Elements are moved with memcpy when the array grows, and when others are inserted or removed in front of them. So an element
+// must not contain a pointer to itself (no std::string, no std::function), and pointers and references to elements are valid only
+// until the next insertion or removal.
 
 #include "core0/dbg.h"
 #include "core1/utlmemory.h"
@@ -19,10 +25,11 @@ public:
 
 	CUtlVector() = default;
 	explicit CUtlVector( int nGrowSize, int nInitSize = 0 ) : m_Memory( nGrowSize, nInitSize ) {}
-	CUtlVector( T *pMemory, int numElements ) : m_Memory( pMemory, numElements ) {}  // over a caller's array: a fixed limit
+	CUtlVector( T *pMemory, int numElements )
+		: m_Memory( pMemory, numElements ) {}  // uses the caller's array and cannot grow beyond it
 	~CUtlVector() { RemoveAll(); }
 
-	// A vector moves, and is copied only on purpose: with AddVectorToTail, or as a CCopyableUtlVector.
+	// A vector can be moved but not copied by accident. To copy it, use AddVectorToTail or a CCopyableUtlVector.
 	CUtlVector( CUtlVector &&other ) { Swap( other ); }
 	CUtlVector &operator=( CUtlVector &&other )
 	{
@@ -48,9 +55,8 @@ public:
 	bool IsValidIndex( int i ) const { return i >= 0 && i < m_Size; }
 	static constexpr int InvalidIndex() { return -1; }
 
-	// Each answers the first new element's index, or -1 when nothing was inserted: a place outside the
-	// vector, or no room in a caller's array. Without a source the new elements are T(). A source inside
-	// this vector is reported, and copied before anything moves.
+	// These return the index of the first new element. They return -1 and insert nothing if the place is outside the vector or a
+	// caller's array is full. Without a source, new elements are T(). A source inside this vector works, but asserts.
 	int AddToTail() { return InsertBefore( m_Size ); }
 	int AddToTail( const T &src ) { return Append( src ); }
 	int AddToTail( T &&src ) { return Append( std::move( src ) ); }
@@ -64,16 +70,16 @@ public:
 	int AddVectorToTail( const CUtlVector &src );
 
 	void SetFromArray( const T *pArray, int size );
-	void SetCount( int num );  // cuts, or fills up with T()
+	void SetCount( int num );  // removes elements at the end, or adds T()
 
 	void Remove( int elem );
-	void FastRemove( int elem );  // the last element takes its place
+	void FastRemove( int elem );  // moves the last element to this place, which changes the order
 	void RemoveCount( int elem, int num );
 	bool FindAndRemove( const T &src );
 	void RemoveAll();  // keeps the memory
 	void Purge();
 
-	int Find( const T &src ) const;  // the first one, or -1
+	int Find( const T &src ) const;  // returns the first index, or -1
 	bool HasElement( const T &src ) const { return Find( src ) != InvalidIndex(); }
 
 	void EnsureCapacity( int num ) { m_Memory.EnsureCapacity( num ); }
@@ -83,7 +89,7 @@ public:
 		std::swap( m_Size, vec.m_Size );
 	}
 
-	// Claims the block, and what the elements own if they have a Validate.
+	// Claims the memory, and calls Validate for elements that have it.
 	void Validate( CValidator &validator, const char *pchName )
 	{
 		CValidateScope scope( validator, "CUtlVector", this, pchName );
@@ -104,7 +110,7 @@ private:
 	int m_Size = 0;
 };
 
-// For records that are copied as a whole and have a vector among their members.
+// A vector that can be copied, for members of structs that are copied as a whole.
 template < class T >
 class CCopyableUtlVector : public CUtlVector< T >
 {
@@ -119,7 +125,7 @@ public:
 	}
 };
 
-// Makes room for num elements at elem, not yet constructed.
+// Makes room for num elements at elem, without constructing them.
 template < class T >
 bool CUtlVector< T >::BOpenGap( int elem, int num )
 {
@@ -149,8 +155,8 @@ void CUtlVector< T >::CloseGap( int elem, int num )
 	m_Size -= num;
 }
 
-// Nearly every insertion is this one: at the end, with room to spare. The rare cases work from a copy,
-// which survives the growth and leaves the caller's variable free to stay in a register.
+// The fast path adds an element at the end when there is room. The slow path works with a copy of the source, because the source
+// may be in the old block when the vector grows. The copy also lets the compiler keep the caller's variable in a register.
 template < class T >
 template < class U >
 inline int CUtlVector< T >::Append( U &&src )

@@ -296,7 +296,7 @@ TEST_F( WorkThreadPool, ExpiredItemThatIsNotRunningNeverStarts )
 		auto *pItem = new CWorkItemProbe( [=]( CWorkItemProbe & ) { EXPECT_FALSE( *pbOwnerGone ); } );
 		m_pPool->AddWorkItem( pItem );
 		for ( int cSpins = random() % 500; cSpins > 0 && m_pPool->GetWorkItemsToProcessCount() > 0; cSpins-- )
-			ThreadPause();
+			__builtin_ia32_pause();
 
 		pItem->Expire();
 		while ( pItem->BIsRunning() )
