@@ -2,6 +2,7 @@
 #include "common/settings/deployment.h"
 #include "core0/plattime.h"
 #include "public/callbacks/utils.h"
+#include "public/servertime.h"
 #include "tests/clientdll/user/userworld.h"
 #include "tests/support/machine.h"
 
@@ -89,9 +90,23 @@ TEST_F( UserGames, ALaunchedGameIsReportedFromItsStartToItsEnd )
 	EXPECT_EQ( MinutesPlayed(), std::pair( 102, 12 ) );
 }
 
+// A frame that is under way still has an earlier time. So this waits for one that began on the stopped clocks.
+static void StopClocks()
+{
+	uint64 ulTime;
+	OnEngine( [&] { ulTime = CSTime::LServerTimeCur(); } );
+	const uint64 ulBefore = ulTime;
+	Plat_MoveClocks( 0, 10 );
+	auto BClocksStand = [&] {
+		OnEngine( [&] { ulTime = CSTime::LServerTimeCur(); } );
+		return ulTime >= ulBefore + 10'000'000;
+	};
+	WaitUntil( BClocksStand, "a frame on the stopped clocks" );
+}
+
 TEST_F( UserGames, ABurstOfChangesBecomesOneReportAfterFiftyMilliseconds )
 {
-	Plat_MoveClocks( 0, 0 );
+	StopClocks();
 	User().AdvertiseGame( k_game, CTavokID(), 1, 27015 );
 	User().AdvertiseGame( k_game, CTavokID(), 2, 27015 );
 	OnUser( []( CUser &user ) { user.GetRunningGames().SetGameDataBlob( k_game, "blob", 4 ); } );

@@ -168,7 +168,8 @@ TEST_F( UDPService, OfServersAt40And20And20MillisecondsTheSecondIsChosen )
 	Search( m_owner, { AddressOf( first ), AddressOf( second ), AddressOf( third ) } );
 	ASSERT_TRUE( m_net.BRunUntil( [&] { return g_UDPConnectionStats.pkts_recv == cPktsBefore + 3; } ) );
 
-	Plat_MoveClocks( 1, 0 );
+	// Slow clocks leave a busy machine enough time for the rest of the set-up.
+	Plat_MoveClocks( 0.1, 0 );
 	EXPECT_EQ( m_owner.AwaitEvents( m_net ), "connected" );
 	EXPECT_THAT( std::vector( { first.Get( "connections" ), second.Get( "connections" ), third.Get( "connections" ) } ),
 		ElementsAre( 0, 1, 0 ) );
