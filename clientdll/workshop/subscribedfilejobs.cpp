@@ -39,6 +39,7 @@ private:
 	CSubscribedFileManager &m_manager;
 	const RTime32 m_rtime32StartTime;
 	CUtlVector< AppId_t > m_vecAppIDs;
+	RTime32 m_rtimeLatest = 0;
 	bool m_bFailed = false;
 	bool m_bFileIsCached = false;  // set by a work thread
 };
@@ -57,7 +58,7 @@ bool CJobEnumerateSubscribedFilesForInstalledApps::BYieldingRunClientJob()
 		if ( !BYieldingEnumerateApp( nAppID ) )
 			m_bFailed = true;
 	}
-	m_manager.OnEnumerationFinished( m_bFailed );
+	m_manager.OnEnumerationFinished( m_bFailed, m_rtimeLatest );
 	return true;
 }
 
@@ -127,8 +128,9 @@ bool CJobEnumerateSubscribedFilesForInstalledApps::BYieldingTakeFile( const Page
 	if ( int64( rtimeLatest ) < s_rtimeEarliestToDownload.GetInt() )
 		return true;
 
-	m_manager.RaiseEnumerateStartTime( rtimeLatest );
-	if ( !m_bFileIsCached )
+	// The same version can be listed again, above all after a failed run. That must not end a pause.
+	m_rtimeLatest = std::max( m_rtimeLatest, rtimeLatest );
+	if ( !m_bFileIsCached && !m_manager.BIsPaused( file.published_file_id(), file.file_hcontent() ) )
 		m_manager.QueueDownload( file.published_file_id(), { file.file_hcontent(), file.file_size(), file.appid() } );
 	return true;
 }

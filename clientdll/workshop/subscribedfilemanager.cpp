@@ -64,10 +64,12 @@ void CSubscribedFileManager::StartEnumerateJob()
 	pJob->StartJob();
 }
 
-void CSubscribedFileManager::OnEnumerationFinished( bool bFailed )
+void CSubscribedFileManager::OnEnumerationFinished( bool bFailed, RTime32 rtimeLatest )
 {
 	m_jobidEnumerate = k_GIDNil;
 	m_bEnumeratedOnce = true;
+	if ( !bFailed )
+		m_rtime32EnumerateStartTime = std::max( m_rtime32EnumerateStartTime, rtimeLatest );
 	const float flHours = bFailed ? WeakRandomFloat( 1, 2 ) : WeakRandomFloat( 2, 4 );
 	m_scheduleEnumerate.Schedule( int64( flHours * k_flMicroSecPerHour ) );
 
@@ -136,6 +138,11 @@ void CSubscribedFileManager::CancelDownload( PublishedFileId_t nFileID )
 	m_treeQueuedDownloads.Remove( nFileID );
 	if ( CJobDownloadSubscribedFile *pJob = FindDownloadJob( nFileID ) )
 		pJob->Cancel();
+}
+
+bool CSubscribedFileManager::BIsPaused( PublishedFileId_t nFileID, UGCHandle_t hContent ) const
+{
+	return m_treePausedDownloads.HasElement( nFileID ) && GetInfo( nFileID ).m_hContent == hContent;
 }
 
 void CSubscribedFileManager::PauseDownload( PublishedFileId_t nFileID )

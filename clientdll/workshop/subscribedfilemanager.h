@@ -64,12 +64,10 @@ public:
 
 	// The rest is for the jobs.
 
-	// The next enumeration asks only for what has changed since the latest time given here.
-	void RaiseEnumerateStartTime( RTime32 rtime )
-	{
-		m_rtime32EnumerateStartTime = std::max( m_rtime32EnumerateStartTime, rtime );
-	}
-	void OnEnumerationFinished( bool bFailed );
+	// rtimeLatest is the time of the latest change that was listed. The next enumeration asks only for later ones, but after a
+	// failure it asks for the same ones again, because some were not listed.
+	void OnEnumerationFinished( bool bFailed, RTime32 rtimeLatest );
+	bool BIsPaused( PublishedFileId_t nFileID, UGCHandle_t hContent ) const;
 	void OnDownloadFinished( PublishedFileId_t nFileID );
 
 private:

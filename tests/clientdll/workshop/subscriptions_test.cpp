@@ -242,19 +242,32 @@ TEST_F( Subscriptions, ANewVersionFollowsTheRunningDownloadButTheSameVersionDoes
 	EXPECT_EQ( ReadWholeFile( UGCPath( "referenced", hNew ) + "map.bin" ), "new" );
 }
 
-TEST_F( Subscriptions, AFailedEnumerationIsRepeatedWithinTwoHours )
+TEST_F( Subscriptions, AFailedEnumerationIsRepeatedWholeWithinTwoHoursAndEndsNoPause )
 {
-	Service( "workshop-fill bob 10 1 subscriber=alice" );
+	Service( "app 20 common/workshop_visible=1" );
+	const PublishedFileId_t nUnlisted = Number( "workshop-fill bob 20 1 subscriber=alice" );
+	const PublishedFileId_t nPaused = Number( "workshop-fill bob 10 1 subscriber=alice" );
 	Service( "once 7378 reply 7322 1=1" );  // a reply of another kind
+	Service( "http /ugc/* hold=1" );
 	CPlayer alice;
+	MarkInstalled( alice, 20 );
 	Enumerate( alice );
-	EXPECT_THAT( TakeIDs< SubscribedFileDownloadQueued_t >( alice.m_ui ), IsEmpty() );
+	WaitForMessages( 7378, 2 );
+	alice.m_ui.WaitFor< SubscribedFileDownloadStarted_t >();
+	alice->PauseAllSubscribedFileDownloads();
+	EXPECT_EQ( alice.m_ui.WaitFor< SubscribedFileDownloadPaused_t >().m_nPublishedFileId, nPaused );
+	Service( "http-clear" );
+	WaitUntil( [&] { return alice->GetSubscribedFileDownloadCount() == 0; } );
+	alice.m_ui.TakeCallbackIDs();
 
 	Advance( 0.9 * 3600 );
 	Settle();
-	EXPECT_EQ( Service( "count 7378" ), "1" );
+	EXPECT_EQ( Service( "count 7378" ), "2" );
 	Advance( 1.1 * 3600 );
 	WaitForDownloads( alice );
+	Settle();
+	EXPECT_EQ( Service( "field 7378 -1 3" ), "0" );
+	EXPECT_THAT( TakeIDs< SubscribedFileDownloadStarted_t >( alice.m_ui ), ElementsAre( nUnlisted ) );
 }
 
 TEST_F( Subscriptions, AGameSharesTheDownloadAndALeftOverNeverReplacesTheCachedFile )
