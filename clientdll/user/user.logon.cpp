@@ -162,7 +162,9 @@ void CUser::OnLoggedOn()
 		return;
 	}
 
-	m_pRemoteStorage->GetSubscribedFileManager().ScheduleFirstEnumeration();
+	CSubscribedFileManager &subscribedFiles = m_pRemoteStorage->GetSubscribedFileManager();
+	subscribedFiles.ScheduleFirstEnumeration();
+	subscribedFiles.RetryFailedDownloads();
 	if ( BIsAnyGameRunning() )
 		m_runningGames.ScheduleGamesPlayedUpdate();
 

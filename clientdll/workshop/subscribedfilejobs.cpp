@@ -150,12 +150,12 @@ CJobDownloadSubscribedFile::CJobDownloadSubscribedFile(
 bool CJobDownloadSubscribedFile::BYieldingRunClientJob()
 {
 	m_pUser->PostCallbackToUI( SubscribedFileDownloadStarted_t{ m_ulPublishedFileId, m_info.m_unAppID, m_info.m_cubFile } );
-	std::ignore = m_pDownloadHelper->EYieldingGetUGC( false );
+	const bool bFetched = m_pDownloadHelper->EYieldingGetUGC( false ) == k_EResultOK;
 	const uint32 cubDownloaded = GetBytesDownloaded();
 
 	// The next job may be for this same file, resumed after a pause. It needs a new helper, not this cancelled one.
 	ReleaseHelper();
-	m_pUser->GetRemoteStorage().GetSubscribedFileManager().OnDownloadFinished( m_ulPublishedFileId );
+	m_pUser->GetRemoteStorage().GetSubscribedFileManager().OnDownloadFinished( m_ulPublishedFileId, !bFetched && !m_bCancelled );
 	if ( !m_bCancelled )
 		m_pUser->PostCallbackToUI( SubscribedFileDownloadEnded_t{ m_ulPublishedFileId, m_info.m_unAppID, cubDownloaded } );
 	return true;

@@ -34,6 +34,7 @@ void CSubscribedFileManager::Reset()
 	m_mapRunningDownloads.Purge();
 	m_treeQueuedDownloads.Purge();
 	m_treePausedDownloads.Purge();
+	m_treeFailedDownloads.Purge();
 	m_bEnumeratedOnce = false;
 	m_rtime32EnumerateStartTime = 0;
 	m_scheduleEnumerate.Cancel();
@@ -46,6 +47,7 @@ void CSubscribedFileManager::Validate( CValidator &validator, const char *pchNam
 	ValidateObj( m_mapRunningDownloads );
 	ValidateObj( m_treeQueuedDownloads );
 	ValidateObj( m_treePausedDownloads );
+	ValidateObj( m_treeFailedDownloads );
 }
 
 void CSubscribedFileManager::ScheduleFirstEnumeration()
@@ -79,6 +81,7 @@ void CSubscribedFileManager::OnEnumerationFinished( bool bFailed, RTime32 rtimeL
 		if ( !BStartQueuedDownload() )
 			break;
 	}
+	RetryFailedDownloads();
 }
 
 void CSubscribedFileManager::QueueDownload( PublishedFileId_t nFileID, SubscribedFileDownloadInfo_t info )
@@ -87,8 +90,7 @@ void CSubscribedFileManager::QueueDownload( PublishedFileId_t nFileID, Subscribe
 		return;
 
 	m_mapDownloadInfo.InsertOrOverwrite( nFileID, info );
-	m_treePausedDownloads.Remove( nFileID );
-	m_treeQueuedDownloads.Remove( nFileID );
+	RemoveFromTrees( nFileID );
 
 	const int cMaxRunning = s_nMaxSimultaneous.GetInt();
 	const bool bAtLimit = cMaxRunning > 0 && m_mapRunningDownloads.Count() >= cMaxRunning;
@@ -126,16 +128,32 @@ bool CSubscribedFileManager::BStartQueuedDownload()
 	return false;
 }
 
-void CSubscribedFileManager::OnDownloadFinished( PublishedFileId_t nFileID )
+void CSubscribedFileManager::OnDownloadFinished( PublishedFileId_t nFileID, bool bFailed )
 {
 	m_mapRunningDownloads.Remove( nFileID );
+	if ( bFailed && !m_treeQueuedDownloads.HasElement( nFileID ) )  // a newer version may be in the queue
+		m_treeFailedDownloads.Insert( nFileID );
 	BStartQueuedDownload();
+}
+
+void CSubscribedFileManager::RetryFailedDownloads()
+{
+	for ( int i : m_treeFailedDownloads.Slots() )
+	{
+		const PublishedFileId_t nFileID = m_treeFailedDownloads[i];
+		QueueDownload( nFileID, GetInfo( nFileID ) );
+	}
+}
+
+void CSubscribedFileManager::RemoveFromTrees( PublishedFileId_t nFileID )
+{
+	for ( auto *pTree : { &m_treeQueuedDownloads, &m_treePausedDownloads, &m_treeFailedDownloads } )
+		pTree->Remove( nFileID );
 }
 
 void CSubscribedFileManager::CancelDownload( PublishedFileId_t nFileID )
 {
-	m_treePausedDownloads.Remove( nFileID );
-	m_treeQueuedDownloads.Remove( nFileID );
+	RemoveFromTrees( nFileID );
 	if ( CJobDownloadSubscribedFile *pJob = FindDownloadJob( nFileID ) )
 		pJob->Cancel();
 }
@@ -157,10 +175,13 @@ void CSubscribedFileManager::PauseDownloads( std::optional< AppId_t > nAppID )
 	CUtlVector< PublishedFileId_t > vecFileIDs;
 	for ( const auto &[nFileID, jobID] : m_mapRunningDownloads )
 		vecFileIDs.AddToTail( nFileID );
-	for ( PublishedFileId_t nFileID : m_treeQueuedDownloads )
+	for ( const auto *pTree : { &m_treeQueuedDownloads, &m_treeFailedDownloads } )
 	{
-		if ( !m_mapRunningDownloads.HasElement( nFileID ) )
-			vecFileIDs.AddToTail( nFileID );
+		for ( PublishedFileId_t nFileID : *pTree )
+		{
+			if ( !m_mapRunningDownloads.HasElement( nFileID ) )
+				vecFileIDs.AddToTail( nFileID );
+		}
 	}
 
 	for ( PublishedFileId_t nFileID : vecFileIDs )

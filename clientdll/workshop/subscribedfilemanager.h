@@ -6,10 +6,10 @@
 //
 //	QueueDownload ─> queued ─> running ─> ended
 //	                   └─────────┴─> paused ─> QueueDownload again
+//	                             └─> failed ─> QueueDownload again, after the next logon or enumeration
 //
 //  - Queued files start by ascending id, as download slots come free, but none before the first enumeration has ended.
 //  - A cancelled download keeps its slot until its job has ended. If the file is resumed meanwhile, it waits in the queue.
-//  - A download that fails is not tried again, unless the service lists the file anew.
 //  - The user interface is told of each step (public/callbacks/workshop.h). Nothing of this state is stored.
 //
 // Main-loop thread only.
@@ -49,7 +49,10 @@ public:
 	void QueueDownload( PublishedFileId_t nFileID, SubscribedFileDownloadInfo_t info );
 	void CancelDownload( PublishedFileId_t nFileID );
 
-	// Without an app id, these act on all apps. A pause concerns only the files that are queued or running now.
+	// Call after each logon, because most downloads fail for want of a connection.
+	void RetryFailedDownloads();
+
+	// Without an app id, these act on all apps. A pause does not concern files that are subscribed to later.
 	void PauseDownloads( std::optional< AppId_t > nAppID );
 	void ResumeDownloads( std::optional< AppId_t > nAppID );
 
@@ -68,22 +71,24 @@ public:
 	// failure it asks for the same ones again, because some were not listed.
 	void OnEnumerationFinished( bool bFailed, RTime32 rtimeLatest );
 	bool BIsPaused( PublishedFileId_t nFileID, UGCHandle_t hContent ) const;
-	void OnDownloadFinished( PublishedFileId_t nFileID );
+	void OnDownloadFinished( PublishedFileId_t nFileID, bool bFailed );
 
 private:
 	void StartEnumerateJob();
 	bool BStartQueuedDownload();
 	void PauseDownload( PublishedFileId_t nFileID );
+	void RemoveFromTrees( PublishedFileId_t nFileID );
 	const SubscribedFileDownloadInfo_t &GetInfo( PublishedFileId_t nFileID ) const;
 	CJobDownloadSubscribedFile *FindDownloadJob( PublishedFileId_t nFileID ) const;
 
 	CUser &m_user;
 
-	// Every file that is running, queued or paused has an entry in m_mapDownloadInfo.
+	// Every file that is in one of the other containers has an entry in m_mapDownloadInfo. It is in one of the trees at most.
 	CUtlMap< PublishedFileId_t, SubscribedFileDownloadInfo_t > m_mapDownloadInfo;
 	CUtlMap< PublishedFileId_t, JobID_t > m_mapRunningDownloads;
 	CUtlRBTree< PublishedFileId_t > m_treeQueuedDownloads;
 	CUtlRBTree< PublishedFileId_t > m_treePausedDownloads;
+	CUtlRBTree< PublishedFileId_t > m_treeFailedDownloads;
 
 	JobID_t m_jobidEnumerate = k_GIDNil;
 	bool m_bEnumeratedOnce = false;

@@ -270,6 +270,33 @@ TEST_F( Subscriptions, AFailedEnumerationIsRepeatedWholeWithinTwoHoursAndEndsNoP
 	EXPECT_THAT( TakeIDs< SubscribedFileDownloadStarted_t >( alice.m_ui ), ElementsAre( nUnlisted ) );
 }
 
+TEST_F( Subscriptions, AFailedDownloadIsTriedAgainAfterTheNextLogonAndTheNextEnumeration )
+{
+	const UGCHandle_t hUGC = Share( "map" );
+	CPlayer alice;
+	Enumerate( alice );
+	Service( "http /ugc/* status=503" );
+	Service( "workshop-subscribe alice " + Publish( hUGC ) );
+	WaitForDownloads( alice );
+	alice.Reconnect();
+	WaitForDownloads( alice );
+	EXPECT_EQ( Service( "http-count /ugc/*" ), "2" );
+
+	alice->PauseAllSubscribedFileDownloads();
+	alice.m_ui.WaitFor< SubscribedFileDownloadPaused_t >();
+	Advance( 4.1 * 3600 );
+	WaitForMessages( 7378, 2 );
+	Settle();
+	EXPECT_EQ( Service( "http-count /ugc/*" ), "2" );
+	alice->ResumeAllSubscribedFileDownloads();
+	WaitForDownloads( alice );
+
+	Service( "http-clear" );
+	Advance( 4.1 * 3600 );
+	WaitForDownloads( alice );
+	EXPECT_EQ( ReadWholeFile( UGCPath( "referenced", hUGC ) + "map.bin" ), "map" );
+}
+
 TEST_F( Subscriptions, AGameSharesTheDownloadAndALeftOverNeverReplacesTheCachedFile )
 {
 	const UGCHandle_t hUGC = Share( "whole" );
