@@ -81,12 +81,17 @@ bool CAPIJobUploadScreenshots::BYieldingRunAPIJob()
 	return true;
 }
 
+void CAPIJobUploadScreenshots::BeginFiles()
+{
+	m_keyImage = CUserScreenshots::CloudKey( Current().m_strFilename );
+	m_keyThumbnail = CUserScreenshots::CloudKey( Current().m_strThumbname );
+	m_cubDone = m_cubTotal = 0;
+}
+
 void CAPIJobUploadScreenshots::YieldingProcessScreenshot()
 {
 	const ScreenshotUploadData_t &screenshot = Current();
-	m_keyImage = CUserScreenshots::CloudKey( screenshot.m_strFilename );
-	m_keyThumbnail = CUserScreenshots::CloudKey( screenshot.m_strThumbname );
-	m_cubDone = m_cubTotal = 0;
+	BeginFiles();
 	PostProgress();
 	CloudLog( "[GameID %llu] Processing screenshot #%d/%d - %s", screenshot.m_gameID.ToUint64(), m_iCurrent + 1,
 		m_vecScreenshots.Count(), screenshot.m_strFilename.Get() );
@@ -112,6 +117,8 @@ bool CAPIJobUploadScreenshots::BYieldingUploadScreenshot( uint64 *phUploaded )
 {
 	bool bSendImage, bSendThumbnail;
 	if ( !BPersistFile( m_keyImage, &bSendImage ) )
+		return false;
+	if ( BCloudHasAnotherPicture() && !( BYieldingMoveToFreeName() && BPersistFile( m_keyImage, &bSendImage ) ) )
 		return false;
 	if ( !BPersistFile( m_keyThumbnail, &bSendThumbnail ) )
 	{
@@ -156,6 +163,24 @@ bool CAPIJobUploadScreenshots::BPersistFile( const RemoteFileCacheKey_t &key, bo
 	m_cubTotal += pFile->m_unFileSize;
 	*pbNeedsUpload = pFile->m_eSyncState == k_ERemoteFileSyncStateNeedsUpload;
 	return true;
+}
+
+// While this machine was offline, another one may have uploaded a screenshot of the same name.
+bool CAPIJobUploadScreenshots::BCloudHasAnotherPicture()
+{
+	const RemoteFileCacheData_t *pFile = m_library.Storage().GetRemoteFileCacheData( m_keyImage );
+	return pFile && pFile->m_eSyncState == k_ERemoteFileSyncStateConflict && !BIsPublished();
+}
+
+bool CAPIJobUploadScreenshots::BYieldingMoveToFreeName()
+{
+	if ( !BYieldingAcquireLock( &m_library.m_lockFiles ) )
+		return false;
+
+	const bool bMoved = m_library.BMoveToFreeName( &Current() );
+	ReleaseLock( &m_library.m_lockFiles );
+	BeginFiles();
+	return bMoved;
 }
 
 bool CAPIJobUploadScreenshots::BYieldingUploadScreenshotFile( const RemoteFileCacheKey_t &key, ScreenshotUploadData_t *pMeasured )

@@ -53,8 +53,11 @@ private:
 	// These work on the current screenshot.
 	ScreenshotUploadData_t &Current() { return m_vecScreenshots[m_iCurrent]; }
 	void YieldingProcessScreenshot();
+	void BeginFiles();
 	[[nodiscard]] bool BYieldingUploadScreenshot( uint64 *phUploaded );
 	[[nodiscard]] bool BPersistFile( const RemoteFileCacheKey_t &key, bool *pbNeedsUpload );
+	bool BCloudHasAnotherPicture();
+	[[nodiscard]] bool BYieldingMoveToFreeName();
 	[[nodiscard]] bool BYieldingUploadScreenshotFile( const RemoteFileCacheKey_t &key, ScreenshotUploadData_t *pMeasured );
 	[[nodiscard]] bool BYieldingAddScreenshot( uint64 *phUploaded );
 	bool BIsPublished();

@@ -2,9 +2,11 @@
 
 #include "clientdll/screenshots/userscreenshots.h"
 
+#include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/screenshots/screenshotactions.h"
 #include "clientdll/user/user.h"
+#include "core1/fileio.h"
 
 #include <algorithm>
 
@@ -79,4 +81,44 @@ void CUserScreenshots::SetLocalScreenshotServerID( CGameID gameID, const char *p
 		pScreenshot->m_hUploadedScreenshot = hUploadedScreenshot;
 		SaveLocalScreenshotsToFile();
 	}
+}
+
+// Gives a screenshot new names on this machine, and in the caller's copy of its record. Its handle stays. The caller holds
+// m_lockFiles.
+bool CUserScreenshots::BMoveToFreeName( ScreenshotUploadData_t *pCopy )
+{
+	const CGameID gameID = pCopy->m_gameID;
+	const CUtlString strFormerFile = pCopy->GetFileName();
+	const ScreenshotUploadData_t *pFormer = m_index.Find( gameID, strFormerFile );
+	if ( !pFormer )
+		return false;
+
+	ScreenshotUploadData_t moved = *pFormer;
+	auto BMoveFile = [this]( const CRemoteStorageFilename &from, const CRemoteStorageFilename &to ) {
+		CUtlString strFrom, strTo;
+		return BResolveCloudName( from.Get(), &strFrom ) && BResolveCloudName( to.Get(), &strTo ) &&
+			BRenameFile( strFrom, strTo );
+	};
+
+	// The image goes last: a thumbnail that is missing is made again.
+	if ( !BAllocateScreenshotFilenames( &moved ) || !BMoveFile( pCopy->m_strThumbname, moved.m_strThumbname ) ||
+		!BMoveFile( pCopy->m_strFilename, moved.m_strFilename ) )
+		return false;
+
+	const ScreenshotHandle hScreenshot = GetScreenshotHandle( gameID, strFormerFile );
+	GameHandles_t &handles = m_mapScreenshotHandles.FindOrInsert( gameID );
+	handles.m_mapHandles.RemoveAt( handles.m_mapHandles.Find( strFormerFile ) );
+	handles.m_mapHandles.InsertOrOverwrite( moved.GetFileName(), hScreenshot );
+	handles.m_mapFileNames.InsertOrOverwrite( hScreenshot, moved.GetFileName() );
+
+	// The cloud's next list brings these back, as the other machine's.
+	Storage().RemoveRemoteFileCacheData( CloudKey( pCopy->m_strFilename ) );
+	Storage().RemoveRemoteFileCacheData( CloudKey( pCopy->m_strThumbname ) );
+
+	pCopy->m_strFilename = moved.m_strFilename;
+	pCopy->m_strThumbname = moved.m_strThumbname;
+	m_index.BRemove( gameID, strFormerFile );
+	m_index.Insert( std::move( moved ) );
+	SaveLocalScreenshotsToFile();
+	return true;
 }

@@ -11,7 +11,8 @@
 //	TavokAPICall_t hCall = library.UploadBatch( nPermissions );                                ... ScreenshotBatchResult_t
 //
 // Images and thumbnails are JPEG files in the cloud folder of a reserved app, g_AppIDScreenshots. They stay on this machine
-// until they are uploaded. Before an upload or a recovery, the user interface loads that app's cloud cache.
+// until they are uploaded. Before an upload or a recovery, the user interface has that app's cloud files evaluated. An upload
+// then knows the names that other machines have used, and replaces none of their pictures.
 //
 //  - A handle stands for a game and a file name. It is never stored, and never given to another screenshot.
 //  - The index (screenshotindex.h) is read when it is first needed. An index that cannot be read counts as empty, and is
@@ -137,6 +138,7 @@ private:
 	TavokAPICall_t StartAction( CAPIJobScreenshotAction *pJob );
 	CAPIJobScreenshotAction *GetActionJob() const;
 	void SetLocalScreenshotServerID( CGameID gameID, const char *pchFile, uint64 hUploadedScreenshot );
+	[[nodiscard]] bool BMoveToFreeName( ScreenshotUploadData_t *pCopy );
 
 	CUser &m_user;
 

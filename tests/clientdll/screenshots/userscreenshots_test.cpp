@@ -675,3 +675,36 @@ TEST_F( Screenshots, TheNextAccountInheritsNothing )
 	EXPECT_EQ( client.Count(), 1 );
 	EXPECT_EQ( client.Location( client.Listed( 0 ).m_hScreenshot ), "alice's place" );
 }
+
+TEST_F( Screenshots, AnUploadLeavesAnotherMachinesPictureOfTheSameNameAlone )
+{
+	CPhotographer alice;
+	const ScreenshotHandle hShot = alice.Write();
+	const std::string strName = fs::path( alice.Path( hShot ) ).filename();
+	alice.m_ui.LogOff();
+	RunHostProcess( [] {
+		UseMachine( "laptop" );
+		CPhotographer laptop;
+		EXPECT_EQ( laptop.Upload( { laptop.Write() } ), Counts_t( 1, 1 ) );
+	} );
+	const uint64 hLaptops = std::stoull( Service( "screenshot-list alice" ) );
+	const std::string strLaptops = OnService( hLaptops, "image" );
+
+	alice.LogOn( "alice" );
+	alice.Storage().EvaluateRemoteStorageSyncState( k_nLibraryApp );
+	while ( alice.m_ui.WaitFor< RemoteStorageAppSyncStatusCheck_t >().m_nAppID != k_nLibraryApp )
+		continue;
+	alice.UI().SetLocalScreenshotCaption( k_gameID, hShot, "mine" );
+	EXPECT_EQ( alice.Upload( { hShot } ), Counts_t( 1, 1 ) );
+	const Listed_t listed = alice.Listed( 0 );
+	EXPECT_EQ( listed.m_hScreenshot, hShot );
+	EXPECT_STREQ( listed.m_rgchCaption, "mine" );
+	EXPECT_EQ( alice.Count(), 1 );
+	EXPECT_THAT( alice.Path( hShot ), Not( EndsWith( strName ) ) );
+	EXPECT_TRUE( HexBytes( OnService( listed.m_hUploaded, "image" ) ) == ReadWholeFile( alice.Path( hShot ) ) );
+	EXPECT_TRUE( HexBytes( OnService( listed.m_hUploaded, "thumbnail" ) ) == ReadWholeFile( alice.Path( hShot, true ) ) );
+	EXPECT_TRUE( OnService( hLaptops, "image" ) == strLaptops );
+
+	EXPECT_EQ( alice.Result( alice.UI().DeleteBatch( true ) ), Counts_t( 1, 1 ) );
+	EXPECT_EQ( Service( "screenshot-list alice" ), std::to_string( hLaptops ) );
+}
