@@ -23,8 +23,8 @@ constexpr char k_szInstalledAppsKey[] = "Software\\Zorvo\\Tavok\\Apps";
 class CJobEnumerateSubscribedFilesForInstalledApps final : public CClientJob
 {
 public:
-	CJobEnumerateSubscribedFilesForInstalledApps( CUser &user, RTime32 rtimeStart )
-		: CClientJob( &user ), m_manager( user.GetRemoteStorage().GetSubscribedFileManager() ), m_rtime32StartTime( rtimeStart )
+	explicit CJobEnumerateSubscribedFilesForInstalledApps( CUser &user )
+		: CClientJob( &user ), m_manager( user.GetRemoteStorage().GetSubscribedFileManager() )
 	{}
 
 private:
@@ -37,9 +37,8 @@ private:
 	[[nodiscard]] bool BYieldingTakeFile( const Page_t::PublishedFileId &file );
 
 	CSubscribedFileManager &m_manager;
-	const RTime32 m_rtime32StartTime;
 	CUtlVector< AppId_t > m_vecAppIDs;
-	RTime32 m_rtimeLatest = 0;
+	RTime32 m_rtimeLatest = 0;  // of the current app's changes
 	bool m_bFailed = false;
 	bool m_bFileIsCached = false;  // set by a work thread
 };
@@ -58,7 +57,7 @@ bool CJobEnumerateSubscribedFilesForInstalledApps::BYieldingRunClientJob()
 		if ( !BYieldingEnumerateApp( nAppID ) )
 			m_bFailed = true;
 	}
-	m_manager.OnEnumerationFinished( m_bFailed, m_rtimeLatest );
+	m_manager.OnEnumerationFinished( m_bFailed );
 	return true;
 }
 
@@ -91,7 +90,8 @@ bool CJobEnumerateSubscribedFilesForInstalledApps::BYieldingEnumerateApp( AppId_
 	CJobLocal< CProtoBufMsg< CMsgClientUCMEnumerateUserSubscribedFilesWithUpdates > > msgRequest(
 		k_EMsgClientUCMEnumerateUserSubscribedFilesWithUpdates );
 	msgRequest->Body().set_app_id( nAppID );
-	msgRequest->Body().set_start_time( m_rtime32StartTime );
+	msgRequest->Body().set_start_time( m_manager.GetEnumerateStartTime( nAppID ) );
+	m_rtimeLatest = 0;
 
 	for ( uint64 iStart = 0;; )
 	{
@@ -110,7 +110,10 @@ bool CJobEnumerateSubscribedFilesForInstalledApps::BYieldingEnumerateApp( AppId_
 
 		// An empty page ends the list whatever its total says, or the same page would be asked for without end.
 		iStart += page.subscribed_files_size();
-		if ( m_bFailed || page.subscribed_files().empty() || iStart >= page.total_results() )
+		const bool bComplete = page.subscribed_files().empty() || iStart >= page.total_results();
+		if ( bComplete )
+			m_manager.OnAppEnumerated( nAppID, m_rtimeLatest );
+		if ( bComplete || m_bFailed )
 			return true;
 	}
 }
@@ -128,7 +131,7 @@ bool CJobEnumerateSubscribedFilesForInstalledApps::BYieldingTakeFile( const Page
 	if ( int64( rtimeLatest ) < s_rtimeEarliestToDownload.GetInt() )
 		return true;
 
-	// The same version can be listed again, above all after a failed run. That must not end a pause.
+	// The latest change is listed each time, and after a failure all of them are. That must not end a pause.
 	m_rtimeLatest = std::max( m_rtimeLatest, rtimeLatest );
 	if ( !m_bFileIsCached && !m_manager.BIsPaused( file.published_file_id(), file.file_hcontent() ) )
 		m_manager.QueueDownload( file.published_file_id(), { file.file_hcontent(), file.file_size(), file.appid() } );
@@ -136,9 +139,9 @@ bool CJobEnumerateSubscribedFilesForInstalledApps::BYieldingTakeFile( const Page
 }
 }  // namespace
 
-CJob *NewJobEnumerateSubscribedFilesForInstalledApps( CUser &user, RTime32 rtimeStart )
+CJob *NewJobEnumerateSubscribedFilesForInstalledApps( CUser &user )
 {
-	return new CJobEnumerateSubscribedFilesForInstalledApps( user, rtimeStart );
+	return new CJobEnumerateSubscribedFilesForInstalledApps( user );
 }
 
 CJobDownloadSubscribedFile::CJobDownloadSubscribedFile(

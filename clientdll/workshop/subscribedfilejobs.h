@@ -7,8 +7,8 @@
 
 class CUGCDownloadHelper;
 
-// Asks the service for the subscriptions that were made or updated since rtimeStart, and queues those that are not cached.
-CJob *NewJobEnumerateSubscribedFilesForInstalledApps( CUser &user, RTime32 rtimeStart );
+// Asks the service for the subscriptions that are new or updated since the last time, and queues those that are not cached.
+CJob *NewJobEnumerateSubscribedFilesForInstalledApps( CUser &user );
 
 // Brings one file into the disk cache.
 class CJobDownloadSubscribedFile final : public CClientJob

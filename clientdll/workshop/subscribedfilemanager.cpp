@@ -36,7 +36,7 @@ void CSubscribedFileManager::Reset()
 	m_treePausedDownloads.Purge();
 	m_treeFailedDownloads.Purge();
 	m_bEnumeratedOnce = false;
-	m_rtime32EnumerateStartTime = 0;
+	m_mapEnumerateStartTimes.Purge();
 	m_scheduleEnumerate.Cancel();
 }
 
@@ -48,6 +48,7 @@ void CSubscribedFileManager::Validate( CValidator &validator, const char *pchNam
 	ValidateObj( m_treeQueuedDownloads );
 	ValidateObj( m_treePausedDownloads );
 	ValidateObj( m_treeFailedDownloads );
+	ValidateObj( m_mapEnumerateStartTimes );
 }
 
 void CSubscribedFileManager::ScheduleFirstEnumeration()
@@ -61,17 +62,21 @@ void CSubscribedFileManager::StartEnumerateJob()
 	if ( m_jobidEnumerate != k_GIDNil )
 		return;
 
-	CJob *pJob = NewJobEnumerateSubscribedFilesForInstalledApps( m_user, m_rtime32EnumerateStartTime );
+	CJob *pJob = NewJobEnumerateSubscribedFilesForInstalledApps( m_user );
 	m_jobidEnumerate = pJob->GetJobID();
 	pJob->StartJob();
 }
 
-void CSubscribedFileManager::OnEnumerationFinished( bool bFailed, RTime32 rtimeLatest )
+void CSubscribedFileManager::OnAppEnumerated( AppId_t nAppID, RTime32 rtimeLatest )
+{
+	RTime32 &rtimeStart = m_mapEnumerateStartTimes.FindOrInsert( nAppID );
+	rtimeStart = std::max( rtimeStart, rtimeLatest );
+}
+
+void CSubscribedFileManager::OnEnumerationFinished( bool bFailed )
 {
 	m_jobidEnumerate = k_GIDNil;
 	m_bEnumeratedOnce = true;
-	if ( !bFailed )
-		m_rtime32EnumerateStartTime = std::max( m_rtime32EnumerateStartTime, rtimeLatest );
 	const float flHours = bFailed ? WeakRandomFloat( 1, 2 ) : WeakRandomFloat( 2, 4 );
 	m_scheduleEnumerate.Schedule( int64( flHours * k_flMicroSecPerHour ) );
 

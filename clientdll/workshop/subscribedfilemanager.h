@@ -67,9 +67,10 @@ public:
 
 	// The rest is for the jobs.
 
-	// rtimeLatest is the time of the latest change that was listed. The next enumeration asks only for later ones, but after a
-	// failure it asks for the same ones again, because some were not listed.
-	void OnEnumerationFinished( bool bFailed, RTime32 rtimeLatest );
+	// An enumeration asks only for an app's changes since this time: the latest that a complete list had, or 0 before the first.
+	RTime32 GetEnumerateStartTime( AppId_t nAppID ) const { return m_mapEnumerateStartTimes.FindOrDefault( nAppID ); }
+	void OnAppEnumerated( AppId_t nAppID, RTime32 rtimeLatest );
+	void OnEnumerationFinished( bool bFailed );
 	bool BIsPaused( PublishedFileId_t nFileID, UGCHandle_t hContent ) const;
 	void OnDownloadFinished( PublishedFileId_t nFileID, bool bFailed );
 
@@ -92,6 +93,6 @@ private:
 
 	JobID_t m_jobidEnumerate = k_GIDNil;
 	bool m_bEnumeratedOnce = false;
-	RTime32 m_rtime32EnumerateStartTime = 0;
+	CUtlMap< AppId_t, RTime32 > m_mapEnumerateStartTimes;
 	CScheduledFunction< CSubscribedFileManager > m_scheduleEnumerate{ this, &CSubscribedFileManager::StartEnumerateJob };
 };

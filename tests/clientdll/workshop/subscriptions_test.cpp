@@ -242,7 +242,24 @@ TEST_F( Subscriptions, ANewVersionFollowsTheRunningDownloadButTheSameVersionDoes
 	EXPECT_EQ( ReadWholeFile( UGCPath( "referenced", hNew ) + "map.bin" ), "new" );
 }
 
-TEST_F( Subscriptions, AFailedEnumerationIsRepeatedWholeWithinTwoHoursAndEndsNoPause )
+TEST_F( Subscriptions, AGameThatIsInstalledLaterGetsItsOlderSubscriptionsToo )
+{
+	Service( "app 20 common/workshop_visible=1" );
+	const std::string strOlder = Service( "workshop-item bob 20 map updated=1400000000" );
+	const std::string strNewer = Service( "workshop-item bob 10 map updated=1500000000" );
+	for ( const std::string &strID : { strOlder, strNewer } )
+		Service( "workshop-subscribe alice " + strID + " time=1400000000 push=0" );
+	CPlayer alice;
+	Enumerate( alice );
+	WaitForDownloads( alice );
+
+	MarkInstalled( alice, 20 );
+	Advance( 4.1 * 3600 );
+	EXPECT_EQ( to_string( alice.m_ui.WaitFor< SubscribedFileDownloadEnded_t >().m_nPublishedFileId ), strOlder );
+	EXPECT_EQ( Service( "field 7378 1 3" ), "1500000000" );
+}
+
+TEST_F( Subscriptions, AFailedEnumerationIsRepeatedWithinTwoHoursAndEndsNoPause )
 {
 	Service( "app 20 common/workshop_visible=1" );
 	const PublishedFileId_t nUnlisted = Number( "workshop-fill bob 20 1 subscriber=alice" );
@@ -266,7 +283,7 @@ TEST_F( Subscriptions, AFailedEnumerationIsRepeatedWholeWithinTwoHoursAndEndsNoP
 	Advance( 1.1 * 3600 );
 	WaitForDownloads( alice );
 	Settle();
-	EXPECT_EQ( Service( "field 7378 -1 3" ), "0" );
+	EXPECT_EQ( Service( "field 7378 2 3" ), "0" );
 	EXPECT_THAT( TakeIDs< SubscribedFileDownloadStarted_t >( alice.m_ui ), ElementsAre( nUnlisted ) );
 }
 
