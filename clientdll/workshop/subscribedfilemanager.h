@@ -6,10 +6,10 @@
 //
 //	QueueDownload ─> queued ─> running ─> ended
 //	                   └─────────┴─> paused ─> QueueDownload again
-//	                             └─> failed ─> QueueDownload again, after the next logon or enumeration
 //
 //  - Queued files start by ascending id, as download slots come free, but none before the first enumeration has ended.
 //  - A cancelled download keeps its slot until its job has ended. If the file is resumed meanwhile, it waits in the queue.
+//  - A download that fails is queued again after the next logon, and after the next enumeration.
 //  - The user interface is told of each step (public/callbacks/workshop.h). Nothing of this state is stored.
 //
 // Main-loop thread only.
