@@ -64,15 +64,17 @@ void CP2PVoiceSystem::RunFrame( bool bHoldMicrophone, const netadr_t &adrSTUN, c
 {
 	m_adrSTUN = adrSTUN;
 	m_adrRelay = adrRelay;
+
+	// A busy main loop runs more frames than are needed here. But the microphone's payload lasts for one frame only.
+	const CUtlBuffer &bufMicrophone = *GVoiceEngine().GetMicrophoneBuffer();
 	const double flNow = Plat_FloatTime();
-	if ( flNow - m_flLastFrameTime < k_flMinSecondsBetweenFrames )
+	if ( flNow - m_flLastFrameTime < k_flMinSecondsBetweenFrames && bufMicrophone.TellPut() == 0 )
 		return;
 	m_flLastFrameTime = flNow;
 
 	for ( const CUtlVector< uint8 > &vecPayload : decltype( m_Packets )( std::move( m_Packets ) ) )
 		DispatchTrackerPayload( vecPayload );
 
-	const CUtlBuffer &bufMicrophone = *GVoiceEngine().GetMicrophoneBuffer();
 	const bool bTransmit = !m_bInGameVoiceSpeaking && !bHoldMicrophone && bufMicrophone.TellPut() > 0;
 	for ( auto &[hCall, pCall] : m_Clients )
 	{

@@ -1,7 +1,7 @@
 #pragma once
 
 // A voice system without an engine, a service or a network. The test is its main loop, its friends component and all its
-// peers. The clocks stand still, and each Frame moves them by 50 ms.
+// peers. The clocks stand still, and a Frame moves them by 50 ms.
 
 #include "clientdll/p2p/tracker.h"
 #include "clientdll/user/base/baseusermessages.h"
@@ -130,12 +130,12 @@ public:
 	}
 
 	// The microphone delivers the samples in the first frame.
-	void Frame( const Samples_t &samples = {}, int cFrames = 1 )
+	void Frame( const Samples_t &samples = {}, int cFrames = 1, double flSecondsPerFrame = 0.0501 )
 	{
 		CTestMicrophone::s_samples = samples;
 		for ( ; cFrames > 0; cFrames-- )
 		{
-			Plat_MoveClocks( 0, 0.0501 );
+			Plat_MoveClocks( 0, flSecondsPerFrame );
 			GVoiceEngine().MicrophoneThink();
 			m_pSystem->RunFrame( false, {}, k_adrRelay );
 		}

@@ -461,6 +461,16 @@ TEST_F( Call, SendsVoiceOnlyWhenThePeerIsMeantToHearIt )
 	EXPECT_FALSE( CTestMicrophone::s_bOn );
 }
 
+TEST_F( Call, LosesNoVoiceWhenFramesFollowQuickly )
+{
+	m_pSystem->StartTalking( AnswerCallFromBob() );
+	Frame( k_loud );
+	for ( int i = 0; i < 3; i++ )
+		Frame( k_loud, 1, 0.005 );
+	Frame();
+	EXPECT_EQ( Socket().m_sent.back(), VoiceRecord( 1, RawPayload( k_loud ) + RawPayload( k_loud ) + RawPayload( k_loud ) ) );
+}
+
 TEST_F( Call, TellsThePeerItsState )
 {
 	const auto SentWithin = [&]( double flSeconds ) {
