@@ -13,14 +13,6 @@ void TrackerHeader_t::SetRelayServer( const netadr_t &adr )
 	m_eRelayAddressType = adr.type;
 }
 
-netadr_t TrackerHeader_t::GetRelayServer() const
-{
-	netadr_t adr( m_unRelayIP, m_usRelayPort );
-	const bool bKnownType = m_eRelayAddressType >= k_ENetAdrNone && m_eRelayAddressType <= k_ENetAdrIP;
-	adr.type = bKnownType ? ENetAdrType( m_eRelayAddressType ) : k_ENetAdrNone;
-	return adr;
-}
-
 void WriteTrackerPayload( TrackerHeader_t header, const Candidate &candidate, CUtlBuffer &bufPayload )
 {
 	CUtlBuffer buf;

@@ -31,7 +31,6 @@ enum ETrackerMsgKind : uint16
 struct TrackerHeader_t
 {
 	void SetRelayServer( const netadr_t &adr );
-	netadr_t GetRelayServer() const;
 
 	ETrackerMsgKind m_eKind = _ClientToTrackerAddLocalCandidates;
 	CTavokID m_tavokIDLocal;
