@@ -93,7 +93,7 @@ auto CP2PNetworkingSession::GetOrCreateP2PConnection( CTavokID tavokIDRemote ) -
 		if ( pConnection->m_pP2PSocket && pConnection->m_pP2PSocket->IsDead() )
 		{
 			g_pJingleWrapper->DestroySocket( pConnection->m_pP2PSocket, false );
-			pConnection->m_pP2PSocket = CreateP2PSocket( tavokIDRemote );
+			GiveNewSocket( *pConnection );
 		}
 		return *pConnection;
 	}
@@ -114,6 +114,15 @@ auto CP2PNetworkingSession::GetOrCreateP2PConnection( CTavokID tavokIDRemote ) -
 		tavokIDRemote.FormatText() );
 	m_vecConnectionToEstablish.AddToTail( tavokIDRemote );
 	return connection;
+}
+
+// The connection's time limits begin anew. With those of its former socket it could fail, and drop what it has queued,
+// while the new socket is still connecting.
+void CP2PNetworkingSession::GiveNewSocket( P2PConnection_t &connection )
+{
+	connection.m_pP2PSocket = CreateP2PSocket( connection.m_tavokIDRemote );
+	connection.m_timeConnectStarted = connection.m_timeLastAccess = connection.m_timeUnwriteableSince = CSTime();
+	connection.m_bUnwriteable = true;
 }
 
 IP2PSocket *CP2PNetworkingSession::CreateP2PSocket( CTavokID tavokIDRemote )
@@ -138,9 +147,7 @@ void CP2PNetworkingSession::EstablishP2PConnection( P2PConnection_t &connection 
 		return;
 
 	const CTavokID tavokIDRemote = connection.m_tavokIDRemote;
-	connection.m_pP2PSocket = CreateP2PSocket( tavokIDRemote );
-	connection.m_timeConnectStarted = connection.m_timeLastAccess = connection.m_timeUnwriteableSince = CSTime();
-
+	GiveNewSocket( connection );
 	if ( const P2PConnectionRequest_t *pRequest = m_mapP2PConnectionRequests.FindElement( tavokIDRemote ) )
 	{
 		for ( const Candidate &candidate : pRequest->m_vecQueuedCandidates )

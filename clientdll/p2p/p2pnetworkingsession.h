@@ -127,6 +127,7 @@ private:
 	P2PConnection_t *FindConnection( CTavokID tavokIDRemote ) const;
 	P2PConnection_t *FindConnection( const IP2PSocket *pSocket ) const;
 	P2PConnection_t &GetOrCreateP2PConnection( CTavokID tavokIDRemote );
+	void GiveNewSocket( P2PConnection_t &connection );
 	IP2PSocket *CreateP2PSocket( CTavokID tavokIDRemote );
 	void EstablishP2PConnection( P2PConnection_t &connection );
 	void EndConnection( P2PConnection_t &connection );

@@ -228,6 +228,28 @@ TEST_F( P2PSession, ReplacesASocketToWhichThePeerSaidGoodbye )
 	EXPECT_EQ( m_alice.GetStatus( Stranger( 1 ) )->m_cPacketsQueued, 1 );
 }
 
+TEST_F( P2PSession, GivesANewSocketItsFullTimeToConnect )
+{
+	ConnectAndReceive( Stranger( 1 ), {} );
+	OnEngine( [] {
+		g_pJingleWrapper->Think();
+		CMemoryChannel::At( 0 ).SetState( k_EP2PConnectionStateNone );
+	} );
+	Advance( 16 );
+	EXPECT_EQ( m_alice.m_game.WaitFor< P2PSessionConnectionFailed_t >().m_eSessionError, k_EP2PSessionErrorTimeout );
+	Advance( 90 );
+
+	// The peer's first candidate clears the error, and the limits count again.
+	m_alice.Send( Stranger( 1 ), "are you back?" );
+	SendCandidate( Stranger( 1 ) );
+	Advance( 14 );
+	EXPECT_FALSE( m_alice.m_game.BHasCallback( P2PSessionConnectionFailed_t::k_iCallback ) );
+	ASSERT_TRUE( m_alice.GetStatus( Stranger( 1 ) ) );
+	EXPECT_EQ( m_alice.GetStatus( Stranger( 1 ) )->m_cPacketsQueued, 1 );
+	Advance( 16 );
+	EXPECT_TRUE( m_alice.m_game.BHasCallback( P2PSessionConnectionFailed_t::k_iCallback ) );
+}
+
 TEST_F( P2PSession, CountsItsDirectAndRelayedConnectionsInTheClientStatistics )
 {
 	Service( "send 5480 1={ 1=0 2=1 } 1={ 1=1 2=1 } 1={ 1=2 2=1 }" );
