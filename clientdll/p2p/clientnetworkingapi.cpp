@@ -66,7 +66,7 @@ void CClientNetworkingAPI::OnTavokPipeClosed( HTavokPipe hPipe )
 	ShutdownP2PIfUnused();
 }
 
-void CClientNetworkingAPI::Shutdown()
+void CClientNetworkingAPI::EndConnections()
 {
 	for ( int iSocket : m_listSNetSockets.Indices() )
 	{
@@ -74,15 +74,21 @@ void CClientNetworkingAPI::Shutdown()
 		LogNetAPI( "CClientNetworkingAPI::Shutdown() destroying attached socket #%d\n", hSocket );
 		DestroySocket( hSocket, false );
 	}
+
+	for ( const auto &[nAppID, pSession] : m_mapP2PNetworkingSessions )
+		pSession->CloseAllP2PConnections();
+	m_mapP2PNetworkingSessions.Purge();
+	ShutdownP2PIfUnused();
+}
+
+void CClientNetworkingAPI::Shutdown()
+{
+	EndConnections();
 	for ( int iListenSocket : m_listSNetListenSockets.Indices() )
 		DestroyListenSocket( m_listSNetListenSockets[iListenSocket]->GetOwner().m_hListenSocket, false );
 	m_vecSocketsToDestroy.Purge();
 	m_vecDestroyedSockets.Purge();
 	m_pSocket.reset();
-
-	for ( const auto &[nAppID, pSession] : m_mapP2PNetworkingSessions )
-		pSession->CloseAllP2PConnections();
-	m_mapP2PNetworkingSessions.Purge();
 	ShutdownP2PIfUnused();
 }
 

@@ -46,7 +46,8 @@ public:
 
 	void RunFrame();
 	void OnTavokPipeClosed( HTavokPipe hPipe );  // the pipe is no longer among the user's
-	void Shutdown();                             // ends every socket and session; it may be called again
+	void EndConnections();                       // when another account logs on, because peers know them by the former one
+	void Shutdown();                             // ends the listen sockets too; it may be called again
 	void DumpState();                            // prints the sessions
 	void Validate( CValidator &validator, const char *pchName );
 

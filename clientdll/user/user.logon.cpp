@@ -1,6 +1,7 @@
 #include "clientdll/cloud/clientcloudschedule.h"
 #include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/content/download/csinterface.h"
+#include "clientdll/p2p/clientnetworkingapi.h"
 #include "clientdll/screenshots/userscreenshots.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/friends/userfriends.h"
@@ -120,6 +121,7 @@ void CUser::ClaimAccountValues()
 			m_account.m_sEmail = former.m_sEmail;
 		SetCurrentSessionToken( 0 );
 		DropIssuedAuthTickets();
+		GetClientNetworkingAPI().EndConnections();
 	}
 	m_account.m_tavokID = GetTavokID();
 }

@@ -250,6 +250,24 @@ TEST_F( P2PSession, GivesANewSocketItsFullTimeToConnect )
 	EXPECT_TRUE( m_alice.m_game.BHasCallback( P2PSessionConnectionFailed_t::k_iCallback ) );
 }
 
+TEST_F( P2PSession, EndsWhenAnotherAccountLogsOn )
+{
+	const SNetListenSocket_t hListen = m_alice.Net().CreateListenSocket( 1, 0, 0, true );
+	m_alice.Send( Stranger( 1 ), "this is Alice" );
+	m_alice.m_ui.LogOff();
+	m_alice.m_ui.LogOn( "alice" );
+	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) ) );
+
+	MakeAccount( *this, "carol" );
+	m_alice.m_ui.LogOff();
+	m_alice.m_ui.LogOn( "carol" );
+	EXPECT_FALSE( m_alice.GetStatus( Stranger( 1 ) ) );
+
+	uint32 unIP;
+	uint16 usPort;
+	EXPECT_TRUE( m_alice.Net().GetListenSocketInfo( hListen, &unIP, &usPort ) );
+}
+
 TEST_F( P2PSession, CountsItsDirectAndRelayedConnectionsInTheClientStatistics )
 {
 	Service( "send 5480 1={ 1=0 2=1 } 1={ 1=1 2=1 } 1={ 1=2 2=1 }" );
