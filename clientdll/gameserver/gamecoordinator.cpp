@@ -85,6 +85,12 @@ void CClientGameCoordinator::OnMessageReceived( AppId_t unAppID, uint32 unMsgTyp
 	m_pUser->PostCallbackToApp( unAppID, GCMessageQueued_t{ uint32( queue.Element( queue.Head() ).m_memory.Count() ) } );
 }
 
+void CClientGameCoordinator::DropMessages()
+{
+	for ( auto &[unAppID, queue] : m_mapMessageQueues )
+		queue.RemoveAll();
+}
+
 // Returns NULL if no message waits for the app.
 CClientGameCoordinator::Queue_t *CClientGameCoordinator::FindQueueWithMessages( AppId_t unAppID )
 {

@@ -31,6 +31,9 @@ public:
 	void RegisterApp( AppId_t unAppID ) { m_mapMessageQueues.FindOrInsert( unAppID ); }
 	void UnregisterApp( AppId_t unAppID ) { m_mapMessageQueues.Remove( unAppID ); }
 
+	// For another account. The apps stay registered.
+	void DropMessages();
+
 	void OnMessageReceived( AppId_t unAppID, uint32 unMsgType, const void *pvData, uint32 cubData );
 
 	void Validate( CValidator &validator, const char *pchName );

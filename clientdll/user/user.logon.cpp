@@ -1,6 +1,7 @@
 #include "clientdll/cloud/clientcloudschedule.h"
 #include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/content/download/csinterface.h"
+#include "clientdll/gameserver/gamecoordinator.h"
 #include "clientdll/p2p/clientnetworkingapi.h"
 #include "clientdll/screenshots/userscreenshots.h"
 #include "clientdll/user/user.internal.h"
@@ -122,6 +123,7 @@ void CUser::ClaimAccountValues()
 		SetCurrentSessionToken( 0 );
 		DropIssuedAuthTickets();
 		GetClientNetworkingAPI().EndConnections();
+		GetGameCoordinator().DropMessages();
 	}
 	m_account.m_tavokID = GetTavokID();
 }

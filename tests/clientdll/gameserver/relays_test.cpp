@@ -105,6 +105,14 @@ TEST_F( Coordinator, APlayersMessagesLastAsLongAsTheGameRuns )
 	Deliver( 2 );
 	Deliver( 3 );
 	EXPECT_EQ( Retrieve( ui, 490 ), "2:x" );
+
+	// What is left is not for another account.
+	Service( "account bob" );
+	ui.LogOff();
+	ui.LogOn( "bob" );
+	EXPECT_EQ( Retrieve( ui, 490 ), "1" );
+	Service( "@bob send 5453 1=490 2=4" );
+	Settle( "@bob" );
 	game.Tell( "quit" );
 	game.Join();
 	EXPECT_TRUE( ui.WaitFor< GameRunningChanged_t >().m_bEnded );
