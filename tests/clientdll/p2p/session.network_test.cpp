@@ -2,6 +2,7 @@
 
 #include "tests/clientdll/p2p/player.h"
 
+#include "interfaces/iclientgameserver.h"
 #include "tests/support/files.h"
 #include "tests/support/trialsize.h"
 
@@ -166,4 +167,32 @@ TEST_F( P2PBetweenProcesses, SurvivesAKilledPeerAndConnectsToItAgain )
 	Connect();
 	ExpectEchoes( { "again" }, k_EP2PSendTypeReliable );
 	m_bob->Join();
+}
+
+TEST( P2PWithAGameServer, AnAnonymousServerAnswersAPlayer )
+{
+	CWorld world( { "own-hosts=1" } );
+	const CTavokID idAlice = MakeAccount( world, "alice" );
+	CHostProcess server(
+		[]( CTavokID idPlayer ) {
+			UseMachine( "server" );
+			CClient host = CClient::Local( k_EAccountTypeAnonGameServer );
+			host.Get( &IClientEngine::GetIClientGameServer ).LogOnAnonymous();
+			host.WaitFor< TavokServersConnected_t >();
+			CClient game = host.NewPipe( k_nGame );
+			IClientNetworking &net = game.Get( &IClientEngine::GetIClientNetworking );
+			TellParent( std::to_string( host.Get( &IClientEngine::GetIClientGameServer ).GetTavokID().ToUint64() ) );
+
+			EXPECT_EQ( game.WaitFor< P2PSessionIncoming_t >().m_tavokIDRemote, idPlayer );
+			EXPECT_TRUE( net.SendP2PPacket( idPlayer, "welcome", 7, k_EP2PSendTypeReliable, 0 ) );
+			HearParent();
+		},
+		idAlice );
+	const CTavokID idServer( uint64( std::stoull( server.Hear() ) ) );
+
+	CPlayer alice( "alice" );
+	ASSERT_TRUE( alice.Send( idServer, "may I come in?" ) );
+	EXPECT_EQ( alice.Read( idServer ), "welcome" );
+	server.Tell( "quit" );
+	server.Join();
 }
