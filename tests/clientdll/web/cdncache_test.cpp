@@ -13,6 +13,9 @@ using testing::IsEmpty;
 
 namespace
 {
+// Where the media host has the pictures of the beta universe.
+const std::string k_strFolder = "/tavokcommunity/beta/";
+
 // A component that asks for images. It notes each callback as "data1 data2 image success".
 class CRequester
 {
@@ -80,7 +83,7 @@ protected:
 TEST_F( ImageCache, AvatarsComeByHashAndSizeAsRGBA )
 {
 	const std::string strJpeg = OutputOf( "cjpeg", TestPicture( 64, 64, 3 ).ToNetpbm() );
-	Serve( "/images/avatars/*", strJpeg );
+	Serve( k_strFolder + "images/avatars/*", strJpeg );
 	const uint8 rgubHash[k_cubAvatarHash] = { 0xAB, 1 };
 	for ( EAvatarSize eSize : { k_EAvatarSizeSmall, k_EAvatarSizeMedium, k_EAvatarSizeFull } )
 	{
@@ -95,7 +98,7 @@ TEST_F( ImageCache, AvatarsComeByHashAndSizeAsRGBA )
 	}
 
 	EXPECT_THAT( m_requester.TakeCalls(), ElementsAre( "5 0 1 1", "5 1 2 1", "5 2 3 1" ) );
-	const std::string strStem = "/images/avatars/ab/ab01" + std::string( 36, '0' );
+	const std::string strStem = k_strFolder + "images/avatars/ab/ab01" + std::string( 36, '0' );
 	EXPECT_EQ( Service( "http-paths *" ), strStem + ".jpg " + strStem + "_medium.jpg " + strStem + "_full.jpg" );
 }
 
@@ -138,7 +141,7 @@ TEST_F( ImageCache, OnlyJPEGAndTGAThatArrivedWholeCanBeRead )
 	for ( const auto &test : rgCases )
 	{
 		SCOPED_TRACE( test.m_pchPath );
-		Serve( std::string( "/" ) + test.m_pchPath, test.m_strFile, test.m_pchOptions );
+		Serve( k_strFolder + test.m_pchPath, test.m_strFile, test.m_pchOptions );
 		const int iImage = m_requester.Request( test.m_pchPath );
 		WaitForImage( iImage );
 		EXPECT_EQ( Read( iImage ), test.m_picture );
