@@ -126,6 +126,15 @@ TEST_F( FriendsList, CountsAndListsFollowEveryChange )
 	EXPECT_STREQ( Friends().GetFriendPersonaName( m_idCarol ), "[unknown]" );
 }
 
+TEST_F( FriendsList, ARefusedRequestDoesNotEndAFriendship )
+{
+	Service( "friends alice bob" );
+	SignIn();
+	EXPECT_NE( Friends().AddFriendByName( "bob" ), 0 );
+	EXPECT_EQ( m_ui.WaitFor< FriendAdded_t >().m_eResult, k_EResultDuplicateName );
+	EXPECT_EQ( Friends().GetFriendRelationship( m_idBob ), k_EFriendRelationshipFriend );
+}
+
 TEST_F( FriendsList, APersonaStateAppliesOnlyItsFlaggedFields )
 {
 	SignIn();
