@@ -75,6 +75,10 @@ public:
 	void OnFriendsSignIn();
 	void OnFriendsSignOut();
 
+	// Call it when the connection is lost. It signs out, and also gives up joins of rooms that began before the sign-in,
+	// because a room that waits for its answer is not joined again.
+	void EndFriendsSession();
+
 	// Known users (userfriends.users.cpp). The lists leave out the local user. Their flags are EFriendFlags.
 
 	int32 GetFriendCount( int32 iFriendFlags ) override;  // -1 until the friends list has arrived

@@ -175,10 +175,7 @@ void CUserFriends::SetPersonaStateInternal( EPersonaState ePersonaState, bool bA
 	if ( !bAuto )
 		m_pUser->SetUserConfigInt( k_EUserConfigSectionFriends, "PersonaStateDesired", ePersonaState );
 	if ( ePersonaState == k_EPersonaStateOffline )
-	{
-		OnFriendsSignOut();
-		ResetChatRoomsJoinedState();  // also if the user was not signed in
-	}
+		EndFriendsSession();
 }
 
 void CUserFriends::CheckForAutoAway()
@@ -228,6 +225,12 @@ void CUserFriends::OnFriendsSignOut()
 	MarkFriendsOffline();
 	for ( const auto &pRoom : m_state.m_vecPClChatRooms )
 		RemoveAllChatMembers( pRoom.get() );
+	ResetChatRoomsJoinedState();
+}
+
+void CUserFriends::EndFriendsSession()
+{
+	OnFriendsSignOut();
 	ResetChatRoomsJoinedState();
 }
 

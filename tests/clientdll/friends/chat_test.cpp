@@ -38,19 +38,6 @@ protected:
 		return { eType, strPayload };
 	}
 
-	// Breaks the connection, runs a command of the service, and lets the client come back.
-	void Reconnect( const std::string &strMeanwhile )
-	{
-		Service( "once 5514 hold; usual" );
-		const int cLogons = std::stoi( Service( "count 5514" ) );
-		Service( "drop" );
-		m_ui.WaitFor< TavokServersDisconnected_t >();
-		Service( strMeanwhile );
-		AdvanceUntil( [&] { return std::stoi( Service( "count 5514" ) ) > cLogons; }, 3000, 0.5 );
-		Service( "release 5514" );
-		m_ui.WaitFor< TavokServersConnected_t >();
-	}
-
 	const CTavokID m_idClan = ID( "clan club" );
 	const CTavokID m_idClanRoom = ID( "clan-room club" );
 	const CTavokID m_idRoom = ID( "room Lounge owner=alice" );
@@ -283,6 +270,21 @@ TEST_F( Chat, RoomsAreJoinedAgainAndARefusalBlocksNothing )
 	EXPECT_EQ( m_ui.WaitFor< ChatRoomEnterResult_t >().m_eResponse, 4 );
 	Service( "room-limit " + m_strRoom + " 0" );
 	EXPECT_EQ( Join( m_idRoom ).m_eResponse, 1 );
+}
+
+TEST_F( Chat, ARoomIsJoinedAgainIfTheLineBrokeDuringTheJoin )
+{
+	Join( m_idRoom );
+	Friends().SetPersonaState( k_EPersonaStateOffline );
+	Settle();
+
+	// The service does not get to confirm that the user is online again.
+	Service( "mute 766" );
+	Service( "once 801 silence" );
+	EXPECT_TRUE( Friends().JoinChatRoom( m_idRoom ) );
+	WaitForMessages( 801, 2 );
+	Reconnect( [&] { Service( "unmute 766" ); } );
+	EXPECT_EQ( m_ui.WaitFor< ChatRoomEnterResult_t >().m_eResponse, 1 );
 }
 
 TEST_F( Chat, AFriendWhoWasMetInARoomStaysOnlineAfterLeavingIt )
