@@ -573,6 +573,7 @@ private:
 	KeyValues *FindRichPresenceKV( AppId_t nAppID, CTavokID tavokID );
 	void NoteRichPresenceUse( AppId_t nAppID );
 	void ScheduleRichPresenceUpload( AppId_t nAppID, int64 cMicroSecDelay );
+	void RepeatRichPresenceUpload();
 	void UploadRichPresence();
 	void ReleaseRichPresenceOfPipe( HTavokPipe hPipe );
 	void PublishLobby( CGameID gameID, CTavokID tavokIDLobby );

@@ -214,6 +214,7 @@ void CUserFriends::OnFriendsSignIn()
 	}
 	m_state.m_bSignedInToFriends = true;
 	SendPersonaFeedSubscriptions();
+	RepeatRichPresenceUpload();
 }
 
 void CUserFriends::OnFriendsSignOut()

@@ -738,6 +738,21 @@ TEST_F( FriendsList, RichPresenceHasLimitsAndIsUploadedTogether )
 	WaitForMessages( 7502, 2 );
 }
 
+TEST_F( FriendsList, RichPresenceIsUploadedAgainAfterAReconnect )
+{
+	Service( "friends alice bob" );
+	Service( "persona bob state=1 game=480" );
+	SignIn();
+	CClient game = m_ui.NewPipe( k_nGame );
+	FriendsOf( game ).SetRichPresence( 0, "connect", "+join 7" );
+	WaitForService( "rich-presence alice 480", "connect=+join 7" );
+
+	Reconnect( [&] { FriendsOf( game ).SetRichPresence( 0, "map", "harbour" ); } );
+	AdvanceUntil( [&] { return Service( "count 7501" ) == "2"; }, 60 );
+	EXPECT_EQ( Service( "rich-presence alice 480" ), "connect=+join 7 map=harbour" );
+	EXPECT_EQ( Service( "field 7501 1 2#" ), "1" );
+}
+
 TEST_F( FriendsList, InvitationsPassOnlyBetweenFriends )
 {
 	Service( "friends alice bob" );
