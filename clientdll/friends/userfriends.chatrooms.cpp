@@ -178,7 +178,7 @@ bool CUserFriends::BMaySendChatMsg( CTavokID tavokIDChat )
 bool CUserFriends::BStoreOwnChatMsg( CTavokID tavokIDChat, EChatEntryType eType, const void *pvData, int cubData )
 {
 	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
-	if ( !pRoom )
+	if ( !pRoom || pRoom->m_eState == ClChatRoom_t::k_EStateDisconnected )
 	{
 		WarnGame( "Attempting to send message to chat room (%s) we are no longer a member of", tavokIDChat.FormatText() );
 		return false;

@@ -262,12 +262,13 @@ TEST_F( Chat, RoomsAreJoinedAgainAndARefusalBlocksNothing )
 	m_ui.WaitFor< ChatRoomEnterResult_t >();
 	EXPECT_EQ( Friends().GetFriendCountFromSource( m_idRoom ), 1 );
 
-	Reconnect( "room-enter " + m_strRoom + " carol" );
+	Reconnect( [&] { Service( "room-enter " + m_strRoom + " carol" ); } );
 	EXPECT_EQ( m_ui.WaitFor< ChatRoomEnterResult_t >().m_eResponse, 1 );
 	EXPECT_EQ( Friends().GetChatRoomMessagesCount( m_idRoom ), 1 );
 
-	Reconnect( "room-limit " + m_strRoom + " 1" );
+	Reconnect( [&] { Service( "room-limit " + m_strRoom + " 1" ); } );
 	EXPECT_EQ( m_ui.WaitFor< ChatRoomEnterResult_t >().m_eResponse, 4 );
+	EXPECT_FALSE( Friends().SendChatMsg( m_idRoom, k_EChatEntryTypeChatMsg, "not in", 7 ) );
 	Service( "room-limit " + m_strRoom + " 0" );
 	EXPECT_EQ( Join( m_idRoom ).m_eResponse, 1 );
 }
