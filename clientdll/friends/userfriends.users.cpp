@@ -203,13 +203,15 @@ const char *CUserFriends::GetFriendPersonaName( CTavokID tavokID )
 		return GetPersonaName();
 
 	const ClFriend_t *pFriend = GetClFriendByTavokID( tavokID );
-	if ( !pFriend || !pFriend->m_sPersonaName.IsEmpty() )
-		return pFriend ? pFriend->m_sPersonaName.Get() : k_szUnknownName;
+	if ( pFriend && !pFriend->m_sPersonaName.IsEmpty() )
+		return pFriend->m_sPersonaName;
 
-	// A lobby tells its members' names before the service has sent their details.
+	// A lobby tells its members' names before the service has sent their details, and keeps them over a reconnect.
 	CUserMatchmaking *pLobbies = m_pUser->GetUserMatchmakingForCurrentApp();
 	const char *pchName = pLobbies ? pLobbies->GetActiveLobbyMemberPersonaName( tavokID ) : NULL;
-	return pchName ? pchName : "";
+	if ( pchName && *pchName )
+		return pchName;
+	return pFriend ? "" : k_szUnknownName;
 }
 
 uint32 CUserFriends::GetFriendPersonaStateFlags( CTavokID tavokID )

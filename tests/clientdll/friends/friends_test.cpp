@@ -1,6 +1,8 @@
 // Personas, relationships, pictures, groups, clans, and what is kept from one logon to the next.
 
 #include "clientdll/web/cdncache.h"
+#include "interfaces/iclientmatchmaking.h"
+#include "public/callbacks/matchmaking.h"
 #include "tests/clientdll/friends/friendsworld.h"
 
 #include <csignal>
@@ -751,6 +753,20 @@ TEST_F( FriendsList, RichPresenceIsUploadedAgainAfterAReconnect )
 	AdvanceUntil( [&] { return Service( "count 7501" ) == "2"; }, 60 );
 	EXPECT_EQ( Service( "rich-presence alice 480" ), "connect=+join 7 map=harbour" );
 	EXPECT_EQ( Service( "field 7501 1 2#" ), "1" );
+}
+
+TEST_F( FriendsList, ALobbyTellsTheNamesOfItsMembers )
+{
+	SignIn();
+	CClient game = m_ui.NewPipe( k_nGame );
+	const TavokAPICall_t hCall = game.Get( &IClientEngine::GetIClientMatchmaking ).CreateLobby( k_ELobbyTypePublic, 4 );
+	const CTavokID idLobby = game.WaitForResult< LobbyCreated_t >( hCall ).m_tavokIDLobby;
+	Play( "lobby-join " + Text( idLobby ) + " bob" );
+
+	// A reconnect brings a complete friends list, and that drops all strangers.
+	Play( "send 767" );
+	EXPECT_STREQ( Friends().GetFriendPersonaName( m_idBob ), "[unknown]" );
+	EXPECT_STREQ( FriendsOf( game ).GetFriendPersonaName( m_idBob ), "bob" );
 }
 
 TEST_F( FriendsList, InvitationsPassOnlyBetweenFriends )
