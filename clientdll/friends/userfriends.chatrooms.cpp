@@ -77,6 +77,8 @@ bool CUserFriends::JoinChatRoom( CTavokID tavokIDChat )
 		SetPersonaState( k_EPersonaStateOnline );
 
 	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
+	if ( pRoom && !pRoom->BJoined() )
+		pRoom->m_bWindowOpen = true;
 	if ( !pRoom || pRoom->m_eState == ClChatRoom_t::k_EStateDisconnected )
 	{
 		if ( pRoom )

@@ -208,7 +208,9 @@ void CUserFriends::OnFriendsSignIn()
 	{
 		if ( pClChatRoom->m_eState != ClChatRoom_t::k_EStateDisconnected )
 			continue;
+		const bool bWindowOpen = pClChatRoom->m_bWindowOpen;
 		const bool bSent = JoinChatRoom( pClChatRoom->m_TavokID );
+		pClChatRoom->m_bWindowOpen = bWindowOpen;  // nobody has asked for a window
 		AssertAs( bSent, "JoinChatRoom( pClChatRoom->m_TavokID )" );
 		AssertAs( pClChatRoom->m_eState == ClChatRoom_t::k_EStateRejoining, "pClChatRoom->m_bReJoiningChat" );
 	}

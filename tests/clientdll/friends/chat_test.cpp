@@ -212,6 +212,26 @@ TEST_F( Chat, TheWindowAndTwoGamesShareOneMembership )
 	WaitForService( strMembers, Text( m_idBob ) );
 }
 
+TEST_F( Chat, AReconnectOpensNoWindowForARoomThatOnlyGamesUse )
+{
+	const std::string strMembers = "room-members " + Text( m_idClanRoom );
+	CClient game = m_ui.NewPipe( k_nGame );
+	EXPECT_EQ( JoinInGame( game ), 1 );
+	for ( bool bUserOpensWindow : { false, true } )
+	{
+		Reconnect( [&] { WaitForService( strMembers, "-" ); } );
+		if ( bUserOpensWindow )
+			Friends().JoinChatRoom( m_idClanRoom );
+		WaitForService( strMembers, Text( m_idAlice ) );
+		Settle();
+		EXPECT_EQ( m_ui.BHasCallback( ChatRoomEnterResult_t::k_iCallback ), bUserOpensWindow );
+	}
+
+	Friends().LeaveChatRoom( m_idClanRoom );
+	game.Release();
+	WaitForService( strMembers, "-" );
+}
+
 TEST_F( Chat, AGameLearnsThatItsJoinWasRefused )
 {
 	Service( "room-act " + Text( m_idClanRoom ) + " bob 3 alice" );
