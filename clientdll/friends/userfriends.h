@@ -62,7 +62,7 @@ public:
 	bool NotifyUIOfMenuChange( bool b1, bool b2, bool b3, bool b4 ) override;
 
 	void AdoptPersonaName( const char *pchName );  // a name from the service or the settings; nothing is sent
-	void SetDefaultPersonaName();                  // for an account without a name
+	void SetDefaultPersonaName();                  // unless the user has chosen a name
 	void SetFacebookInfo( uint64 ulFacebookID, const char *pchFacebookName );
 	EResult ChangeStatus( bool bForce = false, JobID_t jobIDSource = 0 );  // see CCMInterface::ChangeStatus
 

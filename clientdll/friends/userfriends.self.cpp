@@ -87,10 +87,14 @@ void CUserFriends::AdoptPersonaName( const char *pchName )
 
 void CUserFriends::SetDefaultPersonaName()
 {
+	// An account message without a name can be a mere update. "[unknown]" is nobody's choice, but the settings return it as one.
+	if ( IsPersonaNameSet() && m_state.m_sPersonaName != k_szUnknownName )
+		return;
+
 	const CUtlString &sEmail = m_pUser->GetAccountValues().m_sEmail;
 	if ( sEmail.IsEmpty() )
 	{
-		BTakePersonaName( "[unknown]", false );
+		BTakePersonaName( k_szUnknownName, false );
 		return;
 	}
 

@@ -9,8 +9,6 @@
 
 namespace
 {
-constexpr char k_szUnknownName[] = "[unknown]";
-
 // Name, avatar, last logon and logoff, clan tag and linked account.
 constexpr uint32 k_unPersonaDetailsRequested = 3154;
 

@@ -204,6 +204,24 @@ TEST_F( FriendsList, ReportsEveryOutcomeOfAChangeOfName )
 	EXPECT_EQ( std::get< 0 >( SetName( "Limited" ) ), k_EResultInsufficientPrivilege );
 }
 
+TEST_F( FriendsList, OnlyAnAccountWithoutANameGetsOneFromItsAddress )
+{
+	Service( "amend 768 1=absent 7=0" );
+	SignIn();
+	EXPECT_STREQ( Friends().GetPersonaName(), "[unknown]" );
+	m_ui.LogOff();
+	User().SetEmail( "carla@example.org" );
+	SignIn();
+	EXPECT_STREQ( Friends().GetPersonaName(), "carla" );
+	WaitForService( "get alice persona", "carla" );
+
+	// A later message tells only what has changed.
+	Friends().SetPersonaName( "Carla C." );
+	Play( "send 768 2=DE" );
+	EXPECT_STREQ( Friends().GetPersonaName(), "Carla C." );
+	EXPECT_EQ( Service( "get alice persona" ), "Carla C." );
+}
+
 // On this platform the engine always counts the computer as being in use, so the test supplies the idle times.
 TEST_F( FriendsList, AnIdleUserGoesAwayAndComesBack )
 {
