@@ -79,6 +79,9 @@ ClFriend_t *CUserFriends::FindOrCreateClFriend( CTavokID tavokID )
 
 void CUserFriends::ClearFriendsList()
 {
+	CUtlVector< CTavokID > vecAwaited;
+	vecAwaited.AddVectorToTail( ListFriends( k_EFriendFlagInfoRequested ) );
+
 	m_state.m_mapFriends.RemoveAll();
 	m_unListedFlags.reset();
 	m_state.m_mapClFriendSources.RemoveAll();
@@ -86,6 +89,10 @@ void CUserFriends::ClearFriendsList()
 	m_state.m_mapClans.RemoveAll();
 	m_state.m_groups = {};
 	FindOrCreateClFriend( m_pUser->GetTavokID() );
+
+	// Their callers still wait for a callback. The connection may have broken before the service was asked.
+	for ( CTavokID tavokID : vecAwaited )
+		RequestUserInformation( tavokID, false );
 }
 
 void CUserFriends::OnFriendsListApplied()

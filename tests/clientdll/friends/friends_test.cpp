@@ -260,6 +260,14 @@ TEST_F( FriendsList, AsksForStrangersOnceAndEndsSubscriptionsLate )
 	EXPECT_FALSE( Friends().RequestUserInformation( m_idBob, false ) );
 	EXPECT_FALSE( Friends().HasFriend( m_idBob, k_EFriendFlagAll ) );
 
+	// A request that the connection has swallowed is sent after the reconnect.
+	const CTavokID idDave = ID( "account dave" );
+	Reconnect( [&] {
+		EXPECT_TRUE( Friends().RequestUserInformation( idDave, true ) );
+		Advance( 6 );
+	} );
+	AdvanceUntil( [&] { return Friends().GetFriendPersonaName( idDave ) == std::string( "dave" ); }, 600 );
+
 	for ( CTavokID tavokID : { m_idBob, m_idBob, m_idCarol } )
 		Friends().SubscribeToPersonaStateFeed( tavokID, true );
 	Friends().SubscribeToPersonaStateFeed( m_idBob, false );
@@ -780,6 +788,7 @@ TEST_F( FriendsList, ALobbyTellsTheNamesOfItsMembers )
 	const TavokAPICall_t hCall = game.Get( &IClientEngine::GetIClientMatchmaking ).CreateLobby( k_ELobbyTypePublic, 4 );
 	const CTavokID idLobby = game.WaitForResult< LobbyCreated_t >( hCall ).m_tavokIDLobby;
 	Play( "lobby-join " + Text( idLobby ) + " bob" );
+	AdvanceUntil( [&] { return Friends().GetFriendPersonaName( m_idBob ) == std::string( "bob" ); }, 60 );
 
 	// A reconnect brings a complete friends list, and that drops all strangers.
 	Play( "send 767" );
