@@ -123,6 +123,12 @@ void CUserFriends::SetFriendPersonaName( ClFriend_t *pFriend, const char *pchNam
 	if ( !*pchName || Q_stricmp( pchName, pFriend->m_sPersonaName ) == 0 )
 		return;
 
+	// The service repeats a name as its owner wrote it.
+	CUtlString sName = pchName;
+	BSanitizePersonaName( &sName );
+	if ( Q_stricmp( sName, pFriend->m_sPersonaName ) == 0 )
+		return;
+
 	// The names of strangers are not worth the room on disk.
 	const bool bOwnAccount = pFriend->m_bIsSelf && pFriend->m_TavokID.GetEAccountType() != k_EAccountTypeConsoleUser;
 	if ( pFriend->m_eRelationship == k_EFriendRelationshipFriend || bOwnAccount )
@@ -134,8 +140,7 @@ void CUserFriends::SetFriendPersonaName( ClFriend_t *pFriend, const char *pchNam
 	pFriend->m_unPersonaChangeFlags |= k_EPersonaChangeName;
 	if ( pFriend->m_sPersonaName.IsEmpty() )
 		pFriend->m_unPersonaChangeFlags |= k_EPersonaChangeNameFirstKnown;
-	pFriend->m_sPersonaName = pchName;
-	BSanitizePersonaName( &pFriend->m_sPersonaName );
+	pFriend->m_sPersonaName = std::move( sName );
 }
 
 const CUtlVector< CTavokID > &CUserFriends::ListFriends( uint32 unFriendFlags )

@@ -148,6 +148,7 @@ TEST_F( FriendsList, APersonaStateAppliesOnlyItsFlaggedFields )
 	} rgCases[] = {
 		{ "1=2 2={ 1=id:bob 2=1 15=Bob }", 0x441 },
 		{ "1=2 2={ 1=id:bob 15=BOB }", 0 },
+		{ "1=2 2={ 1=id:bob 15=\" Bob \" }", 0 },
 		{ "1=1 2={ 1=id:bob 2=3 }", 0x6 },
 		{ "1=0x101 2={ 1=id:bob 2=3 3=10 56=" + strMod + " }", 0x10 },
 		{ "1=1 2={ 1=id:bob 2=3 3=10 }", 0 },
