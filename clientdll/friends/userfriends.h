@@ -71,7 +71,8 @@ public:
 	void ApplyIdleTime( uint32 cSecIdle );
 
 	// The user is signed in to friends while the service shows the user as online. Signing out shows everybody else as
-	// offline and empties the rooms; signing in joins the rooms again.
+	// offline and empties the rooms. Signing in joins the rooms again, and repeats what the service forgets with a session:
+	// subscriptions and rich presence.
 	void OnFriendsSignIn();
 	void OnFriendsSignOut();
 
@@ -350,7 +351,8 @@ public:
 	bool NotifyRichPresenceJoinRequested( AppId_t nAppID, CTavokID tavokIDFriend, const char *pchConnect ) override;
 
 	// Rich presence (userfriends.richpresence.cpp): up to 20 strings that a game publishes about its player. For a game's
-	// call, the app of its pipe replaces the argument. Changes are uploaded together, 200 ms after the last one.
+	// call, the app of its pipe replaces the argument. Changes are uploaded together, 200 ms after the last one; a sign-in
+	// uploads everything again.
 
 	bool SetRichPresence( AppId_t nAppID, const char *pchKey, const char *pchValue ) override;
 	void ClearRichPresence( AppId_t nAppID ) override;
