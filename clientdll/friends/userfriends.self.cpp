@@ -221,6 +221,7 @@ void CUserFriends::OnFriendsSignIn()
 	m_state.m_bSignedInToFriends = true;
 	SendPersonaFeedSubscriptions();
 	RepeatRichPresenceUpload();
+	PostOutstandingRequestFriendshipCallbacks();  // those that came while the user was offline
 }
 
 void CUserFriends::OnFriendsSignOut()

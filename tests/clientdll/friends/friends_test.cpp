@@ -137,6 +137,18 @@ TEST_F( FriendsList, ARefusedRequestDoesNotEndAFriendship )
 	EXPECT_EQ( Friends().GetFriendRelationship( m_idBob ), k_EFriendRelationshipFriend );
 }
 
+TEST_F( FriendsList, ARequestIsAnnouncedWhenTheUserComesOnline )
+{
+	SignIn();
+	Friends().SetPersonaState( k_EPersonaStateOffline );
+	Settle();
+	Service( "relation alice carol 2" );
+	AdvanceUntil( [&] { return Friends().GetFriendPersonaName( m_idCarol ) == std::string( "carol" ); }, 600 );
+	EXPECT_FALSE( m_ui.BHasCallback( UserRequestingFriendship_t::k_iCallback ) );
+	Friends().SetPersonaState( k_EPersonaStateOnline );
+	EXPECT_EQ( m_ui.WaitFor< UserRequestingFriendship_t >().m_tavokID, m_idCarol );
+}
+
 TEST_F( FriendsList, APersonaStateAppliesOnlyItsFlaggedFields )
 {
 	SignIn();
