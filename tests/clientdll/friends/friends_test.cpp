@@ -566,7 +566,13 @@ TEST_F( FriendsList, WhoPlaysAGameIsAskedForEveryFiveMinutesAtMost )
 	Service( "friends alice bob" );
 	Service( "persona bob state=1 game=10" );
 	SignIn();
-	for ( auto [flSecondsLater, pchRequests] : { std::pair( 0, "1" ), { 0, "1" }, { 301, "2" } } )
+
+	// A request without a reply does not count.
+	Service( "once 5488 silence" );
+	Friends().RequestFriendsWhoPlayGame( gameID );
+	Settle();
+	EXPECT_FALSE( m_ui.BHasCallback( FriendsWhoPlayGameUpdate_t::k_iCallback ) );
+	for ( auto [flSecondsLater, pchRequests] : { std::pair( 0, "2" ), { 0, "2" }, { 301, "3" } } )
 	{
 		Advance( flSecondsLater );
 		Friends().RequestFriendsWhoPlayGame( gameID );
