@@ -141,7 +141,7 @@ struct ClChatRoom_t
 	CUtlMap< CTavokID, ClChatMember_t > m_mapChatMembers;
 
 	int m_cInGameUses = 0;
-	bool m_bWindowOpen = false;           // the user interface has been sent m_enterResult, and has not left since
+	bool m_bWindowOpen = false;           // the user interface shows the room, or will when its join is answered
 	ChatRoomEnterResult_t m_enterResult;  // the service's last answer
 
 	CChatHistory m_history;

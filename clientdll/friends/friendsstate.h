@@ -53,7 +53,7 @@ struct FriendsWhoPlayGameData_t
 {
 	void Validate( CValidator &validator, const char *pchName ) { m_vecFriendIDs.Validate( validator, pchName ); }
 
-	RTime32 m_rtime = k_RTime32Nil;  // of the last reply; before that, of the first request
+	RTime32 m_rtime = k_RTime32Nil;  // of the last reply
 	CUtlVector< CTavokID > m_vecFriendIDs;
 };
 

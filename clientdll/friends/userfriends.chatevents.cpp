@@ -93,19 +93,20 @@ void CUserFriends::OnChatRoomEntered( ClChatRoom_t *pRoom )
 	NotifyInGameChatsOfJoin( pRoom );
 }
 
-// If a game has asked for the room, the user interface opens no window. The record keeps the result for when it does.
+// If only games want the room, the user interface opens no window. The record keeps the result for when it does.
 void CUserFriends::ReportChatRoomEnterResult( const ChatRoomEnterResult_t &result )
 {
-	bool bGameWaits = false;
+	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( result.m_tavokIDChat );
+	bool bOnlyForGames = pRoom && pRoom->m_cInGameUses > 0 && !pRoom->m_bWindowOpen;
 	for ( const auto &[nAppID, pInGameChat] : m_mapAppToInGameChat )
-		bGameWaits |= pInGameChat->BJoinPending( result.m_tavokIDChat );
+		bOnlyForGames |= pInGameChat->BJoinPending( result.m_tavokIDChat );
 
-	if ( ClChatRoom_t *pRoom = GetClChatRoomByTavokID( result.m_tavokIDChat ) )
+	if ( pRoom )
 	{
 		pRoom->m_enterResult = result;
-		pRoom->m_bWindowOpen = !bGameWaits;
+		pRoom->m_bWindowOpen = !bOnlyForGames;
 	}
-	if ( !bGameWaits )
+	if ( !bOnlyForGames )
 		m_pUser->PostCallbackToUI( result );
 }
 

@@ -77,6 +77,8 @@ bool CUserFriends::JoinChatRoom( CTavokID tavokIDChat )
 		SetPersonaState( k_EPersonaStateOnline );
 
 	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
+	if ( pRoom && !pRoom->BJoined() )
+		pRoom->m_bWindowOpen = true;
 	if ( !pRoom || pRoom->m_eState == ClChatRoom_t::k_EStateDisconnected )
 	{
 		if ( pRoom )
@@ -178,7 +180,7 @@ bool CUserFriends::BMaySendChatMsg( CTavokID tavokIDChat )
 bool CUserFriends::BStoreOwnChatMsg( CTavokID tavokIDChat, EChatEntryType eType, const void *pvData, int cubData )
 {
 	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
-	if ( !pRoom )
+	if ( !pRoom || pRoom->m_eState == ClChatRoom_t::k_EStateDisconnected )
 	{
 		WarnGame( "Attempting to send message to chat room (%s) we are no longer a member of", tavokIDChat.FormatText() );
 		return false;

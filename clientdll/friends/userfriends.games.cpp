@@ -87,8 +87,6 @@ void CUserFriends::RequestFriendsWhoPlayGame( CGameID gameID )
 	if ( pData && CRTime::RTime32TimeCur() - pData->m_rtime < k_cSecWhoPlaysFresh )
 		return m_pUser->PostCallbackToAll( FriendsWhoPlayGameUpdate_t{ gameID } );
 
-	if ( !pData )
-		m_state.m_MapFriendsWhoPlayGames.FindOrInsert( gameID ).m_rtime = CRTime::RTime32TimeCur();
 	BSendToService( *m_pUser, MsgClientGetFriendsWhoPlayGame_t{ gameID.ToUint64() } );
 }
 

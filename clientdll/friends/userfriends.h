@@ -62,7 +62,7 @@ public:
 	bool NotifyUIOfMenuChange( bool b1, bool b2, bool b3, bool b4 ) override;
 
 	void AdoptPersonaName( const char *pchName );  // a name from the service or the settings; nothing is sent
-	void SetDefaultPersonaName();                  // for an account without a name
+	void SetDefaultPersonaName();                  // unless the user has chosen a name
 	void SetFacebookInfo( uint64 ulFacebookID, const char *pchFacebookName );
 	EResult ChangeStatus( bool bForce = false, JobID_t jobIDSource = 0 );  // see CCMInterface::ChangeStatus
 
@@ -71,9 +71,14 @@ public:
 	void ApplyIdleTime( uint32 cSecIdle );
 
 	// The user is signed in to friends while the service shows the user as online. Signing out shows everybody else as
-	// offline and empties the rooms; signing in joins the rooms again.
+	// offline and empties the rooms. Signing in joins the rooms again, and repeats what the service forgets with a session:
+	// subscriptions and rich presence.
 	void OnFriendsSignIn();
 	void OnFriendsSignOut();
+
+	// Call it when the connection is lost. It signs out, and also gives up joins of rooms that began before the sign-in,
+	// because a room that waits for its answer is not joined again.
+	void EndFriendsSession();
 
 	// Known users (userfriends.users.cpp). The lists leave out the local user. Their flags are EFriendFlags.
 
@@ -121,7 +126,8 @@ public:
 	// Asks the service for all missing data of users and clans: in 1 ms, or else within 5 seconds.
 	void ScheduleRequestFriendsDetails( bool bNow );
 
-	// Before a complete friends list: drops all users, clans, sources and groups, and creates the user's own record.
+	// Before a complete friends list: drops all clans, sources and groups, and all users but the local one and those whom
+	// RequestUserInformation awaits.
 	void ClearFriendsList();
 	void OnFriendsListApplied();
 
@@ -345,7 +351,8 @@ public:
 	bool NotifyRichPresenceJoinRequested( AppId_t nAppID, CTavokID tavokIDFriend, const char *pchConnect ) override;
 
 	// Rich presence (userfriends.richpresence.cpp): up to 20 strings that a game publishes about its player. For a game's
-	// call, the app of its pipe replaces the argument. Changes are uploaded together, 200 ms after the last one.
+	// call, the app of its pipe replaces the argument. Changes are uploaded together, 200 ms after the last one; a sign-in
+	// uploads everything again.
 
 	bool SetRichPresence( AppId_t nAppID, const char *pchKey, const char *pchValue ) override;
 	void ClearRichPresence( AppId_t nAppID ) override;
@@ -569,6 +576,7 @@ private:
 	KeyValues *FindRichPresenceKV( AppId_t nAppID, CTavokID tavokID );
 	void NoteRichPresenceUse( AppId_t nAppID );
 	void ScheduleRichPresenceUpload( AppId_t nAppID, int64 cMicroSecDelay );
+	void RepeatRichPresenceUpload();
 	void UploadRichPresence();
 	void ReleaseRichPresenceOfPipe( HTavokPipe hPipe );
 	void PublishLobby( CGameID gameID, CTavokID tavokIDLobby );

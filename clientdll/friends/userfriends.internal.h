@@ -9,6 +9,7 @@
 #include "public/rtime.h"
 
 constexpr int64 k_cMicroSecPerSecond = 1'000'000;
+constexpr char k_szUnknownName[] = "[unknown]";
 
 // A user needs one of these flags to send or get an invitation into a game.
 constexpr uint32 k_unFriendFlagsMayInviteToGame = k_EFriendFlagFriend | k_EFriendFlagClanMember;

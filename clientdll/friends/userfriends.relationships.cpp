@@ -36,7 +36,8 @@ int32 CUserFriends::AddFriendByName( const char *pchName )
 			SetFriendPersonaName( pFriend, sName );
 			SetFriendPersonaName( pFriend, pReply->Body().persona_name_added().c_str() );
 		}
-		else if ( ClFriend_t *pFriend = FindClFriend( added.m_tavokID ) )
+		else if ( ClFriend_t *pFriend = FindClFriend( added.m_tavokID );
+				  pFriend && pFriend->m_eRelationship == k_EFriendRelationshipPendingInviter )
 			pFriend->ClearRelationship();
 
 		m_pUser->PostCallbackToUI( added );

@@ -16,6 +16,7 @@ constexpr int k_cchMaxValue = 256;
 constexpr int k_cMaxKeys = 20;
 
 constexpr int64 k_cMicroSecUploadDelay = 200'000;
+constexpr int64 k_cMicroSecUploadDelayAfterSignIn = 5 * k_cMicroSecPerSecond;  // then the friends' games are known
 constexpr double k_flSecondsFresh = 5.0;
 
 // What the report of running games says about an app.
@@ -181,6 +182,18 @@ void CUserFriends::RequestFriendRichPresence( AppId_t nAppID, CTavokID tavokID )
 	msg.SetRoutingAppID( nAppID );
 	msg.Body().add_tavokid_request( tavokID.ToUint64() );
 	m_pUser->GetCMInterface().BSendProtoBufMsg( msg );
+}
+
+// The service forgets the user's keys with the session, and the client has missed the changes of friends.
+void CUserFriends::RepeatRichPresenceUpload()
+{
+	for ( const auto &[key, presence] : m_state.m_mapFriendToRichPresence )
+	{
+		if ( key.m_unAccountID != m_pUser->GetAccountID() )
+			continue;
+		ScheduleRichPresenceUpload( key.m_nAppID, k_cMicroSecUploadDelayAfterSignIn );
+		m_state.m_bRequestFriendsRichPresence = true;
+	}
 }
 
 void CUserFriends::UploadRichPresence()

@@ -87,10 +87,14 @@ void CUserFriends::AdoptPersonaName( const char *pchName )
 
 void CUserFriends::SetDefaultPersonaName()
 {
+	// An account message without a name can be a mere update. "[unknown]" is nobody's choice, but the settings return it as one.
+	if ( IsPersonaNameSet() && m_state.m_sPersonaName != k_szUnknownName )
+		return;
+
 	const CUtlString &sEmail = m_pUser->GetAccountValues().m_sEmail;
 	if ( sEmail.IsEmpty() )
 	{
-		BTakePersonaName( "[unknown]", false );
+		BTakePersonaName( k_szUnknownName, false );
 		return;
 	}
 
@@ -175,10 +179,7 @@ void CUserFriends::SetPersonaStateInternal( EPersonaState ePersonaState, bool bA
 	if ( !bAuto )
 		m_pUser->SetUserConfigInt( k_EUserConfigSectionFriends, "PersonaStateDesired", ePersonaState );
 	if ( ePersonaState == k_EPersonaStateOffline )
-	{
-		OnFriendsSignOut();
-		ResetChatRoomsJoinedState();  // also if the user was not signed in
-	}
+		EndFriendsSession();
 }
 
 void CUserFriends::CheckForAutoAway()
@@ -211,12 +212,16 @@ void CUserFriends::OnFriendsSignIn()
 	{
 		if ( pClChatRoom->m_eState != ClChatRoom_t::k_EStateDisconnected )
 			continue;
+		const bool bWindowOpen = pClChatRoom->m_bWindowOpen;
 		const bool bSent = JoinChatRoom( pClChatRoom->m_TavokID );
+		pClChatRoom->m_bWindowOpen = bWindowOpen;  // nobody has asked for a window
 		AssertAs( bSent, "JoinChatRoom( pClChatRoom->m_TavokID )" );
 		AssertAs( pClChatRoom->m_eState == ClChatRoom_t::k_EStateRejoining, "pClChatRoom->m_bReJoiningChat" );
 	}
 	m_state.m_bSignedInToFriends = true;
 	SendPersonaFeedSubscriptions();
+	RepeatRichPresenceUpload();
+	PostOutstandingRequestFriendshipCallbacks();  // those that came while the user was offline
 }
 
 void CUserFriends::OnFriendsSignOut()
@@ -228,6 +233,12 @@ void CUserFriends::OnFriendsSignOut()
 	MarkFriendsOffline();
 	for ( const auto &pRoom : m_state.m_vecPClChatRooms )
 		RemoveAllChatMembers( pRoom.get() );
+	ResetChatRoomsJoinedState();
+}
+
+void CUserFriends::EndFriendsSession()
+{
+	OnFriendsSignOut();
 	ResetChatRoomsJoinedState();
 }
 

@@ -9,8 +9,6 @@
 
 namespace
 {
-constexpr char k_szUnknownName[] = "[unknown]";
-
 // Name, avatar, last logon and logoff, clan tag and linked account.
 constexpr uint32 k_unPersonaDetailsRequested = 3154;
 
@@ -81,6 +79,9 @@ ClFriend_t *CUserFriends::FindOrCreateClFriend( CTavokID tavokID )
 
 void CUserFriends::ClearFriendsList()
 {
+	CUtlVector< CTavokID > vecAwaited;
+	vecAwaited.AddVectorToTail( ListFriends( k_EFriendFlagInfoRequested ) );
+
 	m_state.m_mapFriends.RemoveAll();
 	m_unListedFlags.reset();
 	m_state.m_mapClFriendSources.RemoveAll();
@@ -88,6 +89,10 @@ void CUserFriends::ClearFriendsList()
 	m_state.m_mapClans.RemoveAll();
 	m_state.m_groups = {};
 	FindOrCreateClFriend( m_pUser->GetTavokID() );
+
+	// Their callers still wait for a callback. The connection may have broken before the service was asked.
+	for ( CTavokID tavokID : vecAwaited )
+		RequestUserInformation( tavokID, false );
 }
 
 void CUserFriends::OnFriendsListApplied()
@@ -118,6 +123,12 @@ void CUserFriends::SetFriendPersonaName( ClFriend_t *pFriend, const char *pchNam
 	if ( !*pchName || Q_stricmp( pchName, pFriend->m_sPersonaName ) == 0 )
 		return;
 
+	// The service repeats a name as its owner wrote it.
+	CUtlString sName = pchName;
+	BSanitizePersonaName( &sName );
+	if ( Q_stricmp( sName, pFriend->m_sPersonaName ) == 0 )
+		return;
+
 	// The names of strangers are not worth the room on disk.
 	const bool bOwnAccount = pFriend->m_bIsSelf && pFriend->m_TavokID.GetEAccountType() != k_EAccountTypeConsoleUser;
 	if ( pFriend->m_eRelationship == k_EFriendRelationshipFriend || bOwnAccount )
@@ -129,8 +140,7 @@ void CUserFriends::SetFriendPersonaName( ClFriend_t *pFriend, const char *pchNam
 	pFriend->m_unPersonaChangeFlags |= k_EPersonaChangeName;
 	if ( pFriend->m_sPersonaName.IsEmpty() )
 		pFriend->m_unPersonaChangeFlags |= k_EPersonaChangeNameFirstKnown;
-	pFriend->m_sPersonaName = pchName;
-	BSanitizePersonaName( &pFriend->m_sPersonaName );
+	pFriend->m_sPersonaName = std::move( sName );
 }
 
 const CUtlVector< CTavokID > &CUserFriends::ListFriends( uint32 unFriendFlags )
@@ -203,13 +213,15 @@ const char *CUserFriends::GetFriendPersonaName( CTavokID tavokID )
 		return GetPersonaName();
 
 	const ClFriend_t *pFriend = GetClFriendByTavokID( tavokID );
-	if ( !pFriend || !pFriend->m_sPersonaName.IsEmpty() )
-		return pFriend ? pFriend->m_sPersonaName.Get() : k_szUnknownName;
+	if ( pFriend && !pFriend->m_sPersonaName.IsEmpty() )
+		return pFriend->m_sPersonaName;
 
-	// A lobby tells its members' names before the service has sent their details.
+	// A lobby tells its members' names before the service has sent their details, and keeps them over a reconnect.
 	CUserMatchmaking *pLobbies = m_pUser->GetUserMatchmakingForCurrentApp();
 	const char *pchName = pLobbies ? pLobbies->GetActiveLobbyMemberPersonaName( tavokID ) : NULL;
-	return pchName ? pchName : "";
+	if ( pchName && *pchName )
+		return pchName;
+	return pFriend ? "" : k_szUnknownName;
 }
 
 uint32 CUserFriends::GetFriendPersonaStateFlags( CTavokID tavokID )

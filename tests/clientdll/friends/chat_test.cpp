@@ -38,19 +38,6 @@ protected:
 		return { eType, strPayload };
 	}
 
-	// Breaks the connection, runs a command of the service, and lets the client come back.
-	void Reconnect( const std::string &strMeanwhile )
-	{
-		Service( "once 5514 hold; usual" );
-		const int cLogons = std::stoi( Service( "count 5514" ) );
-		Service( "drop" );
-		m_ui.WaitFor< TavokServersDisconnected_t >();
-		Service( strMeanwhile );
-		AdvanceUntil( [&] { return std::stoi( Service( "count 5514" ) ) > cLogons; }, 3000, 0.5 );
-		Service( "release 5514" );
-		m_ui.WaitFor< TavokServersConnected_t >();
-	}
-
 	const CTavokID m_idClan = ID( "clan club" );
 	const CTavokID m_idClanRoom = ID( "clan-room club" );
 	const CTavokID m_idRoom = ID( "room Lounge owner=alice" );
@@ -225,6 +212,26 @@ TEST_F( Chat, TheWindowAndTwoGamesShareOneMembership )
 	WaitForService( strMembers, Text( m_idBob ) );
 }
 
+TEST_F( Chat, AReconnectOpensNoWindowForARoomThatOnlyGamesUse )
+{
+	const std::string strMembers = "room-members " + Text( m_idClanRoom );
+	CClient game = m_ui.NewPipe( k_nGame );
+	EXPECT_EQ( JoinInGame( game ), 1 );
+	for ( bool bUserOpensWindow : { false, true } )
+	{
+		Reconnect( [&] { WaitForService( strMembers, "-" ); } );
+		if ( bUserOpensWindow )
+			Friends().JoinChatRoom( m_idClanRoom );
+		WaitForService( strMembers, Text( m_idAlice ) );
+		Settle();
+		EXPECT_EQ( m_ui.BHasCallback( ChatRoomEnterResult_t::k_iCallback ), bUserOpensWindow );
+	}
+
+	Friends().LeaveChatRoom( m_idClanRoom );
+	game.Release();
+	WaitForService( strMembers, "-" );
+}
+
 TEST_F( Chat, AGameLearnsThatItsJoinWasRefused )
 {
 	Service( "room-act " + Text( m_idClanRoom ) + " bob 3 alice" );
@@ -275,14 +282,30 @@ TEST_F( Chat, RoomsAreJoinedAgainAndARefusalBlocksNothing )
 	m_ui.WaitFor< ChatRoomEnterResult_t >();
 	EXPECT_EQ( Friends().GetFriendCountFromSource( m_idRoom ), 1 );
 
-	Reconnect( "room-enter " + m_strRoom + " carol" );
+	Reconnect( [&] { Service( "room-enter " + m_strRoom + " carol" ); } );
 	EXPECT_EQ( m_ui.WaitFor< ChatRoomEnterResult_t >().m_eResponse, 1 );
 	EXPECT_EQ( Friends().GetChatRoomMessagesCount( m_idRoom ), 1 );
 
-	Reconnect( "room-limit " + m_strRoom + " 1" );
+	Reconnect( [&] { Service( "room-limit " + m_strRoom + " 1" ); } );
 	EXPECT_EQ( m_ui.WaitFor< ChatRoomEnterResult_t >().m_eResponse, 4 );
+	EXPECT_FALSE( Friends().SendChatMsg( m_idRoom, k_EChatEntryTypeChatMsg, "not in", 7 ) );
 	Service( "room-limit " + m_strRoom + " 0" );
 	EXPECT_EQ( Join( m_idRoom ).m_eResponse, 1 );
+}
+
+TEST_F( Chat, ARoomIsJoinedAgainIfTheLineBrokeDuringTheJoin )
+{
+	Join( m_idRoom );
+	Friends().SetPersonaState( k_EPersonaStateOffline );
+	Settle();
+
+	// The service does not get to confirm that the user is online again.
+	Service( "mute 766" );
+	Service( "once 801 silence" );
+	EXPECT_TRUE( Friends().JoinChatRoom( m_idRoom ) );
+	WaitForMessages( 801, 2 );
+	Reconnect( [&] { Service( "unmute 766" ); } );
+	EXPECT_EQ( m_ui.WaitFor< ChatRoomEnterResult_t >().m_eResponse, 1 );
 }
 
 TEST_F( Chat, AFriendWhoWasMetInARoomStaysOnlineAfterLeavingIt )

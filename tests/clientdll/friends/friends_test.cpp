@@ -1,6 +1,8 @@
 // Personas, relationships, pictures, groups, clans, and what is kept from one logon to the next.
 
 #include "clientdll/web/cdncache.h"
+#include "interfaces/iclientmatchmaking.h"
+#include "public/callbacks/matchmaking.h"
 #include "tests/clientdll/friends/friendsworld.h"
 
 #include <csignal>
@@ -126,6 +128,27 @@ TEST_F( FriendsList, CountsAndListsFollowEveryChange )
 	EXPECT_STREQ( Friends().GetFriendPersonaName( m_idCarol ), "[unknown]" );
 }
 
+TEST_F( FriendsList, ARefusedRequestDoesNotEndAFriendship )
+{
+	Service( "friends alice bob" );
+	SignIn();
+	EXPECT_NE( Friends().AddFriendByName( "bob" ), 0 );
+	EXPECT_EQ( m_ui.WaitFor< FriendAdded_t >().m_eResult, k_EResultDuplicateName );
+	EXPECT_EQ( Friends().GetFriendRelationship( m_idBob ), k_EFriendRelationshipFriend );
+}
+
+TEST_F( FriendsList, ARequestIsAnnouncedWhenTheUserComesOnline )
+{
+	SignIn();
+	Friends().SetPersonaState( k_EPersonaStateOffline );
+	Settle();
+	Service( "relation alice carol 2" );
+	AdvanceUntil( [&] { return Friends().GetFriendPersonaName( m_idCarol ) == std::string( "carol" ); }, 600 );
+	EXPECT_FALSE( m_ui.BHasCallback( UserRequestingFriendship_t::k_iCallback ) );
+	Friends().SetPersonaState( k_EPersonaStateOnline );
+	EXPECT_EQ( m_ui.WaitFor< UserRequestingFriendship_t >().m_tavokID, m_idCarol );
+}
+
 TEST_F( FriendsList, APersonaStateAppliesOnlyItsFlaggedFields )
 {
 	SignIn();
@@ -137,6 +160,7 @@ TEST_F( FriendsList, APersonaStateAppliesOnlyItsFlaggedFields )
 	} rgCases[] = {
 		{ "1=2 2={ 1=id:bob 2=1 15=Bob }", 0x441 },
 		{ "1=2 2={ 1=id:bob 15=BOB }", 0 },
+		{ "1=2 2={ 1=id:bob 15=\" Bob \" }", 0 },
 		{ "1=1 2={ 1=id:bob 2=3 }", 0x6 },
 		{ "1=0x101 2={ 1=id:bob 2=3 3=10 56=" + strMod + " }", 0x10 },
 		{ "1=1 2={ 1=id:bob 2=3 3=10 }", 0 },
@@ -193,6 +217,24 @@ TEST_F( FriendsList, ReportsEveryOutcomeOfAChangeOfName )
 	EXPECT_EQ( std::get< 0 >( SetName( "Limited" ) ), k_EResultInsufficientPrivilege );
 }
 
+TEST_F( FriendsList, OnlyAnAccountWithoutANameGetsOneFromItsAddress )
+{
+	Service( "amend 768 1=absent 7=0" );
+	SignIn();
+	EXPECT_STREQ( Friends().GetPersonaName(), "[unknown]" );
+	m_ui.LogOff();
+	User().SetEmail( "carla@example.org" );
+	SignIn();
+	EXPECT_STREQ( Friends().GetPersonaName(), "carla" );
+	WaitForService( "get alice persona", "carla" );
+
+	// A later message tells only what has changed.
+	Friends().SetPersonaName( "Carla C." );
+	Play( "send 768 2=DE" );
+	EXPECT_STREQ( Friends().GetPersonaName(), "Carla C." );
+	EXPECT_EQ( Service( "get alice persona" ), "Carla C." );
+}
+
 // On this platform the engine always counts the computer as being in use, so the test supplies the idle times.
 TEST_F( FriendsList, AnIdleUserGoesAwayAndComesBack )
 {
@@ -230,6 +272,14 @@ TEST_F( FriendsList, AsksForStrangersOnceAndEndsSubscriptionsLate )
 	EXPECT_EQ( Service( "count 815" ), "1" );
 	EXPECT_FALSE( Friends().RequestUserInformation( m_idBob, false ) );
 	EXPECT_FALSE( Friends().HasFriend( m_idBob, k_EFriendFlagAll ) );
+
+	// A request that the connection has swallowed is sent after the reconnect.
+	const CTavokID idDave = ID( "account dave" );
+	Reconnect( [&] {
+		EXPECT_TRUE( Friends().RequestUserInformation( idDave, true ) );
+		Advance( 6 );
+	} );
+	AdvanceUntil( [&] { return Friends().GetFriendPersonaName( idDave ) == std::string( "dave" ); }, 600 );
 
 	for ( CTavokID tavokID : { m_idBob, m_idBob, m_idCarol } )
 		Friends().SubscribeToPersonaStateFeed( tavokID, true );
@@ -516,7 +566,13 @@ TEST_F( FriendsList, WhoPlaysAGameIsAskedForEveryFiveMinutesAtMost )
 	Service( "friends alice bob" );
 	Service( "persona bob state=1 game=10" );
 	SignIn();
-	for ( auto [flSecondsLater, pchRequests] : { std::pair( 0, "1" ), { 0, "1" }, { 301, "2" } } )
+
+	// A request without a reply does not count.
+	Service( "once 5488 silence" );
+	Friends().RequestFriendsWhoPlayGame( gameID );
+	Settle();
+	EXPECT_FALSE( m_ui.BHasCallback( FriendsWhoPlayGameUpdate_t::k_iCallback ) );
+	for ( auto [flSecondsLater, pchRequests] : { std::pair( 0, "2" ), { 0, "2" }, { 301, "3" } } )
 	{
 		Advance( flSecondsLater );
 		Friends().RequestFriendsWhoPlayGame( gameID );
@@ -727,6 +783,36 @@ TEST_F( FriendsList, RichPresenceHasLimitsAndIsUploadedTogether )
 	Advance( 6 );
 	FriendsOf( game ).RequestFriendRichPresence( 0, m_idBob );
 	WaitForMessages( 7502, 2 );
+}
+
+TEST_F( FriendsList, RichPresenceIsUploadedAgainAfterAReconnect )
+{
+	Service( "friends alice bob" );
+	Service( "persona bob state=1 game=480" );
+	SignIn();
+	CClient game = m_ui.NewPipe( k_nGame );
+	FriendsOf( game ).SetRichPresence( 0, "connect", "+join 7" );
+	WaitForService( "rich-presence alice 480", "connect=+join 7" );
+
+	Reconnect( [&] { FriendsOf( game ).SetRichPresence( 0, "map", "harbour" ); } );
+	AdvanceUntil( [&] { return Service( "count 7501" ) == "2"; }, 60 );
+	EXPECT_EQ( Service( "rich-presence alice 480" ), "connect=+join 7 map=harbour" );
+	EXPECT_EQ( Service( "field 7501 1 2#" ), "1" );
+}
+
+TEST_F( FriendsList, ALobbyTellsTheNamesOfItsMembers )
+{
+	SignIn();
+	CClient game = m_ui.NewPipe( k_nGame );
+	const TavokAPICall_t hCall = game.Get( &IClientEngine::GetIClientMatchmaking ).CreateLobby( k_ELobbyTypePublic, 4 );
+	const CTavokID idLobby = game.WaitForResult< LobbyCreated_t >( hCall ).m_tavokIDLobby;
+	Play( "lobby-join " + Text( idLobby ) + " bob" );
+	AdvanceUntil( [&] { return Friends().GetFriendPersonaName( m_idBob ) == std::string( "bob" ); }, 60 );
+
+	// A reconnect brings a complete friends list, and that drops all strangers.
+	Play( "send 767" );
+	EXPECT_STREQ( Friends().GetFriendPersonaName( m_idBob ), "[unknown]" );
+	EXPECT_STREQ( FriendsOf( game ).GetFriendPersonaName( m_idBob ), "bob" );
 }
 
 TEST_F( FriendsList, InvitationsPassOnlyBetweenFriends )

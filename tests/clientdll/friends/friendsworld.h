@@ -76,6 +76,19 @@ protected:
 		return spew.Take();
 	}
 
+	// Breaks the connection, calls the function, and lets the client come back.
+	void Reconnect( const std::function< void() > &fnMeanwhile )
+	{
+		Service( "once 5514 hold; usual" );
+		const int cLogons = std::stoi( Service( "count 5514" ) );
+		Service( "drop" );
+		m_ui.WaitFor< TavokServersDisconnected_t >();
+		fnMeanwhile();
+		AdvanceUntil( [&] { return std::stoi( Service( "count 5514" ) ) > cLogons; }, 3000, 0.5 );
+		Service( "release 5514" );
+		m_ui.WaitFor< TavokServersConnected_t >();
+	}
+
 	CTavokID ID( const std::string &strCommand ) { return CTavokID( std::stoull( Service( strCommand ) ) ); }
 	IClientFriends &Friends() const { return FriendsOf( m_ui ); }
 
