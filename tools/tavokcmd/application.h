@@ -81,6 +81,7 @@ private:
 	void OnQueueEmpty();
 	void SelectBranch( AppId_t nAppID, const char *pchBranch, const char *pchPassword );
 	EInstallResult InstallOrUpdateApp( AppId_t nAppID, bool bValidate, const char *pchBeta, const char *pchBetaPassword );
+	void TellWhereTheLogsAre();
 	bool UninstallApp( AppId_t nAppID );
 	void ShowProgress();
 

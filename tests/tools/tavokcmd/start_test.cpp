@@ -145,5 +145,6 @@ TEST_F( Start, RefusesAppsThatItCannotWorkOn )
 	EXPECT_EQ( Tavokcmd( "-command update -game 77" ),
 		Anonymous( 1, "Requesting appinfo update.\nInstalling 77:Unknown App ...\n",
 			"There is no beta named 'Public' for this app, using public branch instead.\n"
-			"Installation failed: Missing configuration\n" ) );
+			"Installation failed: Missing configuration\n" +
+				WhereTheLogsAre() ) );
 }
