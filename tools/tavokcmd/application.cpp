@@ -170,9 +170,14 @@ void CApplication::OnConnected( const TavokServersConnected_t * )
 void CApplication::OnConnectFailure( const TavokServerConnectFailure_t *pFailure )
 {
 	if ( pFailure->m_eResult == k_EResultAccountLogonDenied )
+	{
 		Error( "Tavok Guard has rejected the connection. An access code has been sent to your email address.\n" );
+	}
 	else
+	{
 		Error( "Logon failed: %s\n", EResult2String( pFailure->m_eResult ) );
+		TellWhereTheLogsAre();
+	}
 	Exit( 1 );
 }
 

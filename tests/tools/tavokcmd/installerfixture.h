@@ -48,7 +48,7 @@ protected:
 		return Anonymous( 0, "Requesting appinfo update.\n" + strLine + "\nUp to date.\n", strErrors );
 	}
 
-	// What the installer adds when an install or update has failed.
+	// What the installer adds when a logon, install or update has failed.
 	static std::string WhereTheLogsAre() { return "The details are in the logs: " + BasePath( "logs" ) + '\n'; }
 
 	// Publishes a tree in chunks of k_cubChunk, and returns the manifest's id.
