@@ -202,11 +202,6 @@ CApplication::EInstallResult CApplication::InstallOrUpdateApp(
 	return k_EInstallResultStarted;
 }
 
-void CApplication::TellWhereTheLogsAre()
-{
-	Error( "The details are in the logs: %s/logs\n", g_pClientUtils->GetUserBaseFolderInstallImage() );
-}
-
 bool CApplication::UninstallApp( AppId_t nAppID )
 {
 	const std::string strName = GetAppName( nAppID );

@@ -197,6 +197,11 @@ bool CApplication::BCredentialsArePending() const
 	return m_bWaitingForCredentials && g_pClientUser->BLoggedOn();
 }
 
+void CApplication::TellWhereTheLogsAre()
+{
+	Error( "The details are in the logs: %s/logs\n", g_pClientUtils->GetUserBaseFolderInstallImage() );
+}
+
 void CApplication::Exit( int nExitCode )
 {
 	if ( BCredentialsArePending() )

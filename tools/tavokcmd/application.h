@@ -81,12 +81,13 @@ private:
 	void OnQueueEmpty();
 	void SelectBranch( AppId_t nAppID, const char *pchBranch, const char *pchPassword );
 	EInstallResult InstallOrUpdateApp( AppId_t nAppID, bool bValidate, const char *pchBeta, const char *pchBetaPassword );
-	void TellWhereTheLogsAre();
 	bool UninstallApp( AppId_t nAppID );
 	void ShowProgress();
 
 	// Ends the main loop, but not before a password that is to be remembered has been cached.
 	void Exit( int nExitCode );
+
+	void TellWhereTheLogsAre();
 
 	// Msg prints to the standard output and Error to the error output. ProgressMsg prints a line without an end, which
 	// the next ProgressMsg overwrites.
