@@ -291,7 +291,7 @@ bool CTavokClientApp::BWriteFile( uint32 unState ) const
 		BReplaceFile( buf, strFile ) )
 		return true;
 
-	ContentLog( "Failed to write %s", strFile.Get() );
+	ContentLog( "Failed to write %s: %s", strFile.Get(), strerror( errno ) );
 	return false;
 }
 

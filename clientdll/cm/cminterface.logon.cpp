@@ -21,8 +21,8 @@
 
 namespace
 {
-// How long a logon waits for its response, and how often a logon without credentials looks for them again.
-constexpr int64 k_cMicroSecLogonTimeout = 180'000'000;
+constexpr int64 k_cMicroSecLogonTimeout = 180'000'000;             // from the logon message to its response
+constexpr int64 k_cMicroSecBetweenCredentialChecks = 180'000'000;  // while there are none to log on with
 constexpr int64 k_cMicroSecServiceUnavailableRetry = 5'000'000;
 
 void TakeOverCellID( const CMsgClientLogonResponse &body )
@@ -80,7 +80,7 @@ void CCMInterface::SendClientLogOn()
 	// The owner may still give us credentials. The retry comes back here.
 	if ( m_vecTavok2Ticket.IsEmpty() && !BHasNameAndPassword() && !m_rgchLoginKey[0] )
 	{
-		m_ScheduledRetryLogon.Schedule( k_cMicroSecLogonTimeout );
+		m_ScheduledRetryLogon.Schedule( k_cMicroSecBetweenCredentialChecks );
 		return;
 	}
 

@@ -1,7 +1,7 @@
 #pragma once
 
 // A callback is a small record that the engine sends to its hosts. Each kind is a packed struct in one of this
-// folder's headers, with its id:
+// folder's headers, with its id. A new kind takes the next id above those of its header:
 //
 //	struct LowBatteryPower_t
 //	{

@@ -174,6 +174,7 @@ CApplication::EInstallResult CApplication::InstallOrUpdateApp(
 		if ( const EAppUpdateError eError = g_pClientAppManager->InstallApp( nAppID, NULL, 0, false ) )
 		{
 			Error( "Installation failed: %s\n", EAppUpdateError2String( eError ) );
+			TellWhereTheLogsAre();
 			return k_EInstallResultFailed;
 		}
 	}
@@ -233,11 +234,18 @@ void CApplication::OnAppEventStateChange( const AppEventStateChange_t *pChange )
 void CApplication::OnInstallStateChange( const AppEventStateChange_t &change )
 {
 	if ( change.m_eAppError )
+	{
 		Msg( "Update failed: %s\n", EAppUpdateError2String( change.m_eAppError ) );
+		TellWhereTheLogsAre();
+	}
 	else if ( ( change.m_eNewState & ( k_EAppStateFullyInstalled | k_unStateUpdating ) ) == k_EAppStateFullyInstalled )
+	{
 		Msg( "Up to date.\n" );
+	}
 	else
+	{
 		return;
+	}
 
 	m_nInstallAppID = k_uAppIdInvalid;
 	g_pClientAppManager->SetDownloadingEnabled( false );

@@ -170,9 +170,14 @@ void CApplication::OnConnected( const TavokServersConnected_t * )
 void CApplication::OnConnectFailure( const TavokServerConnectFailure_t *pFailure )
 {
 	if ( pFailure->m_eResult == k_EResultAccountLogonDenied )
+	{
 		Error( "Tavok Guard has rejected the connection. An access code has been sent to your email address.\n" );
+	}
 	else
+	{
 		Error( "Logon failed: %s\n", EResult2String( pFailure->m_eResult ) );
+		TellWhereTheLogsAre();
+	}
 	Exit( 1 );
 }
 
@@ -190,6 +195,11 @@ void CApplication::OnLogOnCredentialsChanged( const LogOnCredentialsChanged_t * 
 bool CApplication::BCredentialsArePending() const
 {
 	return m_bWaitingForCredentials && g_pClientUser->BLoggedOn();
+}
+
+void CApplication::TellWhereTheLogsAre()
+{
+	Error( "The details are in the logs: %s/logs\n", g_pClientUtils->GetUserBaseFolderInstallImage() );
 }
 
 void CApplication::Exit( int nExitCode )

@@ -87,6 +87,8 @@ private:
 	// Ends the main loop, but not before a password that is to be remembered has been cached.
 	void Exit( int nExitCode );
 
+	void TellWhereTheLogsAre();
+
 	// Msg prints to the standard output and Error to the error output. ProgressMsg prints a line without an end, which
 	// the next ProgressMsg overwrites.
 	void Msg( const char *pchFormat, ... ) PRINTF_FORMAT( 2, 3 );

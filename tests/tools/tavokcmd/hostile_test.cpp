@@ -18,8 +18,9 @@ protected:
 	void ExpectRefusal( const std::string &strKind, const std::string &strError )
 	{
 		Service( "forget" );
-		EXPECT_EQ(
-			Update(), Anonymous( 1, "Requesting appinfo update.\n" + m_strStart + "\nUpdate failed: " + strError + '\n' ) );
+		EXPECT_EQ( Update(),
+			Anonymous(
+				1, "Requesting appinfo update.\n" + m_strStart + "\nUpdate failed: " + strError + '\n', WhereTheLogsAre() ) );
 		EXPECT_NE( Service( "http-count /depot/11/" + strKind + "/*" ), "0" );
 		for ( const auto &[strName, strContents] : ReadTree( "outside" ) )
 			EXPECT_TRUE( strName == "a/b/game/" || strName.starts_with( "a/b/game/.tavokapp/" ) ) << strName;

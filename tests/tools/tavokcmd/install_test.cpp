@@ -159,7 +159,8 @@ TEST_F( Install, FailsWhileItsBranchIsClosed )
 	m_tree["bin/server"][0] ^= 1;
 	Publish( 10, m_tree, "branch=closed password=changed" );
 	EXPECT_EQ( Update( "-beta closed" ),
-		Anonymous( 1, "Requesting appinfo update.\nUpdating 10:App 10 ...\nUpdate failed: Invalid content configuration\n" ) );
+		Anonymous( 1, "Requesting appinfo update.\nUpdating 10:App 10 ...\nUpdate failed: Invalid content configuration\n",
+			WhereTheLogsAre() ) );
 
 	EXPECT_EQ( Update( "-beta closed -beta_password changed" ), k_updated );
 	EXPECT_TRUE( HasTree( "game", m_tree ) );
@@ -197,6 +198,18 @@ TEST_F( Install, RedrawsOneProgressLine )
 	Service( "http-clear" );
 	EXPECT_EQ( installer.Wait(), 0 );
 	EXPECT_THAT( ReadWholeFile( "output.txt" ), HasSubstr( ")\nUp to date.\n" ) );
+}
+
+TEST_F( Install, AFolderThatCannotBeWrittenIsRefusedAndTheLogTellsWhy )
+{
+	CSmallDisk disk;
+	OutputOf( "mount -o remount,ro " + disk.Path() );
+	Publish( 10, m_tree );
+	EXPECT_EQ( Tavokcmd( "-command update -game 10 -dir " + disk.Path() ),
+		Anonymous( 1, "Requesting appinfo update.\nInstalling 10:App 10 ...\n",
+			"Installation failed: Invalid install path\n" + WhereTheLogsAre() ) );
+	EXPECT_THAT( ReadWholeFile( BasePath( "logs/content_log.txt" ) ),
+		HasSubstr( disk.Path( ".tavokapp/appmanifest_10.acf: Read-only file system" ) ) );
 }
 
 TEST_F( Install, OutOfDiskFailsAndTheNextRunFinishes )

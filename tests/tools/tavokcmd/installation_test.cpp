@@ -61,6 +61,9 @@ TEST_F( Installation, TheExampleGameBuildsFromTheInstalledHeadersAndPlays )
 	OutputOf( "g++ -std=c++20 -Wall -Wextra -Werror " BUILD_FLAGS " -fno-sanitize=vptr game.cpp -o game $( PKG_CONFIG_PATH=" +
 		m_strPrefix + "/lib/pkgconfig pkg-config --cflags --libs tavokclient )" );
 	EXPECT_EQ( RunCommand( "./game 2>&1" ).m_strOutput, "No client is running.\n" );
+	EXPECT_EQ(
+		OutputOf( BuiltPath( "play" ) + " 10 ./game 'app 10 ufs={ quota=1000 maxnumfiles=10 }' 'achievement 10 1 0 WINNER'" ),
+		"Playing as Alice\nSaved\nUnlocked WINNER\n" );
 
 	for ( const char *pchCommand : { "account alice persona=Alice", "account bob persona=Bob", "friends alice bob",
 			  "app 10 ufs={ quota=1000 maxnumfiles=10 }", "package 10 apps={ 10 }", "licence alice 10",

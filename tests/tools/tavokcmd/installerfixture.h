@@ -48,6 +48,9 @@ protected:
 		return Anonymous( 0, "Requesting appinfo update.\n" + strLine + "\nUp to date.\n", strErrors );
 	}
 
+	// What the installer adds when a logon, install or update has failed.
+	static std::string WhereTheLogsAre() { return "The details are in the logs: " + BasePath( "logs" ) + '\n'; }
+
 	// Publishes a tree in chunks of k_cubChunk, and returns the manifest's id.
 	static constexpr size_t k_cubChunk = 4096;
 	std::string Publish( int nAppID, const Tree_t &tree, const std::string &strOptions = "" );

@@ -56,15 +56,15 @@ TEST_F( Start, RunsOnAMachineWithoutLibNice )
 TEST_F( Start, TellsWhyALogonFailed )
 {
 	Service( "account alice guard-code=K7" );
-	const std::pair< const char *, const char * > k_rgRows[] = {
-		{ "-password wrong", "Logon failed: Invalid Password\n" },
+	const std::pair< const char *, std::string > k_rgRows[] = {
+		{ "-password wrong", "Logon failed: Invalid Password\n" + WhereTheLogsAre() },
 		{ "-password secret", "Tavok Guard has rejected the connection. An access code has been sent to your email address.\n" },
-		{ "-password secret -tavok_guard_code K8", "Logon failed: Invalid Login Auth Code\n" },
+		{ "-password secret -tavok_guard_code K8", "Logon failed: Invalid Login Auth Code\n" + WhereTheLogsAre() },
 	};
-	for ( const auto &[pchArguments, pchError] : k_rgRows )
+	for ( const auto &[pchArguments, strError] : k_rgRows )
 	{
 		EXPECT_EQ( Tavokcmd( std::string( "-command list -username alice " ) + pchArguments ),
-			( Run_t{ 1, "Logging on Tavok with account alice ...\n", pchError } ) );
+			( Run_t{ 1, "Logging on Tavok with account alice ...\n", strError } ) );
 	}
 }
 
@@ -145,5 +145,6 @@ TEST_F( Start, RefusesAppsThatItCannotWorkOn )
 	EXPECT_EQ( Tavokcmd( "-command update -game 77" ),
 		Anonymous( 1, "Requesting appinfo update.\nInstalling 77:Unknown App ...\n",
 			"There is no beta named 'Public' for this app, using public branch instead.\n"
-			"Installation failed: Missing configuration\n" ) );
+			"Installation failed: Missing configuration\n" +
+				WhereTheLogsAre() ) );
 }
