@@ -65,6 +65,7 @@ void CServerList::StartRefresh( bool bNewList )
 	m_pActiveResponse = m_pSavedResponse;
 	m_RefreshList.RemoveAll();
 	m_Queries.RemoveAll();
+	m_nPass++;
 	m_cEmptyMasters = 0;
 	if ( bNewList )
 	{
@@ -151,8 +152,18 @@ void CServerList::EndPass( EServerListResult eResult )
 void CServerList::AddServer( const ListedServer_t &listed )
 {
 	AssertAsOrReturn( listed.m_unIP && listed.m_usQueryPort, "unIP && usPort" );
-	const int iServer = m_Servers.Add( listed.m_unIP, listed.m_usQueryPort );
-	m_Servers[iServer].m_nAppID = listed.m_nAppID;
+
+	// Two friends may play on one server, masters repeat the last address of a page, and a refresh lists everything again.
+	int iServer = m_Servers.Find( listed.m_unIP, listed.m_usQueryPort );
+	if ( iServer < 0 )
+	{
+		iServer = m_Servers.Add( listed.m_unIP, listed.m_usQueryPort );
+		m_Servers[iServer].m_nAppID = listed.m_nAppID;
+	}
+	else if ( m_Servers[iServer].m_nPass == m_nPass )
+	{
+		return;
+	}
 	m_Servers[iServer].m_rtLastPlayed = listed.m_rtLastPlayed;
 	m_Servers[iServer].m_nAuthPlayers = listed.m_nAuthPlayers;
 	RefreshServer( iServer );
@@ -164,6 +175,7 @@ void CServerList::RefreshServer( int iServer )
 		return;
 
 	m_Servers[iServer].m_bHadSuccessfulResponse = false;
+	m_Servers[iServer].m_nPass = m_nPass;
 	m_RefreshList.AddToTail( iServer );
 	m_pActiveResponse = m_pSavedResponse;
 	m_bRefreshing = true;
@@ -200,7 +212,8 @@ void CServerList::RunFrame()
 	m_Query.RunFrame();
 	RunQueries();
 
-	if ( m_flLANBroadcastTime && CSocket::GetSocketThreadTime() - *m_flLANBroadcastTime > CServerSocket::k_flQueryTimeout )
+	if ( m_flLANBroadcastTime && m_RefreshList.IsEmpty() && m_Queries.IsEmpty() &&
+		CSocket::GetSocketThreadTime() - *m_flLANBroadcastTime > CServerSocket::k_flQueryTimeout )
 		EndPass( m_Servers.Count() > 0 ? k_EServerListResponded : k_EServerListNoneListed );
 	if ( m_pMasterServerGameServerSource )
 		RunMasters();
@@ -271,17 +284,12 @@ bool CServerList::BTimeOutOneQuery()
 
 void CServerList::SendQuery( int iServer, double flNow )
 {
-	serveritem_t &server = m_Servers[iServer];
-	Assert( server.m_bHadSuccessfulResponse == false );
-
-	// The replies to two queries of one address could not be told apart.
+	// A LAN server may have replied to the broadcast while it was queued. A game may ask for one server twice in a row; the
+	// replies to two queries could not be told apart.
+	const serveritem_t &server = m_Servers[iServer];
 	const uint64 ulKey = AddressKey( server.m_NetAdr.m_unIP, server.m_NetAdr.m_usQueryPort );
-	if ( m_Queries.HasElement( ulKey ) )
-	{
-		server.m_bHadSuccessfulResponse = false;
-		server.m_bUnanswered = true;
+	if ( server.m_bHadSuccessfulResponse || m_Queries.HasElement( ulKey ) )
 		return;
-	}
 
 	m_Query.Send( netadr_t( server.m_NetAdr.m_unIP, server.m_NetAdr.m_usQueryPort ) );
 	m_pacer.CountQuery();
@@ -298,25 +306,30 @@ void CServerList::ServerDetailsReceived( const netadr_t &adrFrom, double flTimeR
 
 void CServerList::ApplyServerReply( const netadr_t &adrFrom, double flTimeReceived, const serverinfo_t &info, bool bSpectator )
 {
-	query_t query;
-	if ( m_eType == k_EServerListLAN )
+	query_t query = { -1, m_flLANBroadcastTime.value_or( -HUGE_VAL ) };
+	const int iQuery = m_Queries.Find( AddressKey( adrFrom.ip, adrFrom.port ) );
+	if ( iQuery != m_Queries.InvalidIndex() )
 	{
-		if ( m_Servers.Count() >= k_cMaxServers )
-			return;
-		query = { m_Servers.Add( adrFrom.ip, adrFrom.port ), m_flLANBroadcastTime.value_or( -HUGE_VAL ) };
-	}
-	else
-	{
-		const int iQuery = m_Queries.Find( AddressKey( adrFrom.ip, adrFrom.port ) );
-		if ( iQuery == m_Queries.InvalidIndex() )
-			return;
 		query = m_Queries.Element( iQuery );
 		m_Queries.RemoveAt( iQuery );
 	}
+	if ( m_eType == k_EServerListLAN )
+		query.m_iServer = FindOrAddLANServer( adrFrom, bSpectator );
+	if ( query.m_iServer < 0 )
+		return;
 
 	m_Servers[query.m_iServer].ApplyReply( info, bSpectator, flTimeReceived - query.m_flSendTime );
 	if ( m_pActiveResponse && BReportsApp( info.m_nAppID ) )
 		m_pActiveResponse->OnServerReplied( this, query.m_iServer );
+}
+
+// Returns -1 if the list is full, or if the server has replied before: in a refresh it gets the broadcast and a query.
+int CServerList::FindOrAddLANServer( const netadr_t &adr, bool bRelay )
+{
+	const int iServer = m_Servers.Find( adr.ip, adr.port, bRelay );
+	if ( iServer >= 0 )
+		return m_Servers[iServer].m_bHadSuccessfulResponse ? -1 : iServer;
+	return m_Servers.Count() < k_cMaxServers ? m_Servers.Add( adr.ip, adr.port, bRelay ) : -1;
 }
 
 // The replies of the older engine family do not say which of its games the server runs.

@@ -27,13 +27,14 @@ public:
 	// Masters get the filters as one string, all but "region". Replies of other apps are recorded and not reported.
 	void SetFilters( AppId_t nAppID, std::span< const MatchMakingKeyValuePair_t > filters );
 
-	// Begins a pass. A new list drops its records; otherwise the servers that have replied are queried again.
+	// Begins a pass. A new list drops its records; otherwise the servers that have replied are queried again, and so are
+	// those that the source lists again. No server gets a second record.
 	void StartRefresh( bool bNewList );
 
 	// With bKeepResponse, a running pass reports its end. Without, the list never reports again.
 	void StopRefresh( bool bKeepResponse );
 
-	// Both queue one server, and so begin a pass if none is running.
+	// Both queue one server, and so begin a pass if none is running. AddServer ignores one that this pass has queued before.
 	void AddServer( const ListedServer_t &listed );
 	void RefreshServer( int iServer );
 
@@ -69,6 +70,7 @@ private:
 	bool BTimeOutOneQuery();
 	void SendQuery( int iServer, double flNow );
 	void ApplyServerReply( const netadr_t &adrFrom, double flTimeReceived, const serverinfo_t &info, bool bSpectator );
+	int FindOrAddLANServer( const netadr_t &adr, bool bRelay );
 	bool BReportsApp( AppId_t nAppID ) const;
 
 	void EndPass( EServerListResult eResult );
@@ -89,6 +91,7 @@ private:
 	CServerSocket m_Query{ *this, k_EServerQueryDetails };
 	CQueryPacer m_pacer = CQueryPacer::FromRegistry();
 	bool m_bRefreshing = false;
+	int m_nPass = 0;  // counts the calls of StartRefresh
 	bool m_bSurveySent = false;
 
 	// Internet and spectator lists ask through the user's session if they may, and otherwise over UDP.

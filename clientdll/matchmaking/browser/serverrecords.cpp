@@ -37,6 +37,11 @@ int32 CountBelievableHumans( int32 cPlayers, int32 cBots, int32 cMaxPlayers, int
 	return cAuthPlayers < 0 || cHumans - 1 - cHumans / 8 <= cAuthPlayers ? cHumans : cAuthPlayers;
 }
 
+uint64 RecordKey( uint32 unIP, uint16 usQueryPort, bool bRelay )
+{
+	return uint64( unIP ) << 17 | uint64( usQueryPort ) << 1 | bRelay;
+}
+
 GameServerPingSample_t Merge( std::span< const GameServerPingSample_t > samples )
 {
 	uint32 cmsSum = 0;
@@ -54,6 +59,7 @@ GameServerPingSample_t Merge( std::span< const GameServerPingSample_t > samples 
 void serverlist_serveritem_t::ApplyReply( const serverinfo_t &info, bool bSpectator, double flSecondsToReply )
 {
 	info.CopyTo( *this, bSpectator );
+	m_bUnanswered = false;
 	m_cBots = std::max( info.m_cBots, 0 );
 	m_cPlayers = m_cBots + CountBelievableHumans( std::max( info.m_cPlayers, 0 ), m_cBots, m_cMaxPlayers, m_nAuthPlayers );
 
@@ -77,7 +83,13 @@ void serverlist_serveritem_t::ApplyTimeOut()
 	m_cMaxPlayers = 0;
 }
 
-int CServerRecords::Add( uint32 unIP, uint16 usQueryPort )
+int CServerRecords::Find( uint32 unIP, uint16 usQueryPort, bool bRelay ) const
+{
+	const int *piServer = m_mapIndexes.FindElement( RecordKey( unIP, usQueryPort, bRelay ) );
+	return piServer ? *piServer : -1;
+}
+
+int CServerRecords::Add( uint32 unIP, uint16 usQueryPort, bool bRelay )
 {
 	if ( m_cRecords == m_vecBlocks.Count() * k_cPerBlock )
 		m_vecBlocks.AddToTail( std::make_unique< Block_t >() );
@@ -85,7 +97,14 @@ int CServerRecords::Add( uint32 unIP, uint16 usQueryPort )
 	serverlist_serveritem_t &server = ( *this )[m_cRecords];
 	server = {};
 	server.m_NetAdr = { usQueryPort, usQueryPort, unIP };
+	m_mapIndexes.InsertOrOverwrite( RecordKey( unIP, usQueryPort, bRelay ), m_cRecords );
 	return m_cRecords++;
+}
+
+void CServerRecords::RemoveAll()
+{
+	m_cRecords = 0;
+	m_mapIndexes.RemoveAll();
 }
 
 CUtlVector< GameServerPingSample_t > CServerRecords::GetPingSamples() const
@@ -116,6 +135,7 @@ void CServerRecords::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CServerRecords", this, pchName );
 	ValidateObj( m_vecBlocks );
+	ValidateObj( m_mapIndexes );
 	for ( const std::unique_ptr< Block_t > &pBlock : m_vecBlocks )
 		validator.ClaimMemory( pBlock.get() );
 }

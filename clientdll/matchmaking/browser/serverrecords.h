@@ -2,6 +2,7 @@
 
 // The servers of one list, and what a reply or a silence does to a server's record.
 
+#include "core1/utlhashmap.h"
 #include "core1/utlvector.h"
 #include "public/types/matchmaking.h"
 #include "public/types/serverbrowser.h"
@@ -21,9 +22,11 @@ struct serverlist_serveritem_t : serveritem_t
 
 	std::array< int32, 3 > m_rgcmsPings = {};  // the oldest first; 0 is no sample
 	int32 m_nAuthPlayers = -1;                 // as in ListedServer_t
+	int m_nPass = 0;                           // the list's pass that has last queued the server
 };
 
-// Games keep pointers to records, so a record never moves, and its memory lasts as long as the list.
+// There is one record for each query address; a LAN list has another for the spectator relay at that address. Games keep
+// pointers to records, so a record never moves, and its memory lasts as long as the list.
 class CServerRecords
 {
 public:
@@ -34,9 +37,10 @@ public:
 		return ( *m_vecBlocks[iServer / k_cPerBlock] )[iServer % k_cPerBlock];
 	}
 
-	// Returns the new record's index.
-	int Add( uint32 unIP, uint16 usQueryPort );
-	void RemoveAll() { m_cRecords = 0; }
+	// Returns the record's index. Find returns -1 if there is none, and Add must only be called then.
+	int Find( uint32 unIP, uint16 usQueryPort, bool bRelay = false ) const;
+	int Add( uint32 unIP, uint16 usQueryPort, bool bRelay = false );
+	void RemoveAll();
 
 	// The mean and the deviation of the pings at each IP address. Of more than 10,000 addresses it picks at random.
 	CUtlVector< GameServerPingSample_t > GetPingSamples() const;
@@ -49,4 +53,5 @@ private:
 
 	CUtlVector< std::unique_ptr< Block_t > > m_vecBlocks;
 	int m_cRecords = 0;
+	CUtlHashMap< uint64, int > m_mapIndexes;  // by address
 };

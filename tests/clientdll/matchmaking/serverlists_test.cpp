@@ -42,9 +42,8 @@ TEST_F( ServerLists, AnInternetListAsksEveryServerOnceAtItsPace )
 	EXPECT_THAT( reports.m_vecResults, ElementsAre( k_EServerListResponded ) );
 	EXPECT_FALSE( m_browser.BServerQueryRefreshing( hList ) );
 
-	const std::vector< int > vecPorts = Numbers( "queried-ports all" ), vecCounts = Numbers( "queried-counts all" );
-	for ( int i = 0; i < 400; i++ )
-		EXPECT_TRUE( vecCounts.at( i ) == 1 || ( vecCounts[i] == 2 && ( i == 149 || i == 299 ) ) ) << i;
+	const std::vector< int > vecPorts = Numbers( "queried-ports all" );
+	EXPECT_EQ( Numbers( "queried-counts all" ), std::vector< int >( 400, 1 ) );
 	EXPECT_EQ( Service( "master-query 0 0 seed" ), "0.0.0.0:0" );
 	EXPECT_EQ( Service( "master-query 0 -1 seed" ), "127.0.0.1:" + std::to_string( vecPorts[299] ) );
 	EXPECT_EQ(
@@ -246,7 +245,7 @@ TEST_F( ServerLists, AListFromTheSessionCorrectsPlayerCountsAndMaySendASurvey )
 		CServerList *pList = static_cast< CServerList * >( Begin( k_Internet, k_nAppOverCM, reports ) );
 		for ( int i = 0; i <= cAddresses; i++ )
 		{
-			pList->AddServer( { k_unLocalhost + i % cAddresses, 9 } );
+			pList->AddServer( { k_unLocalhost + i % cAddresses, uint16( 9 + i ) } );
 			pList->GetServer( i )->m_cmsPing = i == 0 ? 60 : 40;
 		}
 		m_browser.StopServerQuery( pList );
@@ -303,6 +302,47 @@ TEST_F( ServerLists, FavoritesHistoryAndFriendsNameTheirServers )
 	EXPECT_EQ( m_browser.GetServerQueryItemCount( m_hList ), 1 );
 }
 
+// A favorite that was down is asked again too.
+TEST_F( ServerLists, ARefreshListsNoServerTwice )
+{
+	Service( "queried 2 app=480" );
+	Service( "queried-set 1 silent=1" );
+	LoadMasters();
+	LogOn();
+	AddFavorites( "all" );
+	Service( "on 6403 reply 6404 1={ 1=0x7F000001 2=" + std::to_string( PortOf( 0 ) ) +
+		" } 1={ 1=0x7F000001 2=" + std::to_string( PortOf( 1 ) ) + " }" );
+	for ( auto [pfnBegin, nAppID] : { std::pair( k_Favorites, AppId_t( 0 ) ), { k_Internet, k_nAppOverCM } } )
+	{
+		Service( "queried-set 1 silent=1" );
+		ListReports_t reports;
+		HServerListQuery hList = Begin( pfnBegin, nAppID, reports );
+		RunUntil( [&] { return reports.m_vecReplied.size() == 1 && m_browser.GetServerQueryItemCount( hList ) == 2; } );
+		Step( 1 );
+		Step( 2.1 );
+		Step( 0 );
+		ASSERT_THAT( reports.m_vecResults, ElementsAre( k_EServerListResponded ) );
+		ASSERT_EQ( reports.m_vecSilent.size(), 1u );
+		const int iSilent = reports.m_vecSilent[0];
+		EXPECT_TRUE( m_browser.GetServerQueryItem( hList, iSilent )->m_bUnanswered );
+
+		Service( "queried-set 1 silent=0" );
+		m_browser.RequeryServerQuery( hList );
+		RunUntil( [&] { return reports.m_vecResults.size() == 2; } );
+		EXPECT_EQ( m_browser.GetServerQueryItemCount( hList ), 2 );
+		EXPECT_EQ( reports.m_vecReplied.size(), 3u );
+		EXPECT_FALSE( m_browser.GetServerQueryItem( hList, iSilent )->m_bUnanswered );
+
+		// A game that asks for one server twice in a row gets one reply, and the server stays usable.
+		m_browser.RequeryServerQueryItem( hList, iSilent );
+		m_browser.RequeryServerQueryItem( hList, iSilent );
+		RunUntil( [&] { return reports.m_vecResults.size() == 3; } );
+		EXPECT_EQ( reports.m_vecReplied.size(), 4u );
+		EXPECT_FALSE( m_browser.GetServerQueryItem( hList, iSilent )->m_bUnanswered );
+		m_browser.ReleaseServerQuery( hList );
+	}
+}
+
 // Other tests' servers may answer the broadcast too.
 TEST_F( ServerLists, ALANListTakesEveryReplyForTwoSeconds )
 {
@@ -312,14 +352,24 @@ TEST_F( ServerLists, ALANListTakesEveryReplyForTwoSeconds )
 
 	ListReports_t reports;
 	HServerListQuery hList = m_browser.BeginLANServerQuery( 7, &reports );
-	RunUntil( [&] {
-		return std::ranges::count( reports.m_vecReplied, strName,
-				   [&]( int iServer ) { return m_browser.GetServerQueryItem( hList, iServer )->m_szServerName; } ) == 2;
-	} );
+	auto NameOf = [&]( int iServer ) { return m_browser.GetServerQueryItem( hList, iServer )->m_szServerName; };
+	RunUntil( [&] { return std::ranges::count( reports.m_vecReplied, strName, NameOf ) == 2; } );
 	Step( 1.9 );
 	EXPECT_THAT( reports.m_vecResults, IsEmpty() );
 	Step( 0.2 );
 	EXPECT_THAT( reports.m_vecResults, ElementsAre( k_EServerListResponded ) );
+
+	// A refresh updates both records. The server's second reply, to the query that follows the broadcast, changes nothing.
+	const int cServers = m_browser.GetServerQueryItemCount( hList );
+	reports.m_vecReplied.clear();
+	m_browser.RequeryServerQuery( hList );
+	RunUntil( [&] { return std::ranges::count( reports.m_vecReplied, strName, NameOf ) == 2; } );
+	WaitUntil( [&] {
+		Step( 0.5 );
+		return reports.m_vecResults.size() == 2;
+	} );
+	EXPECT_EQ( std::ranges::count( reports.m_vecReplied, strName, NameOf ), 2 );
+	EXPECT_EQ( m_browser.GetServerQueryItemCount( hList ), cServers );
 }
 
 TEST_F( ServerLists, AGameMayStopRequeryOrReleaseInsideEachReport )
