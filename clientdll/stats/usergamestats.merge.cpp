@@ -35,6 +35,7 @@ bool ClUserGameStats::BReconcileWith( ClUserGameStats &fetched )
 	if ( !BHasLocalChanges() || ScoreAgainst( fetched ) > 0 )
 	{
 		fetched.MergeFrom( *this, true );
+		fetched.m_jobIDStore = m_jobIDStore;  // the confirmation that it waits for would clear a second store's changes
 		return false;
 	}
 

@@ -391,6 +391,26 @@ TEST_F( StatsStore, SurvivesARequestThatReplacesTheValuesDuringItsSave )
 	} );
 }
 
+TEST_F( StatsStore, ARequestThatReplacesTheValuesStartsNoSecondStoreBesideTheFirst )
+{
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	Service( "set check-crc=0" );
+	Service( "once 5466 hold; usual" );
+	m_game.Unlock( "WINNER" );
+	Stats().StoreStats( k_gameID );
+	WaitForMessages( 5466 );
+
+	for ( const char *pchStat : { "kills", "coins", "speed" } )
+		Service( std::string( "user-stat alice 10 " ) + pchStat + " 9" );
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	EXPECT_EQ( m_game.Stat( "kills" ), 9 );
+	Settle();
+	EXPECT_EQ( Service( "count 5466" ), "1" );
+	Service( "release 5466" );
+	WaitForMessages( 5466, 2 );
+	EXPECT_EQ( Service( "unlocked alice 10" ), "WINNER" );
+}
+
 TEST_F( StatsAccounts, TheNextAccountGetsNothingOfTheFormer )
 {
 	ASSERT_EQ( m_game.Request( k_gameID ), k_EResultOK );
