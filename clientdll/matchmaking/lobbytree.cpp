@@ -1,61 +1,181 @@
 #include "clientdll/matchmaking/lobbytree.h"
 
-#include "core1/utlbuffer.h"
-#include "core1/utlstring.h"
-#include "core1/validateptr.h"
+#include "core0/strtools.h"
+#include "core0/validator.h"
+#include "core1/KeyValues.h"
 
 #include <algorithm>
+#include <bit>
+#include <string.h>
 
-// KeyValues can create paths that its binary reader refuses: those with an empty name, and very deep ones. One such key
-// would make the whole tree unreadable for every member.
-static bool BIsReadableKey( std::string_view key )
+using Keys_t = std::vector< CLobbyTree::Key_t >;
+
+namespace
 {
-	constexpr int k_cMaxNamesInPath = 100;
+constexpr int k_cMaxNamesInPath = 100;
+
+// Reads the binary form: records of a type, a name and a value, up to the end of the list.
+class CTreeReader
+{
+public:
+	explicit CTreeReader( std::string_view binary ) : m_rest( binary ) {}
+
+	// Returns false if the data is damaged or has more sections in each other than a key can name.
+	bool BReadKeys( Keys_t &keys, int nDepth )
+	{
+		uint8 ubType;
+		while ( BTake( ubType ) )
+		{
+			if ( ubType == KeyValues::TYPE_LISTEND )
+				return true;
+			CLobbyTree::Key_t &key = keys.emplace_back();
+			if ( !BTakeText( key.m_strName ) || !BReadValue( key, ubType, nDepth ) )
+				return false;
+		}
+		return false;
+	}
+
+private:
+	// Games store only text, but other programs may write numbers. Lobbies have no values of further types.
+	bool BReadValue( CLobbyTree::Key_t &key, uint8 ubType, int nDepth )
+	{
+		KeyValues kvNumber( "" );
+		int32 nValue;
+		uint64 ulValue;
+		switch ( ubType )
+		{
+		case KeyValues::TYPE_NONE:
+			key.m_bSection = true;
+			return nDepth < k_cMaxNamesInPath && BReadKeys( key.m_vecKeys, nDepth + 1 );
+		case KeyValues::TYPE_STRING:
+			return BTakeText( key.m_strValue );
+		case KeyValues::TYPE_INT:
+		case KeyValues::TYPE_FLOAT:
+			if ( !BTake( nValue ) )
+				return false;
+			if ( ubType == KeyValues::TYPE_INT )
+				kvNumber.SetInt( nValue );
+			else
+				kvNumber.SetFloat( std::bit_cast< float >( nValue ) );
+			break;
+		case KeyValues::TYPE_UINT64:
+			if ( !BTake( ulValue ) )
+				return false;
+			kvNumber.SetUint64( ulValue );
+			break;
+		default:
+			return false;
+		}
+		key.m_strValue = kvNumber.GetString();
+		return true;
+	}
+
+	template < class T >
+	bool BTake( T &value )
+	{
+		if ( m_rest.size() < sizeof( value ) )
+			return false;
+		memcpy( &value, m_rest.data(), sizeof( value ) );
+		m_rest.remove_prefix( sizeof( value ) );
+		return true;
+	}
+
+	bool BTakeText( std::string &strText )
+	{
+		const size_t cchText = m_rest.find( '\0' );
+		if ( cchText == m_rest.npos )
+			return false;
+		strText = m_rest.substr( 0, cchText );
+		m_rest.remove_prefix( cchText + 1 );
+		return true;
+	}
+
+	std::string_view m_rest;
+};
+
+void WriteKeys( std::string &strBinary, const Keys_t &keys )
+{
+	for ( const CLobbyTree::Key_t &key : keys )
+	{
+		strBinary += char( key.m_bSection ? KeyValues::TYPE_NONE : KeyValues::TYPE_STRING );
+		strBinary.append( key.m_strName.c_str(), key.m_strName.size() + 1 );
+		if ( key.m_bSection )
+			WriteKeys( strBinary, key.m_vecKeys );
+		else
+			strBinary.append( key.m_strValue.c_str(), key.m_strValue.size() + 1 );
+	}
+	strBinary += char( KeyValues::TYPE_LISTEND );
+}
+
+// Every member reads paths with the rules of KeyValues, so these must not be stored: those with an empty name, and very
+// deep ones.
+bool BIsReadableKey( std::string_view key )
+{
 	return !key.empty() && !key.starts_with( '/' ) && key.find( "//" ) == key.npos &&
 		std::ranges::count( key, '/' ) < k_cMaxNamesInPath;
 }
 
+std::string_view TakeName( std::string_view &path )
+{
+	const std::string_view name = path.substr( 0, path.find( '/' ) );
+	path.remove_prefix( std::min( name.size() + 1, path.size() ) );
+	return name;
+}
+
+// The first of equally named keys, or the end.
+template < class TKeys >
+auto FindName( TKeys &keys, std::string_view name )
+{
+	return std::ranges::find_if( keys, [=]( const CLobbyTree::Key_t &key ) {
+		return key.m_strName.size() == name.size() && Q_strnicmp( key.m_strName.c_str(), name.data(), name.size() ) == 0;
+	} );
+}
+}  // namespace
+
 CLobbyTree::CLobbyTree( std::string_view binary )
 {
-	if ( binary.empty() )
-		return;
-
-	CKeyValuesAutoDelete pkv( new KeyValues( "" ) );
-	CUtlBuffer buf( binary.data(), binary.size(), CUtlBuffer::READ_ONLY );
-	if ( pkv->ReadAsBinary( buf, k_EKeyValuesFromOutside ) && pkv->BIsSection() )
-		m_pkv.Assign( pkv.Detach() );
-}
-
-CLobbyTree &CLobbyTree::operator=( CLobbyTree &&other )
-{
-	m_pkv.Assign( other.m_pkv.Detach() );
-	return *this;
-}
-
-// KeyValues would take an empty key for the root itself.
-KeyValues *CLobbyTree::Find( const char *pchKey ) const
-{
-	return m_pkv && pchKey && *pchKey ? m_pkv->FindKey( pchKey ) : NULL;
+	// The whole tree is the one record of the outermost list.
+	Keys_t roots;
+	if ( CTreeReader( binary ).BReadKeys( roots, 0 ) && !roots.empty() )
+		m_vecKeys = std::move( roots[0].m_vecKeys );
 }
 
 const char *CLobbyTree::Get( const char *pchKey ) const
 {
-	return KeyValues::StringOf( Find( pchKey ) );
+	std::string_view path = pchKey ? pchKey : "";
+	const char *pchValue = "";
+	for ( const Keys_t *pKeys = &m_vecKeys; !path.empty(); )
+	{
+		const auto iKey = FindName( *pKeys, TakeName( path ) );
+		if ( iKey == pKeys->end() )
+			return "";
+		pchValue = iKey->m_strValue.c_str();
+		pKeys = &iKey->m_vecKeys;
+	}
+	return pchValue;
 }
 
-// Works on a copy, because creating a nested key can replace values on its path.
+// Works on a copy, because a value on the path of a nested key gives way to a section.
 CLobbyTree::ESetResult CLobbyTree::Set( const char *pchKey, const char *pchValue )
 {
-	if ( !pchKey || !BIsReadableKey( pchKey ) )
+	std::string_view path = pchKey ? pchKey : "";
+	if ( !BIsReadableKey( path ) )
 		return k_ESetBadKey;
 
 	CLobbyTree changed;
-	changed.m_pkv.Assign( m_pkv ? m_pkv->MakeCopy() : new KeyValues( "" ) );
-	KeyValues *pkvKey = changed.m_pkv->FindKey( pchKey, true );
-	if ( !pkvKey )
-		return k_ESetBadKey;
-
-	pkvKey->SetString( pchValue );
+	changed.m_vecKeys = m_vecKeys;
+	for ( Keys_t *pKeys = &changed.m_vecKeys; !path.empty(); )
+	{
+		const std::string_view name = TakeName( path );
+		auto iKey = FindName( *pKeys, name );
+		if ( iKey == pKeys->end() )
+			iKey = pKeys->insert( iKey, Key_t{ .m_strName = std::string( name ) } );
+		iKey->m_bSection = !path.empty();
+		iKey->m_strValue = path.empty() && pchValue ? pchValue : "";
+		if ( path.empty() )
+			iKey->m_vecKeys.clear();
+		pKeys = &iKey->m_vecKeys;
+	}
 	if ( changed.ToBinary().size() > k_cubMax )
 		return k_ESetOverflow;
 
@@ -65,50 +185,37 @@ CLobbyTree::ESetResult CLobbyTree::Set( const char *pchKey, const char *pchValue
 
 bool CLobbyTree::BDelete( const char *pchKey )
 {
-	KeyValues *pkvKey = Find( pchKey );
-	if ( !pkvKey )
-		return false;
-
-	// A path may end with a slash, which does not begin another name.
-	const std::string_view key = pchKey;
-	const size_t iLastSlash = key.substr( 0, key.size() - 1 ).rfind( '/' );
-	const CUtlString strSection( key.substr( 0, iLastSlash == key.npos ? 0 : iLastSlash + 1 ) );
-	m_pkv->FindKey( strSection.Get() )->RemoveSubKey( pkvKey );
-	delete pkvKey;
-	return true;
-}
-
-int CLobbyTree::Count() const
-{
-	int cKeys = 0;
-	for ( KeyValues *pkvKey = GetFirstKey(); pkvKey; pkvKey = pkvKey->GetNextKey() )
-		cKeys++;
-	return cKeys;
-}
-
-KeyValues *CLobbyTree::GetByIndex( int iKey ) const
-{
-	KeyValues *pkvKey = iKey >= 0 ? GetFirstKey() : NULL;
-	for ( ; pkvKey && iKey > 0; iKey-- )
-		pkvKey = pkvKey->GetNextKey();
-	return pkvKey;
+	std::string_view path = pchKey ? pchKey : "";
+	for ( Keys_t *pKeys = &m_vecKeys; !path.empty(); )
+	{
+		const auto iKey = FindName( *pKeys, TakeName( path ) );
+		if ( iKey == pKeys->end() )
+			return false;
+		if ( path.empty() )
+		{
+			pKeys->erase( iKey );
+			return true;
+		}
+		pKeys = &iKey->m_vecKeys;
+	}
+	return false;
 }
 
 void CLobbyTree::SortKeys()
 {
-	if ( m_pkv )
-		m_pkv->SortSubKeys();
+	std::ranges::stable_sort( m_vecKeys, []( const Key_t &left, const Key_t &right ) {
+		return Q_stricmp( left.m_strName.c_str(), right.m_strName.c_str() ) < 0;
+	} );
 }
 
 std::string CLobbyTree::ToBinary() const
 {
-	const KeyValues kvEmpty( "" );
-	CUtlBuffer buf( 0, 1024, 0 );
-	( m_pkv ? m_pkv.Get() : &kvEmpty )->WriteAsBinary( buf );
-	return std::string( static_cast< const char * >( buf.Base() ), buf.TellPut() );
+	std::string strBinary( 2, '\0' );  // the type and the name of the record that holds the tree
+	WriteKeys( strBinary, m_vecKeys );
+	return strBinary + char( KeyValues::TYPE_LISTEND );
 }
 
 void CLobbyTree::Validate( CValidator &validator, const char * )
 {
-	ValidatePtr( m_pkv );
+	validator.ClaimMemory( m_vecKeys.data() );
 }

@@ -1,12 +1,19 @@
 #pragma once
 
 // The keys and values of one lobby, or of one member in it. A '/' in a key names a nested section; NULL and "" are no keys.
-// The service stores and forwards the binary form without reading it, so received bytes are a stranger's.
+// Names match without regard to case.
+//
+// The service stores and forwards the binary form, which is that of KeyValues, without reading it. So received bytes are a
+// stranger's. KeyValues keeps each name for the life of the process, and a hostile player could fill its table within
+// minutes. A lobby's tree therefore owns its names.
 
-#include "core1/KeyValues.h"
+#include "public/tavoktypes.h"
 
 #include <string>
 #include <string_view>
+#include <vector>
+
+class CValidator;
 
 class CLobbyTree
 {
@@ -21,13 +28,21 @@ public:
 		k_ESetOverflow,
 	};
 
+	struct Key_t
+	{
+		std::string m_strName = {};
+		std::string m_strValue = {};  // "" for a section
+		bool m_bSection = false;
+		std::vector< Key_t > m_vecKeys = {};  // of a section
+	};
+
 	CLobbyTree() = default;
 
-	// The tree is empty if the bytes are damaged, or if their key names exceed the quota for names from outside.
+	// The tree is empty if the bytes are damaged.
 	explicit CLobbyTree( std::string_view binary );
 
 	CLobbyTree( CLobbyTree && ) = default;
-	CLobbyTree &operator=( CLobbyTree &&other );
+	CLobbyTree &operator=( CLobbyTree && ) = default;
 
 	// Returns "" for a missing key. The string is valid until the tree changes.
 	const char *Get( const char *pchKey ) const;
@@ -39,8 +54,8 @@ public:
 	[[nodiscard]] bool BDelete( const char *pchKey );
 
 	// The top-level keys. GetByIndex returns NULL for an index out of range.
-	int Count() const;
-	KeyValues *GetByIndex( int iKey ) const;
+	int Count() const { return m_vecKeys.size(); }
+	const Key_t *GetByIndex( int iKey ) const { return iKey >= 0 && iKey < Count() ? &m_vecKeys[iKey] : NULL; }
 	void SortKeys();
 
 	std::string ToBinary() const;
@@ -48,8 +63,5 @@ public:
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
-	KeyValues *Find( const char *pchKey ) const;
-	KeyValues *GetFirstKey() const { return m_pkv ? m_pkv->GetFirstSubKey() : NULL; }
-
-	CKeyValuesAutoDelete m_pkv;  // a section without a name; NULL stands for an empty one
+	std::vector< Key_t > m_vecKeys;
 };

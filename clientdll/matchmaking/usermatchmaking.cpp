@@ -96,15 +96,15 @@ bool CUserMatchmaking::GetLobbyDataByIndex(
 	CTavokID tavokIDLobby, int32 iKey, char *pchKey, int32 cchKey, char *pchValue, int32 cchValue )
 {
 	const LobbyData_t *pLobby = m_mapLobbyData.FindElement( tavokIDLobby );
-	KeyValues *pkvKey = pLobby ? pLobby->m_tree.GetByIndex( iKey ) : NULL;
+	const CLobbyTree::Key_t *pKey = pLobby ? pLobby->m_tree.GetByIndex( iKey ) : NULL;
 	if ( !pLobby )
 		WarnGame( "GetLobbyDataByIndex() couldn't find lobby %s\n", tavokIDLobby.FormatText() );
-	else if ( !pkvKey )
+	else if ( !pKey )
 		WarnGame( "GetLobbyDataByIndex() had invalid index %d, only %d values available\n", iKey, pLobby->m_tree.Count() );
 
-	Q_strncpy( pchKey, pkvKey ? pkvKey->GetName() : "", cchKey );
-	Q_strncpy( pchValue, KeyValues::StringOf( pkvKey ), cchValue );
-	return pkvKey != NULL;
+	Q_strncpy( pchKey, pKey ? pKey->m_strName.c_str() : "", cchKey );
+	Q_strncpy( pchValue, pKey ? pKey->m_strValue.c_str() : "", cchValue );
+	return pKey != NULL;
 }
 
 const char *CUserMatchmaking::GetLobbyMemberData( CTavokID tavokIDLobby, CTavokID tavokIDUser, const char *pchKey )

@@ -1,7 +1,6 @@
 #include "tests/clientdll/matchmaking/matchmakingworld.h"
 
 #include "corestd/keyvaluessystem.h"
-#include "interfaces/iclientapps.h"
 #include "interfaces/iclientfriends.h"
 #include "public/callbacks/matchmaking.h"
 
@@ -363,48 +362,20 @@ TEST_F( Lobbies, AKeyTooDeepToBeReadBackIsRefused )
 	EXPECT_EQ( alice->GetLobbyDataCount( idLobby ), 1 );
 }
 
-TEST_F( Lobbies, StrangersWhoUseUpTheQuotaOfKeyNamesLeaveTheEngineServing )
+// KeyValues keeps each name for the life of the process, and has room for a limited number of names from outside.
+TEST_F( Lobbies, StrangersKeysFillNoTableOfTheProcess )
 {
 	const CTavokID idOfBob = LobbyOfBob( "data={ map=docks }" );
 	alice.Join( idOfBob );
-	auto ReceiveKeys = [&]( const std::string &strKeys ) {
-		Service( "lobby-set " + Decimal( idOfBob ) + " data={ map=docks " + strKeys + " }" );
-		Settle();
-		return alice->GetLobbyDataCount( idOfBob );
-	};
-
-	// The service may forward trees of any size. Ten of these have exactly as many new names as the quota allows, and
-	// "map" may have taken one.
-	constexpr int k_cKeysPerTree = k_cOutsideKeyNames / 10;
-	for ( int nTree = 0; nTree <= 10; nTree++ )
-	{
-		std::string strKeys;
-		for ( int nKey = 0; nKey < k_cKeysPerTree; nKey++ )
-			strKeys += " junk" + std::to_string( nTree * k_cKeysPerTree + nKey ) + "=x";
-		const int cKeysRead = ReceiveKeys( strKeys );
-		if ( nTree != 9 )
-		{
-			ASSERT_EQ( cKeysRead, nTree < 9 ? k_cKeysPerTree + 1 : 0 ) << nTree;
-		}
-	}
-
-	// From now on a stranger's tree is read only if all its names are known.
-	EXPECT_EQ( ReceiveKeys( "neverseen=1" ), 0 );
-	EXPECT_EQ( ReceiveKeys( "junk7=1" ), 2 );
-
-	// The game's own keys and the service's app info still get new names.
-	Service( "app 5000 common={ newinappinfo=yes }" );
-	Service( "package 5000 apps={ 5000 }" );
-	Service( "licence alice 5000" );
-	IClientApps &apps = alice.m_game.Get( &IClientEngine::GetIClientApps );
-	char szValue[8];
-	WaitUntil( [&] { return apps.GetAppData( 5000, "newinappinfo", szValue, sizeof( szValue ) ) > 0; } );
-
-	const CTavokID idOwn = Host();
-	EXPECT_TRUE( alice->SetLobbyData( idOwn, "newingame", "1" ) );
-	Flush();
-	EXPECT_EQ( Service( "lobby-get " + Decimal( idOwn ) + " data" ), "newingame=1" );
-	EXPECT_STREQ( alice->GetLobbyData( idOwn, "newingame" ), "1" );
+	constexpr int k_cKeys = 20000;
+	std::string strKeys;
+	for ( int nKey = 0; nKey < k_cKeys; nKey++ )
+		strKeys += " strange" + std::to_string( nKey ) + "=x";
+	Service( "lobby-set " + Decimal( idOfBob ) + " data={ map=docks " + strKeys + " }" );
+	Settle();
+	EXPECT_EQ( alice->GetLobbyDataCount( idOfBob ), k_cKeys + 1 );
+	EXPECT_STREQ( alice->GetLobbyData( idOfBob, "STRANGE7" ), "x" );
+	EXPECT_EQ( KeyValuesSystemTavok()->GetSymbolForString( "strange7", false ), k_hKeySymbolInvalid );
 }
 
 TEST_F( Lobbies, MisuseIsExplainedOnlyWhileAPIDebuggingIsOn )
@@ -443,6 +414,11 @@ TEST_F( Lobbies, AMembersDataAreReportedWhenAKeyOrValueChangesAndDamageReadsAsEm
 	EXPECT_FALSE( BIsReported( "data={ red=yes }" ) );
 	EXPECT_TRUE( BIsReported( "data={ blue=yes }" ) );
 	EXPECT_STREQ( alice->GetLobbyMemberData( idLobby, idBob, "blue" ), "yes" );
+
+	// Other programs may write numbers: an int, a float, and a uint64 in a section.
+	EXPECT_TRUE( BIsReported( "raw=hex:0000026900ffffffff0366000000c03f0073000775000000000000010000080808" ) );
+	for ( auto [pchKey, pchValue] : { std::pair( "i", "-1" ), { "f", "1.5" }, { "s/u", "1099511627776" }, { "s", "" } } )
+		EXPECT_THAT( alice->GetLobbyMemberData( idLobby, idBob, pchKey ), testing::StartsWith( pchValue ) );
 
 	// A tree that is cut after its first key, and one whose root is a string.
 	EXPECT_TRUE( BIsReported( "raw=hex:0000016100310001" ) );

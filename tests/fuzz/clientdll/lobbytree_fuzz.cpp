@@ -17,7 +17,7 @@ static bool BReadTree( const uint8 *pubData, uint32 cubData )
 	CLobbyTree tree( std::string_view( reinterpret_cast< const char * >( pubData ), cubData ) );
 	const int cKeys = tree.Count();
 	for ( int iKey = 0; iKey < cKeys; iKey++ )
-		tree.Get( tree.GetByIndex( iKey )->GetName() );
+		tree.Get( tree.GetByIndex( iKey )->m_strName.c_str() );
 
 	tree.SortKeys();
 	if ( tree.Set( "teams/red", "5" ) == tree.k_ESetDone && ( tree.Get( "teams/red" ) != "5"sv || !tree.BDelete( "teams/red" ) ) )
