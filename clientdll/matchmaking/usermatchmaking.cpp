@@ -3,11 +3,16 @@
 #include "clientdll/matchmaking/usermatchmaking.internal.h"
 #include "core0/plattime.h"
 
+#include <algorithm>
+
 namespace
 {
 constexpr int64 k_cMicroSecBatchChanges = 5'000;
 constexpr int64 k_cMicroSecRetryChanges = 1'000'000;
 constexpr double k_flSecondsDataIsFresh = 5.0;
+
+// A change that is not answered by then never will be.
+constexpr double k_flSecondsToAnswerChange = 10.0;
 
 constexpr char k_szKeyServerIP[] = "__gameserverIP";
 constexpr char k_szKeyServerPort[] = "__gameserverPort";
@@ -21,6 +26,11 @@ bool BSetKey( CLobbyTree &tree, const char *pchKey, const char *pchValue )
 	return eResult == CLobbyTree::k_ESetDone;
 }
 }  // namespace
+
+CUserMatchmaking::CUserMatchmaking( AppId_t nAppID, CUser &user )
+	: m_nAppID( nAppID ), m_user( user ),
+	  m_CallbackServersDisconnected( user.GetHTavokUser(), this, &CUserMatchmaking::OnServersDisconnected )
+{}
 
 void CUserMatchmaking::AddReferencingPipe( HTavokPipe hPipe )
 {
@@ -41,7 +51,16 @@ void CUserMatchmaking::UpdateCachedLobbyData( CTavokID tavokIDLobby, LobbyData_t
 	LobbyData_t &lobby = m_mapLobbyData.FindOrInsert( tavokIDLobby );
 	if ( !received.m_tavokIDOwner.IsValid() )
 		received.m_tavokIDOwner = lobby.m_tavokIDOwner;
-	if ( m_vecPendingChanges.HasElement( { tavokIDLobby } ) )
+
+	// What the service has sent before it had the user's latest change is out of date.
+	const bool bOutOfDate = BAwaitsAnswer( { tavokIDLobby } );
+	if ( bOutOfDate )
+	{
+		received.m_cMaxMembers = lobby.m_cMaxMembers;
+		received.m_eLobbyType = lobby.m_eLobbyType;
+		received.m_unLobbyFlags = lobby.m_unLobbyFlags;
+	}
+	if ( bOutOfDate || m_vecPendingChanges.HasElement( { tavokIDLobby } ) )
 		received.m_tree = std::move( lobby.m_tree );
 	received.m_flTimeDataReceived = Plat_FloatTime();
 	lobby = std::move( received );
@@ -224,7 +243,33 @@ bool CUserMatchmaking::BSendTree( const PendingChange_t &change, const LobbyData
 	msg.Body().set_lobby_type( lobby.m_eLobbyType );
 	msg.Body().set_lobby_flags( lobby.m_unLobbyFlags );
 	msg.Body().set_metadata( tree.ToBinary() );
-	return BSend( msg, change.m_tavokIDLobby );
+	if ( !BSend( msg, change.m_tavokIDLobby ) )
+		return false;
+	m_vecSentChanges.AddToTail( { change, Plat_FloatTime() } );
+	return true;
+}
+
+// The service answers the changes to a lobby in their order, and sends what it has made of each after the answer.
+void CUserMatchmaking::OnChangeAnswered( CTavokID tavokIDLobby )
+{
+	const auto *pAnswered = std::ranges::find(
+		m_vecSentChanges, tavokIDLobby, []( const SentChange_t &sent ) { return sent.m_change.m_tavokIDLobby; } );
+	if ( pAnswered != m_vecSentChanges.end() )
+		m_vecSentChanges.Remove( pAnswered - m_vecSentChanges.begin() );
+}
+
+// The answers are lost with the link.
+void CUserMatchmaking::OnServersDisconnected( TavokServersDisconnected_t * )
+{
+	m_vecSentChanges.RemoveAll();
+}
+
+bool CUserMatchmaking::BAwaitsAnswer( const PendingChange_t &change )
+{
+	const double flNow = Plat_FloatTime();
+	while ( !m_vecSentChanges.IsEmpty() && flNow - m_vecSentChanges[0].m_flTimeSent > k_flSecondsToAnswerChange )
+		m_vecSentChanges.Remove( 0 );
+	return std::ranges::find( m_vecSentChanges, change, &SentChange_t::m_change ) != m_vecSentChanges.end();
 }
 
 void CUserMatchmaking::SetLobbyGameServer( CTavokID tavokIDLobby, uint32 unIP, uint16 usPort, CTavokID tavokIDServer )
@@ -394,6 +439,7 @@ void CUserMatchmaking::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_mapLobbyData );
 	ValidateObj( m_mapActiveLobbies );
 	ValidateObj( m_vecPendingChanges );
+	ValidateObj( m_vecSentChanges );
 	ValidateObj( m_vecFilters );
 	ValidateObj( m_vecLobbiesFound );
 }

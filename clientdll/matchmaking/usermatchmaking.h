@@ -12,14 +12,18 @@
 //
 //  - Getters read the cache and never wait. A lobby that the user has heard of stays in it as long as the object lives.
 //  - A change of data is made in the cache at once, and the whole tree is sent 5 ms later, so that a burst of changes costs
-//    one message. While the user is not logged on, changes wait. What arrives never replaces a tree that waits to be sent.
+//    one message. While the user is not logged on, changes wait.
+//  - The service sends whole trees, too. One that it sent before it had the user's latest change must not undo that change
+//    here, or the user's next change would undo it for everybody.
 //  - The object goes with the last pipe of its app. A job therefore looks it up again after each wait.
 //  - Everything here belongs to the main loop.
 
+#include "clientdll/engine/internalcallbacks.h"
 #include "clientdll/matchmaking/lobbytree.h"
 #include "common/jobs/scheduledfunction.h"
 #include "core1/utlmap.h"
 #include "core1/utlvector.h"
+#include "public/callbacks/session.h"
 #include "public/types/friends.h"
 #include "public/types/matchmaking.h"
 
@@ -40,7 +44,7 @@ class CUserMatchmaking
 {
 public:
 	// Destroying the object sends nothing: call LeaveAllLobbies first.
-	CUserMatchmaking( AppId_t nAppID, CUser &user ) : m_nAppID( nAppID ), m_user( user ) {}
+	CUserMatchmaking( AppId_t nAppID, CUser &user );
 
 	// The search (usermatchmaking.search.cpp). Filters belong to the next request only. A request makes the one before it
 	// void: if that one gets its reply, its call never completes.
@@ -113,6 +117,7 @@ public:
 	void OnLobbyList( const CMsgClientMMSGetLobbyListResponse &list );
 	void OnLobbyJoined( const CMsgClientMMSJoinLobbyResponse &response );
 	void OnLobbyData( const CMsgClientMMSLobbyData &data );
+	void OnChangeAnswered( CTavokID tavokIDLobby );
 	void OnUserJoinedLobby( CTavokID tavokIDLobby, CTavokID tavokIDUser, const char *pchPersonaName );
 	void OnUserLeftLobby( CTavokID tavokIDLobby, CTavokID tavokIDUser );
 	void AddLobbyChatEntry( CTavokID tavokIDLobby, CTavokID tavokIDSender, std::string_view message );
@@ -173,6 +178,12 @@ private:
 		CTavokID m_tavokIDMember = {};  // nil for the lobby's own data
 	};
 
+	struct SentChange_t
+	{
+		PendingChange_t m_change;
+		double m_flTimeSent;  // Plat_FloatTime
+	};
+
 	struct LobbyListFilter_t
 	{
 		void Validate( CValidator &validator, const char *pchName );
@@ -197,6 +208,8 @@ private:
 	void SendPendingLobbyData();
 	bool SendLobbySettings( CTavokID tavokIDLobby );
 	bool BSendTree( const PendingChange_t &change, const LobbyData_t &lobby, const CLobbyTree &tree );
+	bool BAwaitsAnswer( const PendingChange_t &change );
+	void OnServersDisconnected( TavokServersDisconnected_t *pDisconnected );
 
 	LobbyMember_t *FindMember( CTavokID tavokIDLobby, CTavokID tavokIDUser );
 	LobbyMember_t &FindOrAddMember( CTavokID tavokIDLobby, CTavokID tavokIDUser );
@@ -216,6 +229,8 @@ private:
 	CUtlMap< CTavokID, ActiveLobby_t > m_mapActiveLobbies;
 
 	CUtlVector< PendingChange_t > m_vecPendingChanges;  // oldest first; several only while the user is not logged on
+	CUtlVector< SentChange_t > m_vecSentChanges;        // those that the service has not answered, oldest first
+	CInternalCallback< CUserMatchmaking, TavokServersDisconnected_t > m_CallbackServersDisconnected;
 	CScheduledFunction< CUserMatchmaking > m_ScheduledSendLobbyData{ this, &CUserMatchmaking::SendPendingLobbyData };
 
 	CUtlVector< LobbyListFilter_t > m_vecFilters;       // for the next request, in the order of sending

@@ -233,7 +233,8 @@ bool CUserMatchmaking::UpdateActiveLobbyMember(
 {
 	LobbyMember_t &member = FindOrAddMember( tavokIDLobby, tavokIDUser );
 	member.m_sPersonaName = pchPersonaName;
-	if ( m_vecPendingChanges.HasElement( { tavokIDLobby, tavokIDUser } ) || member.m_tree.ToBinary() == tree.ToBinary() )
+	const PendingChange_t change = { tavokIDLobby, tavokIDUser };
+	if ( m_vecPendingChanges.HasElement( change ) || BAwaitsAnswer( change ) || member.m_tree.ToBinary() == tree.ToBinary() )
 		return false;
 	member.m_tree = std::move( tree );
 	return true;
@@ -368,7 +369,10 @@ static const CMessageJobType s_lobbyData(
 
 // Whether the service has taken a change or not, the lobby's data follow in a message of their own.
 static const CMessageJobType s_setLobbyDataResponse( "CClientJobMatchmakingSetLobbyDataResponse",
-	k_EMsgClientMMSSetLobbyDataResponse, []( CUser &, CProtoBufMsg< CMsgClientMMSSetLobbyDataResponse > & ) {} );
+	k_EMsgClientMMSSetLobbyDataResponse, []( CUser &user, CProtoBufMsg< CMsgClientMMSSetLobbyDataResponse > &msg ) {
+		if ( CUserMatchmaking *pMatchmaking = user.GetUserMatchmaking( msg.Body().app_id(), false ) )
+			pMatchmaking->OnChangeAnswered( CTavokID( msg.Body().tavok_id_lobby() ) );
+	} );
 
 static const CMessageJobType s_gameServerSet( "CClientJobMatchmakingLobbyGameServerSet", k_EMsgClientMMSLobbyGameServerSet,
 	[]( CUser &user, CProtoBufMsg< CMsgClientMMSLobbyGameServerSet > &msg ) {

@@ -306,6 +306,45 @@ TEST_F( Lobbies, ChangesToOneTreeShareAMessageAndSurviveWhatArrivesMeanwhile )
 	EXPECT_STREQ( alice->GetLobbyData( idLobby, "zone" ), "3" );
 }
 
+// A game sets one key after the other, while the service's messages about the earlier ones are still on their way.
+TEST_F( Lobbies, AnOlderStateFromTheServiceUndoesNoNewerChange )
+{
+	const CTavokID idLobby = Host();
+	const std::string strLobby = Decimal( idLobby );
+	for ( const char *pchScript :
+		{ "hold; usual", "hold; usual", "hold; hold; usual", "hold; hold; usual", "hold; hold; usual", "hold; usual" } )
+		Service( "once 6609 "s + pchScript );
+
+	alice->SetLobbyData( idLobby, "map", "harbour" );
+	alice->SetLobbyMemberData( idLobby, "team", "red" );
+	StepClocks( 0.006 );
+	WaitForMessages( 6609, 2 );
+	alice->SetLobbyData( idLobby, "mode", "duel" );
+	alice->SetLobbyMemberData( idLobby, "team", "blue" );
+	EXPECT_TRUE( alice->SetLobbyJoinable( idLobby, false ) );
+	StepClocks( 0.006 );
+	WaitForMessages( 6609, 5 );
+
+	// The service takes the first two changes, and tells the members of the state after each.
+	Service( "release 6609" );
+	Settle();
+	EXPECT_EQ( Service( "lobby-get " + strLobby + " data" ), "map=harbour" );
+	EXPECT_STREQ( alice->GetLobbyMemberData( idLobby, alice.m_id, "team" ), "blue" );
+	alice->SetLobbyData( idLobby, "round", "1" );
+	StepClocks( 0.006 );
+	WaitForMessages( 6609, 6 );
+	Service( "release 6609" );
+	Settle();
+	EXPECT_EQ( Service( "lobby-get " + strLobby + " data" ), "map=harbour mode=duel round=1" );
+	EXPECT_EQ( Service( "lobby-get " + strLobby + " flags" ), "8" );
+	EXPECT_EQ( Service( "lobby-member-data " + strLobby + " alice" ), "team=blue" );
+
+	// From now on the service's word counts again.
+	Service( "lobby-set " + strLobby + " data={ map=docks }" );
+	Settle();
+	EXPECT_EQ( alice.Tree( idLobby ), ( Tree_t{ { "map", "docks" } } ) );
+}
+
 TEST_F( Lobbies, BadKeysAndTooMuchDataChangeNothing )
 {
 	const CTavokID idLobby = Host();
