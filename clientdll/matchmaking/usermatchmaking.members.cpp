@@ -111,8 +111,12 @@ void CUserMatchmaking::OnLobbyJoined( const CMsgClientMMSJoinLobbyResponse &resp
 
 void CUserMatchmaking::LeaveLobby( CTavokID tavokIDLobby )
 {
-	if ( !m_mapActiveLobbies.Remove( tavokIDLobby ) )
+	if ( !BIsActiveLobby( tavokIDLobby ) )
 		return;
+
+	// The service refuses changes by someone who has left.
+	SendPendingLobbyData();
+	m_mapActiveLobbies.Remove( tavokIDLobby );
 
 	// The reply does not matter, but the job waits for the logon if the session is down.
 	auto *pJob = new CRequestJob< CMsgClientMMSLeaveLobby, CMsgClientMMSLeaveLobbyResponse >( &m_user,
@@ -127,6 +131,7 @@ void CUserMatchmaking::LeaveLobby( CTavokID tavokIDLobby )
 
 void CUserMatchmaking::LeaveAllLobbies()
 {
+	SendPendingLobbyData();
 	for ( int iLobby : m_mapActiveLobbies.Slots() )
 		AbandonLobby( m_user, m_nAppID, m_mapActiveLobbies.Key( iLobby ).ToUint64() );
 	m_mapActiveLobbies.RemoveAll();

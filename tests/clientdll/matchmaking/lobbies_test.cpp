@@ -417,6 +417,28 @@ TEST_F( Lobbies, StrangersKeysFillNoTableOfTheProcess )
 	EXPECT_EQ( KeyValuesSystemTavok()->GetSymbolForString( "strange7", false ), k_hKeySymbolInvalid );
 }
 
+TEST_F( Lobbies, AChangeJustBeforeLeavingStillReachesTheOthers )
+{
+	const CTavokID idLobby = Host(), idNext = Host();
+	for ( CTavokID id : { idLobby, idNext } )
+	{
+		Service( "account bob" );
+		Service( "lobby-join " + Decimal( id ) + " bob" );
+	}
+	Settle();
+
+	alice->SetLobbyData( idLobby, "state", "closed" );
+	alice->LeaveLobby( idLobby );
+	alice->SetLobbyData( idNext, "state", "closed" );
+	alice.m_game.Release();
+	Settle();
+	for ( CTavokID id : { idLobby, idNext } )
+	{
+		EXPECT_EQ( Service( "lobby-get " + Decimal( id ) + " data" ), "state=closed" );
+		EXPECT_EQ( Service( "lobby-get " + Decimal( id ) + " members" ), Service( "get bob id" ) );
+	}
+}
+
 TEST_F( Lobbies, MisuseIsExplainedOnlyWhileAPIDebuggingIsOn )
 {
 	const CTavokID idLobby = Host();
