@@ -6,6 +6,7 @@
 #include "clientdll/screenshots/userscreenshots.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/friends/userfriends.h"
+#include "clientdll/matchmaking/usermatchmaking.h"
 #include "clientdll/workshop/subscribedfilemanager.h"
 #include "common/settings/deployment.h"
 
@@ -124,6 +125,10 @@ void CUser::ClaimAccountValues()
 		DropIssuedAuthTickets();
 		GetClientNetworkingAPI().EndConnections();
 		GetGameCoordinator().DropMessages();
+
+		// The service has ended the former account's memberships with its session, so its lobbies go without a message.
+		for ( const auto &[nAppID, pMatchmaking] : std::exchange( m_mapAppIdToUserMatchmaking, {} ) )
+			UserFriends().UpdateGameDataBlobLobby( nAppID );
 	}
 	m_account.m_tavokID = GetTavokID();
 }

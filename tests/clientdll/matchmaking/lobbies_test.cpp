@@ -439,6 +439,20 @@ TEST_F( Lobbies, AChangeJustBeforeLeavingStillReachesTheOthers )
 	}
 }
 
+TEST_F( Lobbies, AnotherAccountTakesOverNoLobby )
+{
+	const CTavokID idLobby = Host();
+	alice->SetLobbyMemberData( idLobby, "team", "red" );
+	alice.m_ui.LogOff();
+	Service( "account bob" );
+	alice.m_ui.LogOn( "bob" );
+	StepClocks( 1.1 );
+	Settle( "@bob" );
+	EXPECT_EQ( alice->GetLobbyMemberByIndex( idLobby, 0 ), CTavokID() );
+	EXPECT_EQ( alice->GetLobbyOwner( idLobby ), CTavokID() );
+	EXPECT_EQ( Service( "count 6609" ), "0" );
+}
+
 TEST_F( Lobbies, MisuseIsExplainedOnlyWhileAPIDebuggingIsOn )
 {
 	const CTavokID idLobby = Host();
