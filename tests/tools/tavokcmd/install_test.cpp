@@ -242,6 +242,24 @@ TEST_F( Install, ASecondRunForTheSameFolderWaitsForTheFirst )
 	EXPECT_TRUE( HasTree( BasePath( "tavokapps/common/app10" ), m_tree ) );
 }
 
+TEST_F( Install, RefusesToUpdateALockedApp )
+{
+	Publish( 10, m_tree );
+	EXPECT_EQ( Update(), k_installed );
+	const std::string strRecord = "game/.tavokapp/appmanifest_10.acf";
+	const std::regex state( R"(("state"\s+")4")" );
+	const std::string strLocked = std::regex_replace( ReadWholeFile( strRecord ), state, "$0120\"" );  // 4 and 16
+	EXPECT_THAT( strLocked, HasSubstr( "\"20\"" ) );
+	WriteWholeFile( strRecord, strLocked );
+	EXPECT_EQ( Update(), k_upToDate );
+
+	const Run_t refused = Anonymous( 1, "Requesting appinfo update.\n", "The content of 10:App 10 is locked.\n" );
+	EXPECT_EQ( Update( "-verify_all" ), refused );
+	Publish( 10, { { "new", "1" } } );
+	EXPECT_EQ( Update(), refused );
+	EXPECT_TRUE( HasTree( "game", m_tree ) );
+}
+
 TEST_F( Install, OutOfDiskFailsAndTheNextRunFinishes )
 {
 	CSmallDisk disk;
