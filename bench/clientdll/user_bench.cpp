@@ -1,10 +1,15 @@
 #include "bench/compare.h"
+#include "clientdll/apps/info/appinfocache.h"
+#include "clientdll/apps/info/packageinfocache.h"
+#include "clientdll/apps/info/userappinfo.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
 #include "tests/fixture/world.h"
 
 #include <chrono>
+#include <functional>
 #include <optional>
+#include <vector>
 
 namespace
 {
@@ -40,13 +45,17 @@ CUtlVector< CTavokLicense > MakeLicenses( int cLicenses, int nMinutesUsed )
 	return vecLicenses;
 }
 
+void OnUser( const CClient &client, const std::function< void( CUser & ) > &fn )
+{
+	OnEngine( [&] { fn( *GTavokEngine().FindUser( client.GetUser() )->GetCUser() ); } );
+}
+
 // Times a step on the main loop, for as many lists of cLicenses as make 10,000 licenses. With one list, the time is that
 // of the frame.
 void TimeWithLicenses( benchmark::State &state, int cLicenses, double ( *pfnStep )( CUser &user, int cLicenses ) )
 {
 	CClient client = LogOnWithoutLicenses();
-	auto OnUser = [&]( auto fn ) { OnEngine( [&] { fn( *GTavokEngine().FindUser( client.GetUser() )->GetCUser() ); } ); };
-	OnUser( [&]( CUser &user ) {
+	OnUser( client, [&]( CUser &user ) {
 		CUtlVector< CTavokLicense > vecLicenses = MakeLicenses( cLicenses, 0 );
 		user.SetLicenses( vecLicenses );
 	} );
@@ -54,7 +63,7 @@ void TimeWithLicenses( benchmark::State &state, int cLicenses, double ( *pfnStep
 	for ( auto _ : state )
 	{
 		double flSeconds = 0;
-		OnUser( [&]( CUser &user ) {
+		OnUser( client, [&]( CUser &user ) {
 			for ( int cDone = 0; cDone < k_cLicensesPerIteration; cDone += cLicenses )
 				flSeconds += pfnStep( user, cLicenses );
 		} );
@@ -79,6 +88,53 @@ template < int cLicenses, double ( *pfnStep )( CUser &, int ) >
 void WithLicenses( benchmark::State &state )
 {
 	TimeWithLicenses( state, cLicenses, pfnStep );
+}
+
+// All of the apps are multiplayer games, and each license holds two of them.
+void ListOwnedGames( benchmark::State &state )
+{
+	constexpr int k_cLicenses = 5'000;
+	constexpr int k_cApps = 2 * k_cLicenses;
+	CClient client = LogOnWithoutLicenses();
+	OnUser( client, []( CUser &user ) {
+		CUtlVector< CTavokLicense > vecLicenses = MakeLicenses( k_cLicenses, 0 );
+		AppId_t nAppID = 0;
+		for ( const CTavokLicense &license : vecLicenses )
+		{
+			KeyValues kvPackage( "package" );
+			for ( const char *pchKey : { "appids/0", "appids/1" } )
+			{
+				const CUtlStringBuilder strInfo(
+					"appinfo { appid %u change_number 5 common { name Game multiplayer 1 } }", ++nAppID );
+				Assert( GTavokEngine().GetAppInfoCache().GetAppData( nAppID )->BReplaceFromText( strInfo.Get(), 5, CSHA() ) );
+				kvPackage.SetInt( pchKey, nAppID );
+			}
+			CUtlBuffer buf;
+			buf.PutUnsignedInt( 1 );
+			kvPackage.WriteAsBinary( buf );
+			CPackageInfo *pPackage = GTavokEngine().GetPackageInfoCache().GetPackageInfo( license.m_unPackageID, true );
+			Assert( pPackage->BReplaceFromBuffer( buf.PeekRemaining(), 5, CSHA() ) );
+		}
+		user.SetLicenses( vecLicenses );
+	} );
+
+	std::vector< AppId_t > vecAppIDs( k_cApps );
+	for ( auto _ : state )
+	{
+		OnUser( client, [&]( CUser &user ) {
+			int32 cOwned = 0;
+			state.SetIterationTime(
+				Time( [&] { cOwned = user.GetAppInfo().GetAllOwnedMultiplayerApps( vecAppIDs.data(), k_cApps ); } ) );
+			if ( cOwned != k_cApps )
+				state.SkipWithError( "the list is not complete" );
+		} );
+	}
+}
+
+void FrameLimit( benchmark::State &state )
+{
+	for ( auto _ : state )
+		state.SetIterationTime( 0.050 );
 }
 
 // Asks without pausing, so that the time holds no sleep of the fixture.
@@ -117,5 +173,7 @@ BENCH_AGAINST( "SetLicenses, 10,000 licenses", WithLicenses< 10'000, ChangeOneLi
 	WithLicenses< 1'000, ChangeOneLicense >, 2.0, k_EBenchClockManual );
 BENCH_AGAINST( "BOwnsAppOrDepot, 10,000 licenses", WithLicenses< 10'000, AskForAppNotOwned >, "10 times 1,000",
 	WithLicenses< 1'000, AskForAppNotOwned >, 2.0, k_EBenchClockManual );
+BENCH_AGAINST(
+	"GetAllOwnedMultiplayerApps, 10,000 apps, 5,000 licenses", ListOwnedGames, "50 ms", FrameLimit, 1.0, k_EBenchClockManual );
 BENCH_AGAINST(
 	"CreateLocalUser to logged on", StartEngineAndLogOn, "the logon alone", LogOnAgain, k_flNoAim, k_EBenchClockManual );

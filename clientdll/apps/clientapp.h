@@ -50,6 +50,11 @@ public:
 	// Forgets folders, build and configuration, and deletes the record's file. It deletes no content.
 	void SetUninstalled( EAppUpdateError eReason );
 
+	// Whether the app has an uninstall job. Its state does not tell while that job still waits for another one to end.
+	bool BHasUninstallJob() const { return m_cUninstallJobs > 0; }
+	void OnUninstallJobCreated() { m_cUninstallJobs++; }
+	void OnUninstallJobDeleted() { m_cUninstallJobs--; }
+
 	// For a job that is deleted before its end. Clears the bits of jobs; a commit that was cut off leaves Files Corrupt, and
 	// an uninstall leaves Update Paused. The same is done to a record that is read from disk.
 	void SettleState();
@@ -121,6 +126,7 @@ private:
 	bool m_bFullValidateOnNextUpdate = false;
 	AppUpdateProgress_s m_updateProgress;
 	CSTime m_stNextUpdateAttempt{ 0 };
+	int m_cUninstallJobs = 0;
 	bool m_bDirty = false;
 };
 

@@ -54,6 +54,11 @@ EAppUpdateError CUserAppManager::ScheduleInstall( const ScheduleEntry_t &entry, 
 	if ( !pAppData )
 		return k_EAppUpdateErrorMissingConfiguration;
 
+	// The uninstall would take the new install with it.
+	const CTavokClientApp *pApp = Applications().GetApplication( entry.m_nAppID );
+	if ( pApp && pApp->BHasUninstallJob() )
+		return k_EAppUpdateErrorStillBusy;
+
 	if ( !pchFolderName || !*pchFolderName )
 		pchFolderName = pAppData->GetString( k_EAppInfoSectionConfig, "installdir" );
 	if ( !FindInstalledApp( entry.m_nAppID ) && !Applications().BBeginInstall( entry.m_nAppID, iBaseFolder, pchFolderName ) )

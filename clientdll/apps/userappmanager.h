@@ -38,7 +38,7 @@ public:
 	// Installing and launching (userappmanager.cpp).
 
 	// Without a folder name, the app info's is used. bLegacy makes the job wait for files from retail discs. An app that
-	// is installed already only moves to the front of the schedule.
+	// is installed already only moves to the front of the schedule. One that is being uninstalled is still busy.
 	EAppUpdateError InstallApp( AppId_t nAppID, const char *pchFolderName, uint32 iBaseFolder, bool bLegacy ) override;
 	uint32 RestoreApp( AppId_t nAppID, uint32 iBaseFolder, const char *pchBackupFolder ) override;
 	EAppUpdateError UninstallApp( AppId_t nAppID, bool bRemoveInstallFolder ) override;

@@ -178,17 +178,23 @@ CApplication::EInstallResult CApplication::InstallOrUpdateApp(
 			return k_EInstallResultFailed;
 		}
 	}
+	else if ( !bValidate && g_pClientAppManager->BIsAppUpToDate( nAppID ) )
+	{
+		Msg( "%u:%s is already up to date.\n", nAppID, strName.c_str() );
+		return k_EInstallResultUpToDate;
+	}
+	else if ( eState & k_EAppStateLocked )
+	{
+		// The library starts no job for the app, so there would be nothing to wait for.
+		Error( "The content of %u:%s is locked.\n", nAppID, strName.c_str() );
+		return k_EInstallResultFailed;
+	}
 	else if ( bValidate )
 	{
 		// Validation is refused while the first install is unfinished. That install is then resumed.
 		Msg( "Validating %u:%s ...\n", nAppID, strName.c_str() );
 		if ( !g_pClientAppManager->StartValidatingApp( nAppID ) )
 			Error( "StartValidatingApp returned false\n" );
-	}
-	else if ( g_pClientAppManager->BIsAppUpToDate( nAppID ) )
-	{
-		Msg( "%u:%s is already up to date.\n", nAppID, strName.c_str() );
-		return k_EInstallResultUpToDate;
 	}
 	else
 	{

@@ -7,7 +7,11 @@
 #include "tools/tavokcmd/utils.h"
 
 #include <dlfcn.h>
+#include <stdlib.h>
 #include <string.h>
+#include <sys/stat.h>
+
+using namespace std::string_literals;
 
 namespace
 {
@@ -62,8 +66,29 @@ void CApplication::CloseLibrary_t::operator()( void *hLibrary ) const
 	dlclose( hLibrary );
 }
 
+// The library reads the records of all apps in a folder when it starts, and works on those that need it. A second run at the
+// same time would write into the same staging folders, and bring back old records.
+void CApplication::WaitForOtherRun()
+{
+	const char *pchDir = m_CommandLine.ParmValue( "-dir" );
+	const char *pchHome = getenv( "HOME" );
+	if ( BIsCommand( "list" ) || ( !pchDir && !pchHome ) )
+		return;
+
+	const std::string strFolder = pchDir ? pchDir + "/.tavokapp"s : pchHome + "/.tavok"s;
+	mkdir( strFolder.c_str(), 0700 );
+	const std::string strLock = strFolder + "/tavokcmd.lock";
+	if ( !BLockFile( strLock, false ) )
+	{
+		Msg( "Waiting for another tavokcmd that works on this folder ...\n" );
+		BLockFile( strLock, true );
+	}
+}
+
 bool CApplication::InitTavok()
 {
+	WaitForOtherRun();
+
 	auto BFail = [&]( const char *pchWhat ) {
 		Error( "Unable to %s.\n", pchWhat );
 		return false;

@@ -69,6 +69,7 @@ private:
 	using Library_t = std::unique_ptr< void, CloseLibrary_t >;
 
 	void LoadLibraries();
+	void WaitForOtherRun();
 	bool ParseScript( const char *pchPath );
 	bool BLogOnWithAccount( const char *pchAccount );
 	bool BCredentialsArePending() const;

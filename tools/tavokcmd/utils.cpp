@@ -1,8 +1,12 @@
 #include "tools/tavokcmd/utils.h"
 
+#include <errno.h>
+#include <fcntl.h>
 #include <filesystem>
 #include <stdio.h>
 #include <strings.h>
+#include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 void mSleep( unsigned cMillisec )
@@ -21,6 +25,29 @@ std::string GetExeDir()
 	std::error_code error;
 	const std::filesystem::path exe = std::filesystem::read_symlink( "/proc/self/exe", error );
 	return exe.has_parent_path() ? exe.parent_path() : ".";
+}
+
+bool BLockFile( const std::string &strPath, bool bWait )
+{
+	for ( ;; )
+	{
+		const int hFile = open( strPath.c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0644 );
+		if ( hFile < 0 )
+			return true;
+
+		const bool bLocked = flock( hFile, bWait ? LOCK_EX : LOCK_EX | LOCK_NB ) == 0;
+		const int nError = errno;
+
+		// The process that had the lock may have deleted the file with its folder. Then somebody else can lock a new one.
+		struct stat info;
+		const bool bDeleted = fstat( hFile, &info ) == 0 && info.st_nlink == 0;
+		if ( bLocked && !bDeleted )
+			return true;
+
+		close( hFile );
+		if ( !bLocked && nError != EINTR )
+			return nError != EWOULDBLOCK;
+	}
 }
 
 bool BSameWord( const std::string &strWord, const char *pchOther )

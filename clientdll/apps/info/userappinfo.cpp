@@ -2,11 +2,15 @@
 
 #include "clientdll/apps/applicationmanager.h"
 #include "clientdll/apps/info/appinfocache.h"
+#include "clientdll/apps/info/packageinfocache.h"
 #include "clientdll/apps/info/productinfojobs.h"
 #include "clientdll/apps/userappmanager.h"
 #include "clientdll/engine/modules/legacylibrary.h"
 #include "clientdll/user/user.internal.h"
 #include "common/log/enum_names.h"
+
+#include <algorithm>
+#include <vector>
 
 static constexpr size_t k_cchMaxSectionName = 63;
 
@@ -168,13 +172,33 @@ AppId_t CUserAppInfo::GetInternalAppIDFromGameID( CGameID gameID )
 	return k_uAppIdInvalid;
 }
 
+// What CUser::BOwnsAppOrDepot accepts, in ascending order. That function looks through all licenses each time.
+static std::vector< uint32 > GetOwnedAppsAndDepots( CUser &user )
+{
+	const RTime32 rtimeNow = GTavokEngine().GetServerRealTime();
+	std::vector< uint32 > vecIDs;
+	for ( const CTavokLicense &license : user.GetLicenses() )
+	{
+		const CPackageInfo *pPackage = license.BIsActive( rtimeNow )
+			? GTavokEngine().GetPackageInfoCache().GetPackageInfo( license.m_unPackageID, true )
+			: NULL;
+		if ( !pPackage || !pPackage->BHasInfo() )
+			continue;
+		vecIDs.insert( vecIDs.end(), pPackage->GetAppIDs().begin(), pPackage->GetAppIDs().end() );
+		vecIDs.insert( vecIDs.end(), pPackage->GetDepotIDs().begin(), pPackage->GetDepotIDs().end() );
+	}
+	std::ranges::sort( vecIDs );
+	return vecIDs;
+}
+
 int32 CUserAppInfo::GetAllOwnedMultiplayerApps( AppId_t *pnAppIDs, int32 cMaxAppIDs )
 {
+	const std::vector< uint32 > vecOwned = GetOwnedAppsAndDepots( m_user );
 	int32 cAppIDs = 0;
 	for ( const auto &[nAppID, pApp] : GTavokEngine().GetAppInfoCache().GetApps() )
 	{
-		if ( cAppIDs < cMaxAppIDs && Q_atoi( pApp->GetString( k_EAppInfoSectionCommon, "multiplayer" ) ) != 0 &&
-			m_user.BOwnsAppOrDepot( nAppID ) )
+		if ( cAppIDs < cMaxAppIDs && std::ranges::binary_search( vecOwned, nAppID ) &&
+			Q_atoi( pApp->GetString( k_EAppInfoSectionCommon, "multiplayer" ) ) != 0 )
 			pnAppIDs[cAppIDs++] = nAppID;
 	}
 	return cAppIDs;

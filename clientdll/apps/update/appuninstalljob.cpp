@@ -12,13 +12,16 @@
 
 CAppUninstallJob::CAppUninstallJob( CUser &user, CTavokClientApp &app, bool bRemoveInstallFolder )
 	: CClientJob( &user ), m_app( app ), m_nAppID( app.GetAppID() ), m_bRemoveInstallFolder( bRemoveInstallFolder )
-{}
+{
+	m_app.OnUninstallJobCreated();
+}
 
 CAppUninstallJob::~CAppUninstallJob()
 {
 	m_InstalledDepots.Shutdown();
 	if ( m_bUninstalling )
 		m_app.SettleState();
+	m_app.OnUninstallJobDeleted();
 }
 
 bool CAppUninstallJob::BYieldingRunClientJob()

@@ -100,6 +100,7 @@ private:
 	void YieldingRequestDepotKey( DepotId_t unDepotID, bool bOptional );
 	void DecideOnPreloading();
 	void YieldingWaitForManifests();
+	bool BTellManifestProblem() const;
 
 	// clientjobupdatedepots.files.cpp
 	void YieldingValidateFiles();

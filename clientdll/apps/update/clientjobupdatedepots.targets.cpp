@@ -20,6 +20,7 @@ static ConVar s_cSecManifestDownloadTimeout( "@csecManifestDownloadTimeout", "12
 
 static constexpr uint32 k_cMicroSecPoll = 50'000;
 static constexpr int64 k_cMicroSecAppInfoTimeout = 15'000'000;
+static constexpr int64 k_cMicroSecUntilManifestProblemIsTold = 1'000'000;
 
 static CUtlVector< DepotId_t > GetLocalDepots( const CUtlVector< DepotInfo_s > &vecDepots )
 {
@@ -160,12 +161,32 @@ void CAppUpdateDepotsJob::DecideOnPreloading()
 	}
 }
 
+// The wait for a manifest is long, and its end says only that the time is up. Returns false if nothing has failed yet.
+bool CAppUpdateDepotsJob::BTellManifestProblem() const
+{
+	for ( GID_t gidManifest : m_vecMissingManifests )
+	{
+		const char *pchProblem = m_pUser->GetDownloadManager().GetManifestProblem( gidManifest );
+		if ( !*pchProblem )
+			continue;
+
+		ContentLog( "App %u is waiting for manifest %llu (%s)", m_app.GetAppID(), gidManifest, pchProblem );
+		Warning( "App %u is waiting for manifest %llu (%s)\n", m_app.GetAppID(), gidManifest, pchProblem );
+		return true;
+	}
+	return false;
+}
+
 void CAppUpdateDepotsJob::YieldingWaitForManifests()
 {
 	const CSTime stStart;
 	const int64 cMicroSecLimit = int64( s_cSecManifestDownloadTimeout.GetInt() ) * m_vecMissingManifests.Count() * 1'000'000;
+	bool bProblemTold = false;
 	while ( !m_vecMissingManifests.IsEmpty() && !BIsCancelled() )
 	{
+		// Before that, another source may well have it.
+		if ( !bProblemTold && stStart.GetMicroSecsPassed() > k_cMicroSecUntilManifestProblemIsTold )
+			bProblemTold = BTellManifestProblem();
 		if ( stStart.GetMicroSecsPassed() > cMicroSecLimit )
 			return Cancel(
 				UpdateFailure( k_EAppUpdateErrorConnectionTimeout, "missing manifest %llu", m_vecMissingManifests[0] ) );
@@ -185,6 +206,7 @@ void CAppUpdateDepotsJob::OnDepotManifestReceived( EResult, CManifestResponseDat
 		{
 			// The wait for the manifest will time out, and the next attempt asks for the key again.
 			ContentLog( "Failed to decrypt received manifest %d_%llu", pResponse->m_unDepotID, pResponse->m_gidManifest );
+			Warning( "Failed to decrypt received manifest %d_%llu\n", pResponse->m_unDepotID, pResponse->m_gidManifest );
 			return m_pUser->SetDepotDecryptionKey( pResponse->m_unDepotID, CUtlBuffer() );
 		}
 	}

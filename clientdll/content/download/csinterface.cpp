@@ -170,6 +170,22 @@ bool CDepotDownloadMgr::BRequestManifest( DepotId_t unDepotID, GID_t manifestGID
 	return true;
 }
 
+const char *CDepotDownloadMgr::GetManifestProblem( GID_t manifestGID ) const
+{
+	for ( const auto &[key, request] : m_mapRequestedManifests )
+	{
+		if ( key.m_gidManifest == manifestGID )
+			return request.m_strProblem;
+	}
+	return "";
+}
+
+void CDepotDownloadMgr::SetManifestProblem( const ManifestRequestKey_t &key, const char *pchProblem )
+{
+	if ( DownloadRequestCallbacks_t *pRequest = m_mapRequestedManifests.FindElement( key ) )
+		pRequest->m_strProblem = pchProblem;
+}
+
 void CDepotDownloadMgr::AdvanceChunkGeneration()
 {
 	if ( ++m_nChunkGeneration == 0 )
@@ -311,6 +327,12 @@ void CDepotDownloadMgr::WithdrawChunkRequests( IDepotDownloadCallbackHandler *pH
 		m_mapRequestedChunks.Purge();
 		Assert( m_cubDownloadChunksPending == 0 );
 	}
+}
+
+void CDepotDownloadMgr::DownloadRequestCallbacks_t::Validate( CValidator &validator, const char * )
+{
+	ValidateObj( m_vecCallbackHandlers );
+	ValidateObj( m_strProblem );
 }
 
 void CDepotDownloadMgr::Validate( CValidator &validator, const char *pchName )

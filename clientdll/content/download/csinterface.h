@@ -151,6 +151,9 @@ public:
 		DepotId_t unDepotID, const CUtlVector< ChunkRequest_t > &vecChunks, IDepotDownloadCallbackHandler *pHandler );
 	[[nodiscard]] bool BRequestManifest( DepotId_t unDepotID, GID_t manifestGID, IDepotDownloadCallbackHandler *pHandler );
 
+	// Why a requested manifest is still missing, as "<host>: <reason>": what the latest failure was. Empty before the first.
+	const char *GetManifestProblem( GID_t manifestGID ) const;
+
 	// Withdraws all requests of the handler. It is not called again. Never waits, and accepts an unknown handler.
 	void RemoveCallbackHandler( IDepotDownloadCallbackHandler *pHandler );
 
@@ -190,6 +193,9 @@ public:
 	// Takes the manifest that has waited longest out of the queue. Returns false if none waits.
 	bool GetNextManifestForDownload( ManifestRequestKey_t *pKey );
 
+	// For a transport that has failed to get a manifest.
+	void SetManifestProblem( const ManifestRequestKey_t &key, const char *pchProblem );
+
 	// Jobs name chunks by index. An index is valid for as long as the generation stays the same; it is never 0.
 	uint32 GetChunkGeneration() const { return m_nChunkGeneration; }
 	void FillChunkList( CUtlVector< int > &vecChunks ) const;
@@ -228,10 +234,11 @@ private:
 
 	struct DownloadRequestCallbacks_t
 	{
-		void Validate( CValidator &validator, const char *pchName ) { m_vecCallbackHandlers.Validate( validator, pchName ); }
+		void Validate( CValidator &validator, const char *pchName );
 
 		int m_idxDownload = -1;  // into m_listManifestsToDownload; invalid while a job has taken the request
 		Handlers_t m_vecCallbackHandlers;
+		CUtlString m_strProblem = {};
 	};
 
 	struct ChunkKeyHash_t

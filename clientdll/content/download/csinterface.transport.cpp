@@ -258,8 +258,13 @@ void CDepotHTTPDownloadInterface::CloseConnection()
 
 EResult CDepotHTTPDownloadInterface::YldDownloadManifest( DepotId_t unDepotID, GID_t ManifestGID )
 {
-	if ( EResult eResult = EYieldingPrepareDepot( unDepotID ); eResult != k_EResultOK )
+	const auto Fail = [&]( EResult eResult, const char *pchReason ) {
+		m_manager.SetManifestProblem( { unDepotID, ManifestGID }, CUtlStringBuilder( "%s: %s", m_sHostName.Get(), pchReason ) );
 		return eResult;
+	};
+
+	if ( EResult eResult = EYieldingPrepareDepot( unDepotID ); eResult != k_EResultOK )
+		return Fail( eResult, PchNameFromEResult( eResult ) );
 	Assert( ManifestGID != k_GIDNil );
 
 	const ContentPath_t path( "/depot/%d/manifest/%llu/%d", unDepotID, ManifestGID, k_nManifestVersion );
@@ -267,16 +272,21 @@ EResult CDepotHTTPDownloadInterface::YldDownloadManifest( DepotId_t unDepotID, G
 	{
 		CJobLocal< CTimedTransfer > transfer( *this );
 		if ( !exchange->BYieldingSend() )
-			return k_EResultTimeout;
+			return Fail( k_EResultTimeout, "no reply" );
 		transfer->m_cubReceived = GetContentSize( exchange->GetResponse() );
 		transfer->m_bFromOtherSession = BIsResponseFromOtherSession( exchange->GetResponse() );
 	}
 
 	if ( GetContentSize( exchange->GetResponse() ) > 0 )
-		return EYieldingDeliverManifest( unDepotID, ManifestGID, exchange->GetResponse().GetBody() );
+	{
+		const EResult eResult = EYieldingDeliverManifest( unDepotID, ManifestGID, exchange->GetResponse().GetBody() );
+		return eResult == k_EResultOK ? eResult : Fail( eResult, "the reply is no such manifest with a good signature" );
+	}
 
-	OnHTTPStatus( exchange->GetStatus() );
-	return exchange->GetStatus() == k_EHTTPStatusCode404NotFound ? k_EResultFileNotFound : k_EResultFail;
+	const int nStatus = exchange->GetStatus();
+	OnHTTPStatus( nStatus );
+	return Fail( nStatus == k_EHTTPStatusCode404NotFound ? k_EResultFileNotFound : k_EResultFail,
+		nStatus == k_EHTTPStatusCode200OK ? "a reply without content" : CUtlStringBuilder( "HTTP status %d", nStatus ).Get() );
 }
 
 // The reply came over plain HTTP. Its signature shows that the service has made this manifest, but not that it is the

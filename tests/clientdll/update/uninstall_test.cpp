@@ -1,5 +1,7 @@
 #include "tests/clientdll/update/updateworld.h"
 
+#include <atomic>
+
 namespace fs = std::filesystem;
 
 class AppUninstall : public CUpdateWorld
@@ -75,4 +77,28 @@ TEST_F( AppUninstall, EndsARunningDownload )
 
 	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorCanceled );
 	EXPECT_TRUE( HasTree( BasePath( "tavokapps" ), {} ) );
+}
+
+TEST_F( AppUninstall, RefusesANewInstallUntilItHasEnded )
+{
+	std::atomic< bool > bInCommit = false, bRefused = false;
+	OnRename( [&]( const std::string &strFrom, const std::string & ) {
+		if ( !strFrom.ends_with( "/staging/10" ) )
+			return;
+		bInCommit = true;
+		EXPECT_TRUE( BWaitUntil( [&] { return bRefused.load(); } ) );
+	} );
+
+	// The uninstall waits for the end of the commit, and the app's state does not show it yet.
+	CAppClient client;
+	client.BeginInstall();
+	WaitUntil( [&] { return bInCommit.load(); }, "the commit" );
+	EXPECT_EQ( client.Apps().UninstallApp( k_nApp, true ), k_EAppUpdateErrorNoError );
+	EXPECT_EQ( client.Apps().InstallApp( k_nApp, NULL, 0, false ), k_EAppUpdateErrorStillBusy );
+	bRefused = true;
+	client.WaitForState( k_EAppStateUninstalled );
+	OnRename( {} );
+
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( fs::exists( InstallPath( "bin/game" ) ) );
 }

@@ -3,6 +3,7 @@
 #include "tests/tools/tavokcmd/installerfixture.h"
 
 namespace fs = std::filesystem;
+using testing::MatchesRegex;
 
 class HostileContent : public CInstallerTest
 {
@@ -15,15 +16,23 @@ protected:
 	}
 
 	// Expects that the client fetches a URL of this kind, fails, and leaves no file in or around the install folder.
-	void ExpectRefusal( const std::string &strKind, const std::string &strError )
+	void ExpectRefusal( const std::string &strKind, const std::string &strError, const std::string &strWarning = "" )
 	{
 		Service( "forget" );
-		EXPECT_EQ( Update(),
+		const Run_t run = Update();
+		EXPECT_EQ( run,
 			Anonymous(
-				1, "Requesting appinfo update.\n" + m_strStart + "\nUpdate failed: " + strError + '\n', WhereTheLogsAre() ) );
+				1, "Requesting appinfo update.\n" + m_strStart + "\nUpdate failed: " + strError + '\n', run.m_strErrors ) );
+		EXPECT_THAT( run.m_strErrors, MatchesRegex( strWarning + WhereTheLogsAre() ) );
 		EXPECT_NE( Service( "http-count /depot/11/" + strKind + "/*" ), "0" );
 		for ( const auto &[strName, strContents] : ReadTree( "outside" ) )
 			EXPECT_TRUE( strName == "a/b/game/" || strName.starts_with( "a/b/game/.tavokapp/" ) ) << strName;
+	}
+
+	void ExpectManifestRefusal( const std::string &strReason )
+	{
+		ExpectRefusal(
+			"manifest", "Connection timeout", R"(App 10 is waiting for manifest [0-9]+ \([0-9.:]+: )" + strReason + "\\)\n" );
 	}
 
 	static Run_t Update() { return Tavokcmd( "-command update -game 10 -dir outside/a/b/game" ); }
@@ -41,17 +50,20 @@ protected:
 	}
 
 	std::string m_strStart = "Installing 10:App 10 ...";
+	const std::string k_strUnsigned = "the reply is no such manifest with a good signature";
 	const Tree_t k_tree = { { "a.txt", RandomBytes( 3 * k_cubChunk ) } };
 };
 
 TEST_F( HostileContent, ANameThatLeavesTheFolderIsRefused )
 {
-	for ( const std::string &strOptions : std::initializer_list< std::string >{ R"(rename={ "a.txt"="..\\..\\x" })",
-			  R"(rename={ "a.txt"="..\\..\\x" } encrypt-names=0)", "rename={ \"a.txt\"=\"" + HomePath( "outside/x\" }" ) } )
+	for ( const std::string &strOptions :
+		{ std::string( R"(rename={ "a.txt"="..\\..\\x" })" ), "rename={ \"a.txt\"=\"" + HomePath( "outside/x\" }" ) } )
 	{
 		SCOPED_TRACE( strOptions );
 		Publish( 10, k_tree, strOptions );
-		ExpectRefusal( "manifest", "Connection timeout" );
+		ExpectRefusal( "manifest", "Connection timeout", "Failed to decrypt received manifest 11_[0-9]+\n" );
+		Publish( 10, k_tree, strOptions + " encrypt-names=0" );
+		ExpectManifestRefusal( k_strUnsigned );
 	}
 }
 
@@ -61,8 +73,15 @@ TEST_F( HostileContent, AManifestWithoutTheServicesSignatureIsRefused )
 	{
 		SCOPED_TRACE( pchOptions );
 		Publish( 10, k_tree, pchOptions );
-		ExpectRefusal( "manifest", "Connection timeout" );
+		ExpectManifestRefusal( k_strUnsigned );
 	}
+}
+
+TEST_F( HostileContent, AServerThatLacksTheManifestIsNamed )
+{
+	Publish( 10, k_tree );
+	Service( "http /depot/11/manifest/* status=404" );
+	ExpectManifestRefusal( "HTTP status 404" );
 }
 
 TEST_F( HostileContent, AGoodManifestOfAnotherDepotOrBuildIsRefused )
@@ -72,7 +91,7 @@ TEST_F( HostileContent, AGoodManifestOfAnotherDepotOrBuildIsRefused )
 	for ( const std::string &strOther : rgstrOthers )
 	{
 		ServeManifest( ReadManifest( strOther ) );
-		ExpectRefusal( "manifest", "Connection timeout" );
+		ExpectManifestRefusal( k_strUnsigned );
 	}
 }
 
@@ -84,7 +103,7 @@ TEST_F( HostileContent, ACutManifestIsRefusedAndNotKept )
 	{
 		SCOPED_TRACE( cub );
 		ServeManifest( strWhole.substr( 0, cub ) );
-		ExpectRefusal( "manifest", "Connection timeout" );
+		ExpectManifestRefusal( cub == 0 ? "a reply without content" : k_strUnsigned );
 	}
 
 	Service( "http-clear" );

@@ -5,8 +5,11 @@
 #include <regex>
 
 namespace fs = std::filesystem;
+using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Key;
+using testing::Pair;
 
 class Install : public CInstallerTest
 {
@@ -39,7 +42,7 @@ TEST_F( Install, FetchesEachChunkOnceAndReportsOnce )
 	EXPECT_EQ( Update(), k_installed );
 	EXPECT_TRUE( HasTree( "game", m_tree ) );
 	EXPECT_EQ( RequestedChunks(), ChunksOf( strManifest ) );
-	EXPECT_EQ( ReadTree( "game/.tavokapp" ).size(), 1u );  // the app's record, and nothing of the update
+	EXPECT_THAT( ReadTree( "game/.tavokapp" ), ElementsAre( Key( "appmanifest_10.acf" ), Pair( "tavokcmd.lock", "" ) ) );
 
 	uint64 cubStored = 0, cubFiles = 0;
 	for ( const std::string &strDigest : ChunksOf( strManifest ) )
@@ -210,6 +213,51 @@ TEST_F( Install, AFolderThatCannotBeWrittenIsRefusedAndTheLogTellsWhy )
 			"Installation failed: Invalid install path\n" + WhereTheLogsAre() ) );
 	EXPECT_THAT( ReadWholeFile( BasePath( "logs/content_log.txt" ) ),
 		HasSubstr( disk.Path( ".tavokapp/appmanifest_10.acf: Read-only file system" ) ) );
+}
+
+TEST_F( Install, ASecondRunForTheSameFolderWaitsForTheFirst )
+{
+	const Digests_t chunks = ChunksOf( Publish( 10, m_tree ) );
+	for ( const std::string strOptions : { " -game 10 -dir game", " -game 10" } )
+	{
+		SCOPED_TRACE( strOptions );
+		Service( "forget" );
+		Service( "http /depot/*/chunk/* after=1 hold=1" );
+		const std::vector< std::string > vecUpdate = { "/bin/sh", "-c", "exec \"$0\" -command update" + strOptions,
+			BuiltPath( "tavokcmd" ) };
+		CChildProcess first( vecUpdate );
+		WaitUntil( [&] { return !RequestedChunks().empty(); }, "the download" );
+		CChildProcess second( vecUpdate );
+		EXPECT_EQ( second.ReadLine(), "Waiting for another tavokcmd that works on this folder ..." );
+		EXPECT_EQ( Tavokcmd( "-command list" + strOptions ).m_nExitCode, 0 );
+
+		Service( "http-clear" );
+		EXPECT_EQ( first.Wait(), 0 );
+		while ( second.ReadLine() != "10:App 10 is already up to date." )
+			continue;
+		EXPECT_EQ( second.Wait(), 0 );
+		EXPECT_EQ( RequestedChunks(), chunks );
+	}
+	EXPECT_TRUE( HasTree( "game", m_tree ) );
+	EXPECT_TRUE( HasTree( BasePath( "tavokapps/common/app10" ), m_tree ) );
+}
+
+TEST_F( Install, RefusesToUpdateALockedApp )
+{
+	Publish( 10, m_tree );
+	EXPECT_EQ( Update(), k_installed );
+	const std::string strRecord = "game/.tavokapp/appmanifest_10.acf";
+	const std::regex state( R"(("state"\s+")4")" );
+	const std::string strLocked = std::regex_replace( ReadWholeFile( strRecord ), state, "$0120\"" );  // 4 and 16
+	EXPECT_THAT( strLocked, HasSubstr( "\"20\"" ) );
+	WriteWholeFile( strRecord, strLocked );
+	EXPECT_EQ( Update(), k_upToDate );
+
+	const Run_t refused = Anonymous( 1, "Requesting appinfo update.\n", "The content of 10:App 10 is locked.\n" );
+	EXPECT_EQ( Update( "-verify_all" ), refused );
+	Publish( 10, { { "new", "1" } } );
+	EXPECT_EQ( Update(), refused );
+	EXPECT_TRUE( HasTree( "game", m_tree ) );
 }
 
 TEST_F( Install, OutOfDiskFailsAndTheNextRunFinishes )
