@@ -44,6 +44,8 @@ void CClientCloudSchedule::ScheduledSyncCloud()
 	if ( !m_user.GetTavokID().BIndividualAccount() )
 		return;
 	PerformSyncCloud();
+	if ( m_eLastSyncState == k_ERemoteStorageSyncStateInProgress )
+		return Start();
 
 	// A throttle still holds in its last second, so the next run comes one second after that.
 	uint32 cSecToNextRun = k_cSecLongestPause;
@@ -62,8 +64,11 @@ void CClientCloudSchedule::PerformSyncCloud()
 	case k_ERemoteStorageSyncStateDisabled:
 		break;
 
-	case k_ERemoteStorageSyncStateUnknown:
 	case k_ERemoteStorageSyncStateInProgress:
+		// An evaluation that is queued behind another one would find the next run in progress too, and so on without end.
+		break;
+
+	case k_ERemoteStorageSyncStateUnknown:
 		LogSchedule( 3, "ScheduledSyncCloud() - evaluating sync state\n" );
 		m_user.GetRemoteStorage().EvaluateRemoteStorageSyncState( GetClientAppID() );
 		break;

@@ -160,7 +160,12 @@ TEST_F( ClientCloudFiles, SettingsThatAnotherMachineHasSavedMeanwhileAreTakenOve
 	Service( "cloud-put alice 900001 sharedconfig.vdf kvtext:{ UserRoamingConfigStore={ mine=1 theirs=2 } }" );
 	Service( "drop" );
 	player.m_ui.WaitFor< TavokServersDisconnected_t >();
-	AdvanceUntil( [&] { return player.m_ui.BHasCallback( RemoteStorageAppSyncedClient_t::k_iCallback ); }, 600 );
+	Advance( 22 );
+	player.m_ui.WaitFor< TavokServersConnected_t >();
+	while ( player.m_ui.WaitFor< RemoteStorageAppSyncStatusCheck_t >().m_eResult != k_EResultOK )
+		;
+	Advance( 600 );
+	player.m_ui.WaitFor< RemoteStorageAppSyncedClient_t >();
 	player.WaitUntilIdle();
 	SaveRoaming( player, "later", "3" );
 	EXPECT_EQ( Roaming( player, "mine" ) + Roaming( player, "theirs" ) + Roaming( player, "later" ), "123" );
