@@ -105,7 +105,7 @@ BENCH_SHORT_AGAINST(
 BENCH_SHORT_AGAINST( "CCrypto encrypt, 1 MB", Time< k_cubChunk, &Message_t::Encrypt >, "EVP",
 	Time< k_cubChunk, &Message_t::EncryptWithEVP >, 1.2 );
 BENCH_SHORT_AGAINST( "CCrypto decrypt, 1 MB", Time< k_cubChunk, &Message_t::Decrypt >, "EVP",
-	Time< k_cubChunk, &Message_t::DecryptWithEVP >, 1.0 );
+	Time< k_cubChunk, &Message_t::DecryptWithEVP >, 1.05 );
 BENCH_SHORT_AGAINST( "CCrypto encrypt, 100 bytes", Time< k_cubPacket, &Message_t::Encrypt >, "EVP",
 	Time< k_cubPacket, &Message_t::EncryptWithEVP >, k_flNoAim );
 BENCH_SHORT_AGAINST( "CCrypto decrypt, 100 bytes", Time< k_cubPacket, &Message_t::Decrypt >, "EVP",

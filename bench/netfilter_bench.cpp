@@ -14,10 +14,13 @@ struct Traffic_t
 	size_t m_cubMessage;
 	size_t m_cPerIteration;
 	size_t m_cInFlight;
+	size_t m_cWarmUpIterations;
 };
 
-constexpr Traffic_t k_large = { 1024 * 1024, 64, 8 };
-constexpr Traffic_t k_small = { 100, 20000, 1000 };
+// Large messages need a second until the library's and the kernel's buffers are in place. On a virtual machine, the first use
+// of each page can take longer than encrypting it.
+constexpr Traffic_t k_large = { 1024 * 1024, 64, 8, 10 };
+constexpr Traffic_t k_small = { 100, 20000, 1000, 1 };
 
 // Sends a new message for each one that comes back.
 class CPinger : public CRecordingOwner
@@ -67,8 +70,10 @@ void ThereAndBack( benchmark::State &state )
 	CNetFixture net;
 	CPinger pinger( traffic );
 	pinger.Connect( k_EConnectionTypeTCP, AddressOf( server ), bEncrypted ? k_uNetFlagEncrypt : 0, bEncrypted ? &keyMgr : NULL );
-	if ( pinger.AwaitEvents( net ) != "connected" || !pinger.BRunIteration( net ) )
+	if ( pinger.AwaitEvents( net ) != "connected" )
 		return state.SkipWithError( "no connection" );
+	for ( size_t i = 0; i < traffic.m_cWarmUpIterations; i++ )
+		pinger.BRunIteration( net );
 
 	for ( auto _ : state )
 	{

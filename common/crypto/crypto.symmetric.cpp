@@ -49,9 +49,9 @@ void EncryptBlocks( const AES::Encryption &aes, const uint8 *pubIV, const uint8 
 	}
 }
 
-// Like EncryptBlocks, but with OpenSSL: it takes longer to set up, but is a sixth faster for long data. Returns false, and
-// does nothing, if the data is short or OpenSSL fails.
-bool BEncryptLongRun( const uint8 *pubKey, const uint8 *pubIV, const uint8 *pubInput, uint8 *pubOutput, uint32 cub )
+// Encrypts or decrypts whole blocks in CBC mode with OpenSSL: it takes longer to set up, but is faster for long data. Returns
+// false, and does nothing, if the data is short or OpenSSL fails.
+bool BCipherLongRun( bool bEncrypt, const uint8 *pubKey, const uint8 *pubIV, const uint8 *pubInput, uint8 *pubOutput, uint32 cub )
 {
 	constexpr uint32 k_cubWorthSettingUp = 16 * 1024;
 	if ( cub < k_cubWorthSettingUp || cub > INT32_MAX )
@@ -62,8 +62,9 @@ bool BEncryptLongRun( const uint8 *pubKey, const uint8 *pubIV, const uint8 *pubI
 	const std::unique_ptr< EVP_CIPHER_CTX, decltype( &EVP_CIPHER_CTX_free ) > pContext(
 		EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free );
 	int cubWritten;
-	return pContext && EVP_EncryptInit_ex( pContext.get(), EVP_aes_256_cbc(), NULL, pubKey, pubIV ) &&
-		EVP_EncryptUpdate( pContext.get(), pubOutput, &cubWritten, pubInput, cub );
+	return pContext && EVP_CipherInit_ex( pContext.get(), EVP_aes_256_cbc(), NULL, pubKey, pubIV, bEncrypt ) &&
+		EVP_CIPHER_CTX_set_padding( pContext.get(), 0 ) &&
+		EVP_CipherUpdate( pContext.get(), pubOutput, &cubWritten, pubInput, cub );
 }
 
 // The inverse of EncryptBlocks. Goes from the last block to the first: each block needs the encrypted block before it, which
@@ -105,9 +106,10 @@ void FinishOutput( uint8 *pubOutput, uint32 *pcubOutput, uint32 cubProduced )
 	*pcubOutput = cubProduced;
 }
 
-// Decrypts the last block first. Its padding tells the length of the plaintext before anything is written.
-bool BDecryptPadded(
-	const AES::Decryption &aes, Block_t iv, const uint8 *pubInput, uint32 cubInput, uint8 *pubOutput, uint32 *pcubOutput )
+// Decrypts the last block first. Its padding tells the length of the plaintext before anything is written. aes was made from
+// the key.
+bool BDecryptPadded( const uint8 *pubKey, const AES::Decryption &aes, Block_t iv, const uint8 *pubInput, uint32 cubInput,
+	uint8 *pubOutput, uint32 *pcubOutput )
 {
 	ZPROF_SCOPE( "CCrypto::SymmetricDecrypt", Encryption );
 	if ( cubInput == 0 || cubInput % k_cubBlock != 0 )
@@ -122,7 +124,9 @@ bool BDecryptPadded(
 	const bool bAccepted = cubPadding != 0 && cubInput - cubPadding <= *pcubOutput;
 	if ( bAccepted )
 	{
-		DecryptBlocks( aes, iv.data(), MoveOutOfTheWay( pubInput, pubOutput, cubWhole ), pubOutput, cubWhole );
+		const uint8 *pubWhole = MoveOutOfTheWay( pubInput, pubOutput, cubWhole );
+		if ( !BCipherLongRun( false, pubKey, iv.data(), pubWhole, pubOutput, cubWhole ) )
+			DecryptBlocks( aes, iv.data(), pubWhole, pubOutput, cubWhole );
 		memcpy( pubOutput + cubWhole, last.data(), k_cubBlock - cubPadding );
 		FinishOutput( pubOutput, pcubOutput, cubInput - cubPadding );
 	}
@@ -195,7 +199,7 @@ bool CCrypto::SymmetricEncrypt( const uint8 *pubPlaintextData, uint32 cubPlainte
 		uint8 *pubBody = pubEncryptedData + k_cubBlock;
 		uint8 *pubLast = pubBody + cubWhole;
 		const uint8 *pubWhole = MoveOutOfTheWay( pubPlaintextData, pubBody, cubWhole );
-		if ( !BEncryptLongRun( pubKey, iv.data(), pubWhole, pubBody, cubWhole ) )
+		if ( !BCipherLongRun( true, pubKey, iv.data(), pubWhole, pubBody, cubWhole ) )
 			EncryptBlocks( aesEncrypt, iv.data(), pubWhole, pubBody, cubWhole );
 		EncryptBlocks( aesEncrypt, cubWhole ? pubLast - k_cubBlock : iv.data(), last.data(), pubLast, k_cubBlock );
 		aesEncrypt.ProcessBlock( iv.data(), pubEncryptedData );
@@ -218,8 +222,8 @@ bool CCrypto::SymmetricDecrypt( const uint8 *pubEncryptedData, uint32 cubEncrypt
 		const AES::Decryption aesDecrypt( pubKey, cubKey );
 		Block_t iv;
 		aesDecrypt.ProcessBlock( pubEncryptedData, iv.data() );
-		return BDecryptPadded(
-			aesDecrypt, iv, pubEncryptedData + k_cubBlock, cubEncryptedData - k_cubBlock, pubPlaintextData, pcubPlaintextData );
+		return BDecryptPadded( pubKey, aesDecrypt, iv, pubEncryptedData + k_cubBlock, cubEncryptedData - k_cubBlock,
+			pubPlaintextData, pcubPlaintextData );
 	} );
 }
 
@@ -234,7 +238,7 @@ bool CCrypto::SymmetricDecrypt( const uint8 *pubEncryptedData, uint32 cubEncrypt
 	return BWithoutThrowing( [&] {
 		const AES::Decryption aesDecrypt( pubKey, cubKey );
 		return BDecryptPadded(
-			aesDecrypt, LoadBlock( pIV ), pubEncryptedData, cubEncryptedData, pubPlaintextData, pcubPlaintextData );
+			pubKey, aesDecrypt, LoadBlock( pIV ), pubEncryptedData, cubEncryptedData, pubPlaintextData, pcubPlaintextData );
 	} );
 }
 
