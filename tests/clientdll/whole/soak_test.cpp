@@ -24,7 +24,7 @@ struct Gauge_t
 constexpr Gauge_t k_rgGauges[] = {
 #ifndef SANITIZED_BUILD  // a sanitizer has an allocator of its own, which holds freed memory back
 	{ "heap KB", &Vitals_t::m_cKBHeap, 512 },
-	{ "resident KB", &Vitals_t::m_cKBResident, 4096 },
+	{ "resident KB", &Vitals_t::m_cKBResident, 8192 },  // such a late thread brings a heap of its own
 #endif
 	{ "descriptors", &Vitals_t::m_cDescriptors, 0 },
 	{ "threads", &Vitals_t::m_cThreads, 3 },  // pools start their few threads on demand, which may first come late
