@@ -354,7 +354,6 @@ bool CSNetSocket::BSendData( const void *pvData, uint32 cubData, bool bReliable 
 
 bool CSNetSocket::BIsDataAvailable( uint32 *pcubMsgSize )
 {
-	m_bGameHasRead = true;
 	PumpP2PSocket();
 	if ( m_queueIncoming.IsEmpty() )
 		return false;

@@ -246,7 +246,6 @@ private:
 	uint64 m_ulLocalKey = 0;
 	uint64 m_ulRemoteKey = 0;
 	uint32 m_unVirtualPort = 0;
-	bool m_bGameHasRead = false;  // from then on the timer reads the transport too
 	CScheduledFunction< CSNetSocket > m_StateCheckTimer{ this, &CSNetSocket::CheckP2PTransport };
 
 	CReliablePacketQueue m_ReliableQueue{ *this };

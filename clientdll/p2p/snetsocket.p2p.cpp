@@ -89,7 +89,7 @@ void CSNetSocket::CheckP2PTransport()
 		return OnTransportDied();
 
 	m_StateCheckTimer.Schedule( k_cMicroSecBetweenChecks );
-	if ( m_bGameHasRead && s_incomingCheck.GetBool() )
+	if ( s_incomingCheck.GetBool() )
 		PumpP2PSocket();
 }
 

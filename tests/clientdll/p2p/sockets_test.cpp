@@ -399,6 +399,20 @@ TEST_F( IntroducedSockets, KeepEarlyDataIgnoreUDPAndSurviveADisconnectInsideThei
 	EXPECT_FALSE( BExists( m_alice, hSocket ) );
 }
 
+TEST_F( IntroducedSockets, StayConnectedWhileTheirGameOnlySends )
+{
+	Introduce( TrackerPayload( k_ulListenKey, 1, "" ) );
+	const SNetSocket_t hSocket = WaitForState( m_alice, k_ESNetSocketStateRemoteCandidatesReceived ).m_hSocket;
+	OnEngine( [] { CMemoryChannel::At( 0 ).SetState( k_EP2PConnectionStateDirect ); } );
+	WaitForState( m_alice, k_ESNetSocketStateConnected );
+
+	EXPECT_TRUE( m_alice.Net().SendDataOnSocket( hSocket, "news", 4, true ) );
+	OnEngine( [] { CMemoryChannel::At( 0 ).Receive( Datagram( k_EAck, 0, 9, 1, 0 ) ); } );
+	for ( int i = 0; i < 11; i++ )
+		Advance( 1.05 );
+	EXPECT_THAT( TakeStates( m_alice ), ElementsAre() );
+}
+
 TEST( SocketsToAUser, ConnectOverTheNetworkSayGoodbyeAndShareOneLog )
 {
 	CWorld world( { "own-hosts=1" } );
