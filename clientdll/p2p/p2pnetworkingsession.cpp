@@ -167,8 +167,12 @@ int CP2PNetworkingSession::CountOutstandingConnectionAttempts() const
 {
 	int cAttempts = 0;
 	for ( const auto &[tavokIDRemote, pConnection] : m_mapP2PConnections )
+	{
+		// A dead socket, to which the peer has said goodbye, no longer tries to connect.
+		const IP2PSocket *pSocket = pConnection->m_pP2PSocket;
 		cAttempts +=
-			pConnection->m_pP2PSocket && !pConnection->BIsWritable() && pConnection->m_eP2PSessionError == k_EP2PSessionErrorNone;
+			pSocket && !pSocket->BIsWritable() && !pSocket->IsDead() && pConnection->m_eP2PSessionError == k_EP2PSessionErrorNone;
+	}
 	return cAttempts;
 }
 

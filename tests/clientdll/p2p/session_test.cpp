@@ -228,6 +228,17 @@ TEST_F( P2PSession, ReplacesASocketToWhichThePeerSaidGoodbye )
 	EXPECT_EQ( m_alice.GetStatus( Stranger( 1 ) )->m_cPacketsQueued, 1 );
 }
 
+TEST_F( P2PSession, ConnectsToSomebodyElseAtOnceAfterFourPeersHaveLeft )
+{
+	for ( uint32 unAccount = 1; unAccount <= 4; unAccount++ )
+	{
+		ConnectAndReceive( Stranger( unAccount ), {} );
+		OnEngine( [] { CMemoryChannel::At( CMemoryChannel::Count() - 2 ).Receive( HexBytes( "beefface" ) ); } );
+	}
+	m_alice.Send( Stranger( 5 ), "hello" );
+	EXPECT_EQ( CountChannels(), 9 );
+}
+
 TEST_F( P2PSession, GivesANewSocketItsFullTimeToConnect )
 {
 	ConnectAndReceive( Stranger( 1 ), {} );
