@@ -31,8 +31,8 @@ struct Candidate
 	CUtlString m_pchPassword;  // never goes to a log
 	CUtlString m_pchType;
 	CUtlString m_pchNetworkName;
-	uint32 m_unGeneration = 0;
-	int32 m_eNATType = 0;  // of the sender, 0 to 9; only voice calls set it
+	uint32 m_unGeneration = 0;  // the same in all candidates of one socket, and another in those of the next
+	int32 m_eNATType = 0;       // of the sender, 0 to 9; only voice calls set it
 };
 
 // "10.0.0.1:27015" for logs, or only the IP as a candidate holds it.

@@ -91,10 +91,7 @@ auto CP2PNetworkingSession::GetOrCreateP2PConnection( CTavokID tavokIDRemote ) -
 	if ( P2PConnection_t *pConnection = FindConnection( tavokIDRemote ) )
 	{
 		if ( pConnection->m_pP2PSocket && pConnection->m_pP2PSocket->IsDead() )
-		{
-			g_pJingleWrapper->DestroySocket( pConnection->m_pP2PSocket, false );
 			GiveNewSocket( *pConnection );
-		}
 		return *pConnection;
 	}
 
@@ -116,11 +113,15 @@ auto CP2PNetworkingSession::GetOrCreateP2PConnection( CTavokID tavokIDRemote ) -
 	return connection;
 }
 
-// The connection's time limits begin anew. With those of its former socket it could fail, and drop what it has queued,
-// while the new socket is still connecting.
+// Replaces the socket, if there is one. The connection's time limits begin anew: with those of the former socket it could fail,
+// and drop what it has queued, while the new socket is still connecting.
 void CP2PNetworkingSession::GiveNewSocket( P2PConnection_t &connection )
 {
+	if ( connection.m_pP2PSocket )
+		g_pJingleWrapper->DestroySocket( connection.m_pP2PSocket, false );
 	connection.m_pP2PSocket = CreateP2PSocket( connection.m_tavokIDRemote );
+	connection.m_nRemoteGeneration.reset();
+	connection.m_bHasConnected = false;
 	connection.m_timeConnectStarted = connection.m_timeLastAccess = connection.m_timeUnwriteableSince = CSTime();
 	connection.m_bUnwriteable = true;
 }
@@ -153,6 +154,7 @@ void CP2PNetworkingSession::EstablishP2PConnection( P2PConnection_t &connection 
 		for ( const Candidate &candidate : pRequest->m_vecQueuedCandidates )
 		{
 			connection.m_pP2PSocket->AddRemoteCandidate( candidate );
+			connection.m_nRemoteGeneration = candidate.m_unGeneration;
 			LogNetAPI( "EstablishP2PConnection() candidate from %s - address: %s, type: %s\n", tavokIDRemote.FormatText(),
 				candidate.m_pchAddress.Get(), candidate.m_pchType.Get() );
 		}
@@ -202,6 +204,7 @@ void CP2PNetworkingSession::OnP2PStateChanged( IP2PSocket *pSocket, EP2PConnecti
 	if ( pConnection && eNewState != k_EP2PConnectionStateNone )
 	{
 		pConnection->m_bUnwriteable = false;
+		pConnection->m_bHasConnected = true;
 		if ( pSocket->BIsWritable() )
 		{
 			FlushQueuedSends( *pConnection, false );

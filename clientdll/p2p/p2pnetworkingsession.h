@@ -19,6 +19,8 @@
 #include "public/tavokid.h"
 #include "public/types/p2p.h"
 
+#include <optional>
+
 class CBaseUser;
 class CClientNetworkingAPI;
 
@@ -93,6 +95,11 @@ private:
 		IP2PSocket *m_pP2PSocket = NULL;  // NULL while the attempt is queued
 		EP2PSessionError m_eP2PSessionError = k_EP2PSessionErrorNone;
 		bool m_bInfoReceivedFromRemote = false;
+
+		// Of the present socket: the generation of the peer's candidates, and whether it has ever been connected.
+		std::optional< uint32 > m_nRemoteGeneration;
+		bool m_bHasConnected = false;
+
 		bool m_bUnwriteable = true;
 		CSTime m_timeUnwriteableSince;
 		CSTime m_timeConnectStarted;

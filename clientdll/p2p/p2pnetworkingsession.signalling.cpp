@@ -119,6 +119,15 @@ void CP2PNetworkingSession::P2PConnectionInfoArrived( CTavokID tavokIDRemote, st
 
 	P2PConnection_t &connection = GetOrCreateP2PConnection( tavokIDRemote );
 	EstablishP2PConnection( connection );
+
+	// When the peer has a new socket, because its game has crashed and is back, ours would go on talking to the former one.
+	const uint32 unGeneration = candidate.m_unGeneration;
+	if ( buf.IsValid() )
+	{
+		if ( connection.m_bHasConnected && connection.m_nRemoteGeneration.value_or( unGeneration ) != unGeneration )
+			GiveNewSocket( connection );
+		connection.m_nRemoteGeneration = unGeneration;
+	}
 	connection.m_pP2PSocket->AddRemoteCandidate( candidate );
 	connection.m_pP2PSocket->ConnectToRemoteCandidates();
 	LogNetAPI( "P2PConnectionInfoArrived() candidate from %s existing connection (%u bytes) - address: %s, type: %s\n",

@@ -81,7 +81,9 @@ public:
 	CNiceChannel( CNiceTransport &transport, IP2PChannelListener &listener, const netadr_t *pAdrSTUN, const netadr_t *pAdrRelay )
 		: m_transport( transport ), m_pListener( &listener ), m_adrSTUN( pAdrSTUN ? *pAdrSTUN : netadr_t() ),
 		  m_adrRelay( pAdrRelay ? *pAdrRelay : netadr_t() )
-	{}
+	{
+		CCrypto::GenerateRandomBlock( reinterpret_cast< uint8 * >( &m_unGeneration ), sizeof( m_unGeneration ) );
+	}
 
 	void Connect() override;
 	void AddRemoteCandidates( std::span< const Candidate > candidates ) override;
@@ -129,6 +131,7 @@ private:
 	IP2PChannelListener *m_pListener;  // NULL after Release
 	const netadr_t m_adrSTUN;
 	const netadr_t m_adrRelay;
+	uint32 m_unGeneration = 0;
 	CUtlVector< Interface_t > m_vecInterfaces;
 	CCheckFilter m_checkFilter;
 
@@ -455,6 +458,7 @@ void CNiceChannel::OnNewCandidate( NiceAgent *, NiceCandidate *pCandidate, CNice
 	candidate.m_pchUsername = pCandidate->username;
 	candidate.m_pchPassword = pCandidate->password;
 	candidate.m_pchType = GetTypeName( *pCandidate );
+	candidate.m_unGeneration = pThis->m_unGeneration;
 
 	const uint32 unBaseIP = AddressFromNice( pCandidate->base_addr ).ip;
 	pThis->m_transport.Post( [=] { pThis->ReportCandidate( candidate, unBaseIP ); } );

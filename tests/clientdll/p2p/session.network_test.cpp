@@ -20,7 +20,11 @@ void RunBob( CTavokID idAlice )
 	for ( std::string strLine; !( strLine = HearParent() ).empty(); TellParent( "done" ) )
 	{
 		int cPackets, cubPacket, cChannels, eSendType;
-		if ( strLine == "accept" )
+		if ( strLine == "greet" )
+		{
+			EXPECT_TRUE( bob.Send( idAlice, "I am back" ) );
+		}
+		else if ( strLine == "accept" )
 		{
 			EXPECT_EQ( bob.m_game.WaitFor< P2PSessionIncoming_t >().m_tavokIDRemote, idAlice );
 			EXPECT_TRUE( bob.Net().AcceptP2PSessionWithUser( idAlice ) );
@@ -166,6 +170,17 @@ TEST_F( P2PBetweenProcesses, SurvivesAKilledPeerAndConnectsToItAgain )
 	StartBob();
 	Connect();
 	ExpectEchoes( { "again" }, k_EP2PSendTypeReliable );
+	m_bob->Join();
+}
+
+TEST_F( P2PBetweenProcesses, HearsAPeerThatComesBackAtOnceAfterACrash )
+{
+	Connect();
+	m_bob->Kill();
+	StartBob();
+	WithBob( "greet" );
+	EXPECT_EQ( m_alice.Read( m_idBob ), "I am back" );
+	ExpectEchoes( { "so I see" }, k_EP2PSendTypeReliable );
 	m_bob->Join();
 }
 

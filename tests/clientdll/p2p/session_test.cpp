@@ -41,11 +41,17 @@ protected:
 		} );
 	}
 
-	void SendCandidate( CTavokID idFrom, AppId_t nAppID = k_nGame )
+	void SendCandidateBytes( CTavokID idFrom, const std::string &strBytes )
 	{
-		Service( "send 5434 1=id:alice 2=u64:" + std::to_string( idFrom.ToUint64() ) + " 3=" + std::to_string( nAppID ) +
-			" 4=hex:" + Hex( BytesOf( MakeCandidate( "10.0.0.7" ) ) ) );
+		Service( "send 5434 1=id:alice 2=u64:" + std::to_string( idFrom.ToUint64() ) + " 3=480 4=hex:" + Hex( strBytes ) );
 		Settle();
+	}
+
+	void SendCandidate( CTavokID idFrom, uint32 unGeneration = 0 )
+	{
+		Candidate candidate = MakeCandidate( "10.0.0.7" );
+		candidate.m_unGeneration = unGeneration;
+		SendCandidateBytes( idFrom, BytesOf( candidate ) );
 	}
 
 	// Makes a connection whose other end is a bare socket, which then sends these datagrams.
@@ -226,6 +232,23 @@ TEST_F( P2PSession, ReplacesASocketToWhichThePeerSaidGoodbye )
 	m_alice.Send( Stranger( 1 ), "are you back?" );
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
 	EXPECT_EQ( m_alice.GetStatus( Stranger( 1 ) )->m_cPacketsQueued, 1 );
+}
+
+TEST_F( P2PSession, MakesANewSocketWhenItsPeerHasDoneSo )
+{
+	ConnectAndReceive( Stranger( 1 ), {} );
+	OnEngine( [] { g_pJingleWrapper->Think(); } );
+	SendCandidate( Stranger( 1 ), 7 );
+	SendCandidateBytes( Stranger( 1 ), "cut" );
+	SendCandidate( Stranger( 1 ), 7 );
+	OnEngine( [] { EXPECT_EQ( CMemoryChannel::At( 0 ).m_vecRemoteCandidates.size(), 3u ); } );
+	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnectionActive );
+
+	// Both candidates of the new one are for the same socket.
+	SendCandidate( Stranger( 1 ), 8 );
+	SendCandidate( Stranger( 1 ), 8 );
+	OnEngine( [] { EXPECT_EQ( CMemoryChannel::At( 1 ).m_vecRemoteCandidates.size(), 2u ); } );
+	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
 }
 
 TEST_F( P2PSession, ConnectsToSomebodyElseAtOnceAfterFourPeersHaveLeft )
