@@ -11,6 +11,7 @@
 	X( g_main_context_unref )                                                                                                    \
 	X( g_main_context_iteration )                                                                                                \
 	X( g_main_context_query )                                                                                                    \
+	X( g_main_context_set_poll_func )                                                                                            \
 	X( g_main_context_wakeup )                                                                                                   \
 	X( g_main_context_push_thread_default )                                                                                      \
 	X( g_main_context_pop_thread_default )                                                                                       \

@@ -17,6 +17,8 @@
 #include <ifaddrs.h>
 #include <mutex>
 #include <net/if.h>
+#include <poll.h>
+#include <set>
 #include <vector>
 
 namespace
@@ -35,11 +37,60 @@ constexpr gchar k_rgchLockPacket[20] = { 0x01, 0x01 };  // the answer to a check
 // A closing agent gives its relay address back. The end of the transport waits for that, so the relay gets little time.
 constexpr guint k_cMillisecRelayRelease = 20;
 
+// The two ends check their pair every 4 to 6 seconds, and libnice gives up for good when no answer has come for 50 seconds. A
+// channel that hears nothing for this long counts as disconnected until it hears something again.
+constexpr int k_cSecMaxSilence = 20;
+
 // Only for code that runs after the transport's thread has loaded the library.
 const LibNice_t &Nice()
 {
 	return *GetLibNice();
 }
+
+// The descriptors that have had something to read. libnice tells nobody when the peer has answered a check, but whatever it
+// reads is announced here first.
+thread_local std::set< int > t_setHeard;
+
+gint PollAndListen( GPollFD *pDescriptors, guint cDescriptors, gint cMillisecTimeout )
+{
+	static_assert( sizeof( GPollFD ) == sizeof( pollfd ) && offsetof( GPollFD, revents ) == offsetof( pollfd, revents ) );
+	const int cReady = poll( reinterpret_cast< pollfd * >( pDescriptors ), cDescriptors, cMillisecTimeout );
+	for ( const GPollFD &descriptor : std::span( pDescriptors, cReady > 0 ? cDescriptors : 0 ) )
+	{
+		if ( descriptor.revents & POLLIN )
+			t_setHeard.insert( descriptor.fd );
+	}
+	return cReady;
+}
+
+// Calls a function on the transport's thread again and again, until it returns G_SOURCE_REMOVE or the timer is cancelled.
+class CTimer
+{
+public:
+	~CTimer() { Cancel(); }
+
+	void Start( GMainContext *pContext, guint cMillisecInterval, GSourceFunc pfn, gpointer pvData )
+	{
+		Cancel();
+		m_pSource = Nice().g_timeout_source_new( cMillisecInterval );
+		Nice().g_source_set_callback( m_pSource, pfn, pvData, NULL );
+		Nice().g_source_attach( m_pSource, pContext );
+	}
+
+	void Cancel()
+	{
+		if ( GSource *pSource = std::exchange( m_pSource, nullptr ) )
+		{
+			Nice().g_source_destroy( pSource );
+			Nice().g_source_unref( pSource );
+		}
+	}
+
+	bool BRuns() const { return m_pSource != NULL; }
+
+private:
+	GSource *m_pSource = NULL;
+};
 
 // Its thread loads libnice first, because that takes as long as a whole frame of the main loop may. Tasks wait meanwhile.
 class CNiceTransport final : public IP2PTransport, private CThread
@@ -114,7 +165,7 @@ private:
 	void ReportCandidate( Candidate candidate, uint32 unBaseIP );
 	void SetBestPair( const ChannelState_t &pair, bool bOwnRelay );
 	void SendLockPacket();
-	void CancelRelayLockTimer();
+	bool BIsSilent() const { return m_cSecSilent >= k_cSecMaxSilence; }
 	void ReportState();
 	void CloseAgent();
 	void Delete();
@@ -125,6 +176,7 @@ private:
 	static void OnComponentState( NiceAgent *, guint, guint, guint eState, CNiceChannel *pThis );
 	static void OnReceive( NiceAgent *, guint, guint, guint cubPacket, gchar *pchPacket, gpointer pvThis );
 	static gboolean OnRelayLockTimer( gpointer pvThis );
+	static gboolean OnSilenceTimer( gpointer pvThis );
 	static void OnAgentClosed( GObject *, GAsyncResult *, gpointer pvThis );
 
 	CNiceTransport &m_transport;
@@ -145,8 +197,13 @@ private:
 
 	ChannelState_t m_bestPair;
 	bool m_bAgentConnected = false;
-	GSource *m_pRelayLockTimer = NULL;
+	CTimer m_relayLockTimer;
 	int m_cLockPacketsSent = 0;
+
+	CUtlVector< int > m_vecDescriptors;  // of the agent's sockets
+	CTimer m_silenceTimer;               // once a second
+	int m_cSecSilent = 0;
+
 	uint32 m_cRemoteCandidates = 0;
 	CUtlVector< Remote_t > m_vecRemotes;  // the peer's usable candidates, one for each address
 };
@@ -195,6 +252,7 @@ int CNiceTransport::Run()
 		std::lock_guard lock( m_mutexTasks );
 		m_pContext = Nice().g_main_context_new();
 	}
+	Nice().g_main_context_set_poll_func( m_pContext, PollAndListen );
 	Nice().g_main_context_push_thread_default( m_pContext );
 	RunUntilStopped( [this] { Nice().g_main_context_iteration( m_pContext, TRUE ); } );
 
@@ -374,8 +432,10 @@ void CNiceChannel::Gather()
 	Nice().nice_agent_gather_candidates( m_pAgent, m_iStream );
 	for ( const GPollFD &descriptor : m_transport.ListDescriptors() )
 	{
-		if ( std::ranges::find( vecOfOthers, descriptor.fd, &GPollFD::fd ) == vecOfOthers.end() )
-			m_checkFilter.Guard( descriptor.fd );
+		if ( std::ranges::find( vecOfOthers, descriptor.fd, &GPollFD::fd ) != vecOfOthers.end() )
+			continue;
+		m_checkFilter.Guard( descriptor.fd );
+		m_vecDescriptors.AddToTail( descriptor.fd );
 	}
 }
 
@@ -496,14 +556,17 @@ void CNiceChannel::OnNewPair( NiceAgent *, guint, guint, NiceCandidate *pLocal, 
 void CNiceChannel::SetBestPair( const ChannelState_t &pair, bool bOwnRelay )
 {
 	m_bestPair = pair;
-	CancelRelayLockTimer();
+	m_relayLockTimer.Cancel();
+	if ( m_pListener )
+	{
+		m_cSecSilent = 0;
+		m_silenceTimer.Start( m_transport.GetContext(), 1000, OnSilenceTimer, this );
+	}
 	if ( bOwnRelay && m_pListener )
 	{
 		m_cLockPacketsSent = 0;
 		SendLockPacket();
-		m_pRelayLockTimer = Nice().g_timeout_source_new( k_cMillisecBetweenLockPackets );
-		Nice().g_source_set_callback( m_pRelayLockTimer, OnRelayLockTimer, this, NULL );
-		Nice().g_source_attach( m_pRelayLockTimer, m_transport.GetContext() );
+		m_relayLockTimer.Start( m_transport.GetContext(), k_cMillisecBetweenLockPackets, OnRelayLockTimer, this );
 	}
 	ReportState();
 }
@@ -517,24 +580,31 @@ gboolean CNiceChannel::OnRelayLockTimer( gpointer pvThis )
 		return G_SOURCE_CONTINUE;
 	}
 
-	pThis->CancelRelayLockTimer();
+	pThis->m_relayLockTimer.Cancel();
 	pThis->ReportState();
 	return G_SOURCE_REMOVE;
+}
+
+// Seconds are counted, not measured, so that a machine that has slept gives the peer its full time.
+gboolean CNiceChannel::OnSilenceTimer( gpointer pvThis )
+{
+	auto *pThis = static_cast< CNiceChannel * >( pvThis );
+	const bool bWasSilent = pThis->BIsSilent();
+	pThis->m_cSecSilent++;
+	for ( int fd : pThis->m_vecDescriptors )
+	{
+		if ( t_setHeard.erase( fd ) > 0 )
+			pThis->m_cSecSilent = 0;
+	}
+	if ( pThis->BIsSilent() != bWasSilent )
+		pThis->ReportState();
+	return G_SOURCE_CONTINUE;
 }
 
 void CNiceChannel::SendLockPacket()
 {
 	m_cLockPacketsSent++;
 	Nice().nice_agent_send( m_pAgent, m_iStream, k_iComponent, sizeof( k_rgchLockPacket ), k_rgchLockPacket );
-}
-
-void CNiceChannel::CancelRelayLockTimer()
-{
-	if ( GSource *pTimer = std::exchange( m_pRelayLockTimer, nullptr ) )
-	{
-		Nice().g_source_destroy( pTimer );
-		Nice().g_source_unref( pTimer );
-	}
 }
 
 void CNiceChannel::OnComponentState( NiceAgent *, guint, guint, guint eState, CNiceChannel *pThis )
@@ -550,7 +620,8 @@ void CNiceChannel::OnComponentState( NiceAgent *, guint, guint, guint eState, CN
 void CNiceChannel::ReportState()
 {
 	ChannelState_t state = m_bestPair;
-	state.m_bConnected = m_bAgentConnected && state.m_adrRemote.port && !m_pRelayLockTimer && m_cUnseenRelayPairs == 0;
+	state.m_bConnected =
+		m_bAgentConnected && state.m_adrRemote.port && !m_relayLockTimer.BRuns() && m_cUnseenRelayPairs == 0 && !BIsSilent();
 	m_bConnected = state.m_bConnected;
 	if ( m_pListener )
 		m_pListener->OnChannelStateChanged( state );
@@ -564,7 +635,8 @@ void CNiceChannel::OnReceive( NiceAgent *, guint, guint, guint cubPacket, gchar 
 
 void CNiceChannel::CloseAgent()
 {
-	CancelRelayLockTimer();
+	m_relayLockTimer.Cancel();
+	m_silenceTimer.Cancel();
 	Nice().g_object_set( m_pAgent, "stun-initial-timeout", k_cMillisecRelayRelease, "stun-max-retransmissions", 1u, nullptr );
 	Nice().nice_agent_close_async( m_pAgent, OnAgentClosed, this );
 }

@@ -94,6 +94,47 @@ netadr_t AddressOf( const Candidate &candidate )
 	return adr;
 }
 
+// A firewall that passes nothing but the traffic between two candidates. Each of them is changed to its address, so that the
+// end that is fed the candidate sends there.
+class CFirewall
+{
+public:
+	CFirewall( Candidate &first, Candidate &second ) : m_adrFirst( Divert( first ) ), m_adrSecond( Divert( second ) )
+	{
+		CEnd::sm_fnWhileWaiting = [this] { Forward(); };
+	}
+	~CFirewall()
+	{
+		CEnd::sm_fnWhileWaiting = [] {};
+	}
+
+	bool m_bOpen = true;
+
+private:
+	netadr_t Divert( Candidate &candidate ) const
+	{
+		const netadr_t adr = AddressOf( candidate );
+		candidate.m_pchAddress = "127.0.0.1";
+		candidate.m_usPort = m_socket.m_adr.port;
+		return adr;
+	}
+
+	void Forward()
+	{
+		for ( std::string strDatagram; !( strDatagram = m_socket.Poll() ).empty(); )
+		{
+			if ( m_bOpen && m_socket.m_adrLastSender == m_adrFirst )
+				m_socket.SendTo( m_adrSecond, strDatagram );
+			else if ( m_bOpen && m_socket.m_adrLastSender == m_adrSecond )
+				m_socket.SendTo( m_adrFirst, strDatagram );
+		}
+	}
+
+	CBareSocket m_socket;
+	const netadr_t m_adrFirst;
+	const netadr_t m_adrSecond;
+};
+
 // A binding request. Its user name is the receiver's and then the sender's, 32 characters in all.
 std::string MakeCheck( std::string strUsername )
 {
@@ -106,29 +147,29 @@ TEST_F( NiceChannel, AnEndThatIsKnownOnlyByItsRelayAddressSendsUnpaddedPackets )
 {
 	CEnd hidden( m_adrRelay ), open( m_adrRelay );
 	Candidate ofHidden = hidden.WaitForCandidate( "relay" ), ofOpen = open.WaitForCandidate( "local" );
-
-	// Each end is given the address of a firewall, which passes nothing but the traffic between these two candidates.
-	CBareSocket firewall;
-	auto Divert = [&]( Candidate &candidate ) {
-		const netadr_t adr = AddressOf( candidate );
-		candidate.m_pchAddress = "127.0.0.1";
-		candidate.m_usPort = firewall.m_adr.port;
-		return adr;
-	};
-	const netadr_t adrHidden = Divert( ofHidden ), adrOpen = Divert( ofOpen );
-	CEnd::sm_fnWhileWaiting = [&] {
-		for ( std::string strDatagram; !( strDatagram = firewall.Poll() ).empty(); )
-		{
-			if ( firewall.m_adrLastSender == adrHidden || firewall.m_adrLastSender == adrOpen )
-				firewall.SendTo( firewall.m_adrLastSender == adrOpen ? adrHidden : adrOpen, strDatagram );
-		}
-	};
-
+	CFirewall firewall( ofHidden, ofOpen );
 	open.Feed( ofHidden );
 	hidden.Feed( ofOpen );
 	hidden.ExpectToReach( open );
 	open.ExpectToReach( hidden );
 	EXPECT_TRUE( hidden.m_pSocket->BIsRelayed() && open.m_pSocket->BIsRelayed() );
+}
+
+// This takes about 25 seconds, because libnice has its own clock.
+TEST_F( NiceChannel, IsDisconnectedWhileThePeerIsSilentAndRecovers )
+{
+	CEnd first( m_adrRelay ), second( m_adrRelay );
+	Candidate ofFirst = first.WaitForCandidate( "local" ), ofSecond = second.WaitForCandidate( "local" );
+	CFirewall firewall( ofFirst, ofSecond );
+	first.Feed( ofSecond );
+	second.Feed( ofFirst );
+	first.ExpectToReach( second );
+
+	firewall.m_bOpen = false;
+	CEnd::ThinkUntil( [&] { return !first.m_pSocket->BIsWritable() && !second.m_pSocket->BIsWritable(); } );
+	firewall.m_bOpen = true;
+	first.ExpectToReach( second );
+	second.ExpectToReach( first );
 }
 
 TEST_F( NiceChannel, ConnectsAfterCandidatesWithEveryKindOfNonsense )
