@@ -108,13 +108,14 @@ public:
 	void OnDatagram( CSNetListenSocket *pListenSocket, const netadr_t &adrFrom, std::span< const uint8 > datagram );
 
 private:
-	// The other end of a socket to a user.
-	struct RemoteEnd_t
+	// What a socket to a user is known by. A game may open several to the same user and port.
+	struct P2PEnds_t
 	{
-		auto operator<=>( const RemoteEnd_t & ) const = default;
+		auto operator<=>( const P2PEnds_t & ) const = default;
 
-		CTavokID m_tavokID;
-		uint64 m_ulKey;
+		CTavokID m_tavokIDRemote;
+		uint64 m_ulRemoteKey;
+		uint64 m_ulLocalKey;
 	};
 
 	// clientnetworkingapi.cpp
@@ -135,8 +136,8 @@ private:
 	void OnConnect( CSNetListenSocket &listenSocket, const netadr_t &adrFrom, const SNetMsgHeader_t &header, CUtlBuffer &body );
 
 	// clientnetworkingapi.introducer.cpp
-	CSNetSocket *CreateP2PSNetSocket( const SNetSocketOwner_t &owner, RemoteEnd_t remote, uint64 ulLocalKey, uint32 unVirtualPort,
-		int32 cSecTimeout, bool bAllowRelay );
+	CSNetSocket *CreateP2PSNetSocket(
+		const SNetSocketOwner_t &owner, const P2PEnds_t &ends, uint32 unVirtualPort, int32 cSecTimeout, bool bAllowRelay );
 	void ReceiveRemoteCandidates( std::span< const uint8 > payload );
 	CSNetSocket *FindOrAcceptSocket( const TrackerHeader_t &header );
 
@@ -152,7 +153,7 @@ private:
 	std::unique_ptr< CSocket > m_pSocket;  // shared by all outgoing direct sockets
 
 	// An entry outlives its socket, so that late candidates do not make a new one.
-	CUtlMap< RemoteEnd_t, SNetSocket_t > m_mapSNetSocketsByRemote;
+	CUtlMap< P2PEnds_t, SNetSocket_t > m_mapSNetSocketsByRemote;
 
 	CUtlVector< SNetSocket_t > m_vecSocketsToDestroy;
 

@@ -24,9 +24,9 @@ SNetSocket_t CClientNetworkingAPI::CreateP2PConnectionSocket(
 	}
 
 	const SNetSocketOwner_t owner = GetCaller();
-	const RemoteEnd_t remote = { tavokIDTarget, MakeListenKey( nVirtualPort, owner.m_nAppID ) };
 	const uint64 ulLocalKey = uint64( WeakRandomInt( 0, INT32_MAX ) ) << 32 | WeakRandomInt( 0, INT32_MAX );
-	const CSNetSocket *pSocket = CreateP2PSNetSocket( owner, remote, ulLocalKey, nVirtualPort, cSecTimeout, bAllowRelay );
+	const P2PEnds_t ends = { tavokIDTarget, MakeListenKey( nVirtualPort, owner.m_nAppID ), ulLocalKey };
+	const CSNetSocket *pSocket = CreateP2PSNetSocket( owner, ends, nVirtualPort, cSecTimeout, bAllowRelay );
 	if ( !pSocket )
 		return 0;
 
@@ -35,18 +35,18 @@ SNetSocket_t CClientNetworkingAPI::CreateP2PConnectionSocket(
 	return pSocket->GetHandle();
 }
 
-CSNetSocket *CClientNetworkingAPI::CreateP2PSNetSocket( const SNetSocketOwner_t &owner, RemoteEnd_t remote, uint64 ulLocalKey,
-	uint32 unVirtualPort, int32 cSecTimeout, bool bAllowRelay )
+CSNetSocket *CClientNetworkingAPI::CreateP2PSNetSocket(
+	const SNetSocketOwner_t &owner, const P2PEnds_t &ends, uint32 unVirtualPort, int32 cSecTimeout, bool bAllowRelay )
 {
 	CSNetSocket *pSocket = AddSocket( owner );
 	if ( !pSocket )
 		return NULL;
 
-	m_mapSNetSocketsByRemote.InsertOrOverwrite( remote, pSocket->GetHandle() );
+	m_mapSNetSocketsByRemote.InsertOrOverwrite( ends, pSocket->GetHandle() );
 	IP2PSocket *pTransport =
-		CreateTransport( P2PSOCKET_UDP, m_user.GetTavokID().FormatText(), remote.m_tavokID.FormatText(), bAllowRelay );
+		CreateTransport( P2PSOCKET_UDP, m_user.GetTavokID().FormatText(), ends.m_tavokIDRemote.FormatText(), bAllowRelay );
 	pTransport->SetTimeout( std::clamp< int64 >( int64( cSecTimeout ) * 1000, 0, INT32_MAX ) );
-	pSocket->ConnectP2P( pTransport, remote.m_tavokID, ulLocalKey, remote.m_ulKey, unVirtualPort );
+	pSocket->ConnectP2P( pTransport, ends.m_tavokIDRemote, ends.m_ulLocalKey, ends.m_ulRemoteKey, unVirtualPort );
 	return pSocket;
 }
 
@@ -90,8 +90,8 @@ void CClientNetworkingAPI::ReceiveRemoteCandidates( std::span< const uint8 > pay
 
 CSNetSocket *CClientNetworkingAPI::FindOrAcceptSocket( const TrackerHeader_t &header )
 {
-	const RemoteEnd_t remote = { header.m_tavokIDRemote, header.m_ulRemoteKey };
-	if ( const SNetSocket_t *phSocket = m_mapSNetSocketsByRemote.FindElement( remote ) )
+	const P2PEnds_t ends = { header.m_tavokIDRemote, header.m_ulRemoteKey, header.m_ulLocalKey };
+	if ( const SNetSocket_t *phSocket = m_mapSNetSocketsByRemote.FindElement( ends ) )
 		return FindSocket( *phSocket );
 
 	for ( const auto &pListener : m_listSNetListenSockets )
@@ -99,12 +99,12 @@ CSNetSocket *CClientNetworkingAPI::FindOrAcceptSocket( const TrackerHeader_t &he
 		if ( pListener->GetListenKey() != header.m_ulLocalKey )
 			continue;
 
-		CSNetSocket *pSocket = CreateP2PSNetSocket( pListener->GetOwner(), remote, pListener->GetListenKey(),
-			pListener->GetVirtualPort(), k_cSecAcceptedTimeout, pListener->BAllowsRelay() );
+		CSNetSocket *pSocket = CreateP2PSNetSocket(
+			pListener->GetOwner(), ends, pListener->GetVirtualPort(), k_cSecAcceptedTimeout, pListener->BAllowsRelay() );
 		if ( pSocket )
 		{
 			LogNetAPI( "ReceiveRemoteCandidates( #%d ) %s, %llu accepting connection from %s\n", pSocket->GetHandle(),
-				m_user.GetTavokID().FormatText(), pListener->GetListenKey(), remote.m_tavokID.FormatText() );
+				m_user.GetTavokID().FormatText(), pListener->GetListenKey(), ends.m_tavokIDRemote.FormatText() );
 		}
 		return pSocket;
 	}

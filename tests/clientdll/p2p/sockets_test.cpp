@@ -445,3 +445,22 @@ TEST( SocketsToAUser, ConnectOverTheNetworkSayGoodbyeAndShareOneLog )
 		testing::AllOf(
 			HasSubstr( "] Log file started at " ), HasSubstr( "disconnected due to k_eP2PDisconnectReasonTimeout\n" ) ) );
 }
+
+TEST( SocketsToAUser, TwoToTheSamePortAreTwoConnections )
+{
+	CWorld world( { "own-hosts=1" } );
+	const CTavokID idBob = MakeAccount( world, "bob" );
+	MakeAccount( world, "alice" );
+	CPlayer alice( "alice" ), bob( "bob" );
+	bob.Net().CreateListenSocket( 7, 0, 0, true );
+	const SNetSocket_t hFirst = alice.Net().CreateP2PConnectionSocket( idBob, 7, 60, true );
+	const SNetSocket_t hSecond = alice.Net().CreateP2PConnectionSocket( idBob, 7, 60, true );
+	for ( int i = 0; i < 2; i++ )
+	{
+		WaitForState( alice, k_ESNetSocketStateConnected );
+		const SNetSocket_t hAccepted = WaitForState( bob, k_ESNetSocketStateConnected ).m_hSocket;
+		bob.Net().SendDataOnSocket( hAccepted, "hello", 5, true );
+	}
+	EXPECT_EQ( Retrieve( alice, hFirst ), "hello" );
+	EXPECT_EQ( Retrieve( alice, hSecond ), "hello" );
+}
