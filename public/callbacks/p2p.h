@@ -7,7 +7,8 @@
 
 #pragma pack( push, 1 )
 
-// Goes to the pipe that owns the socket. A listening game learns of a new socket by this.
+// Goes to the pipe that owns the socket. A listening game learns of a new socket by this. When the peer has closed a socket, it
+// is gone with the data that the game has not read.
 struct SNetSocketStateChanged_t
 {
 	static constexpr int k_iCallback = 1201;
@@ -26,7 +27,8 @@ struct P2PSessionIncoming_t
 };
 static_assert( sizeof( P2PSessionIncoming_t ) == 8 );
 
-// The packets that were queued for this user have been dropped.
+// The packets that were queued for this user have been dropped. It comes after 15 seconds without an answer to the first
+// packet, and about 35 seconds after a connected peer has vanished. To be told again, close the session before sending anew.
 struct P2PSessionConnectionFailed_t
 {
 	static constexpr int k_iCallback = 1203;
