@@ -32,14 +32,16 @@ public:
 
 		std::lock_guard lock( m_mutex );
 		int64 nMonotonic = ReadClock( CLOCK_MONOTONIC );
-		return ( clock == CLOCK_MONOTONIC ? nMonotonic : ReadClock( clock ) ) + LeadAt( nMonotonic );
+		return ( clock == CLOCK_MONOTONIC ? nMonotonic : ReadClock( clock ) - m_nCalendarSetBack ) + LeadAt( nMonotonic );
 	}
 
 	void Move( double flFactor, double flStepSeconds )
 	{
 		std::lock_guard lock( m_mutex );
 		int64 nNow = ReadClock( CLOCK_MONOTONIC );
-		m_nLeadWhenMoved = LeadAt( nNow ) + static_cast< int64 >( flStepSeconds * k_nNanosecondsPerSecond );
+		int64 nStep = static_cast< int64 >( flStepSeconds * k_nNanosecondsPerSecond );
+		m_nLeadWhenMoved = LeadAt( nNow ) + std::max< int64 >( nStep, 0 );
+		m_nCalendarSetBack -= std::min< int64 >( nStep, 0 );
 		m_nWhenMoved = nNow;
 		m_flFactor = flFactor;
 		m_bMoved = true;
@@ -57,6 +59,7 @@ private:
 	double m_flFactor = 1.0;
 	int64 m_nWhenMoved = ReadClock( CLOCK_MONOTONIC );
 	int64 m_nLeadWhenMoved = 0;
+	int64 m_nCalendarSetBack = 0;
 };
 
 // This library is initialized before those that use it.
@@ -135,5 +138,5 @@ int32 Plat_daylight()
 
 void Plat_MoveClocks( double flFactor, double flStepSeconds )
 {
-	s_clockLead.Move( std::max( flFactor, 0.0 ), std::max( flStepSeconds, 0.0 ) );
+	s_clockLead.Move( std::max( flFactor, 0.0 ), flStepSeconds );
 }

@@ -38,6 +38,6 @@ CORE0_INTERFACE time_t Plat_timegm( struct tm *ptm );                           
 CORE0_INTERFACE int32 Plat_timezone();
 CORE0_INTERFACE int32 Plat_daylight();
 
-// For tests only. Moves every clock above forward by flStepSeconds, and lets it run flFactor times as fast from then on.
-// A factor of 0 stops the clocks. Threads still sleep and wait in real time.
+// For tests only. Moves every clock above forward by flStepSeconds (if negative: sets only the calendar back), and lets it
+// run flFactor times as fast from then on; 0 stops the clocks. Threads still sleep and wait in real time.
 CORE0_INTERFACE void Plat_MoveClocks( double flFactor, double flStepSeconds );

@@ -159,7 +159,7 @@ void CRegistryFile::RunFrame()
 		return;
 
 	time_t timeNow = Plat_time();
-	if ( timeNow > m_timeLastSave )
+	if ( timeNow != m_timeLastSave )  // the calendar may have been set back
 	{
 		Save();
 		m_timeLastSave = timeNow;

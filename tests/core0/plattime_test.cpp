@@ -19,6 +19,10 @@ TEST( PlatTime, AllClocksMoveTogether )
 		EXPECT_NEAR( Plat_FloatTime() - flTime, 3600, 1e-6 );
 		EXPECT_NEAR( Plat_time() - timeCalendar, 3600, 1 );
 
+		Plat_MoveClocks( 0, -7200 );
+		EXPECT_NEAR( Plat_FloatTime() - flTime, 3600, 1e-6 );
+		EXPECT_NEAR( Plat_time() - timeCalendar, -3600, 1 );
+
 		Plat_MoveClocks( 10000, 0 );
 		ThreadSleep( 10 );
 		Plat_MoveClocks( 1, 0 );

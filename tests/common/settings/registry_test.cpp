@@ -220,8 +220,13 @@ TEST_F( Registry, UnderTheMainLoopSavesAtMostOnceASecond )
 		RegistryRunFrame();
 		EXPECT_EQ( OnDisk(), FileWith( "first" ) );
 
-		RegistryShutdown();
+		Plat_MoveClocks( 0, -3600 );
+		RegistryRunFrame();
 		EXPECT_EQ( OnDisk(), FileWith( "second" ) );
+
+		BSet( "K", "V", "third" );
+		RegistryShutdown();
+		EXPECT_EQ( OnDisk(), FileWith( "third" ) );
 		BSet( "K", "V", "at once again" );
 		RegistryRunFrame();
 		BSet( "K", "V", "lost at exit" );
