@@ -32,9 +32,13 @@ struct DottedAddress_t
 	uint16 m_usPort;
 };
 
+// A host name may begin with a digit too: "1.example".
 bool BLooksDotted( const char *pchText )
 {
-	return pchText && pchText[0] >= '0' && pchText[0] <= '9' && strchr( pchText, '.' );
+	if ( !pchText || pchText[0] < '0' || pchText[0] > '9' || !strchr( pchText, '.' ) )
+		return false;
+	const char chBehind = pchText[strspn( pchText, "0123456789.-" )] | 0x20;
+	return chBehind < 'a' || chBehind > 'z';
 }
 
 int Octet( uint32 unIP, int iOctet )

@@ -64,6 +64,9 @@ TEST( NetAdr, ReadsDottedText )
 		{ "192.168.1.2", true, "192.168.1.2:0" },
 		{ "300.1.1.-1:65616", true, "44.1.1.255:80" },
 		{ "10.0.0", true, "0.0.0.0:0" },
+		{ "10.0.0.1 Example", true, "10.0.0.1:0" },
+		{ "1.2.3.4.example:80", false, "0.0.0.0:0" },
+		{ "4Example.net", false, "0.0.0.0:0" },
 		{ "localhost:80", false, "0.0.0.0:0" },
 		{ " 10.0.0.1", false, "0.0.0.0:0" },
 		{ "1234", false, "0.0.0.0:0" },
@@ -138,7 +141,7 @@ TEST( NetAdr, LearnsWhereASocketIsBound )
 
 TEST( NetAdr, ResolvesNamesAndWarnsOnTheMainThread )
 {
-	CPrivateHosts hosts( "10.1.2.3 known.example\nfd00::1 six.example\n" );
+	CPrivateHosts hosts( "10.1.2.3 known.example 1.known.example\nfd00::1 six.example\n" );
 	CSpewCapture spew;
 	netadr_t adr;
 
@@ -151,8 +154,11 @@ TEST( NetAdr, ResolvesNamesAndWarnsOnTheMainThread )
 	EXPECT_EQ( Text( adr ), "10.1.2.3:80" );
 	EXPECT_EQ( spew.Take(), "about to perform blocking dns call from the main thread.  consider refactoring.\n" );
 
-	EXPECT_TRUE( adr.ResolveAndSetFromString( "known.example" ) );
-	EXPECT_EQ( Text( adr ), "10.1.2.3:0" );
+	for ( const char *pchName : { "known.example", "1.known.example" } )
+	{
+		EXPECT_TRUE( adr.ResolveAndSetFromString( pchName ) );
+		EXPECT_EQ( Text( adr ), "10.1.2.3:0" );
+	}
 
 	for ( const std::string &strName :
 		std::vector< std::string >{ "unknown.example:80", "six.example", "", std::string( 1000, 'x' ) } )
