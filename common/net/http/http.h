@@ -235,7 +235,6 @@ public:
 	void SetCacheConditions( const char *pchETag, const char *pchLastModified );
 
 	// Where to connect. The connect address is the proxy's if there is one, and else equals the target address.
-	bool BUsesProxy() const { return m_bUsesProxy; }
 	void SetUsesProxy( bool bUsesProxy ) { m_bUsesProxy = bUsesProxy; }
 	const netadr_t &GetConnectAddress() const { return m_adrConnect; }
 	void SetConnectAddress( const netadr_t &adr ) { m_adrConnect = adr; }
