@@ -19,7 +19,7 @@ CZProfNode::~CZProfNode()
 		delete std::exchange( m_pChild, m_pChild->m_pSibling );
 }
 
-CZProfNode *CZProfNode::GetSubNode( const char *pchName, int, const char *pchBudgetGroup, int nBudgetFlags )
+CZProfNode *CZProfNode::GetSubNode( const char *pchName, const char *pchBudgetGroup )
 {
 	for ( CZProfNode *pChild = m_pChild; pChild; pChild = pChild->m_pSibling )
 	{
@@ -28,7 +28,6 @@ CZProfNode *CZProfNode::GetSubNode( const char *pchName, int, const char *pchBud
 	}
 
 	CZProfNode *pChild = new CZProfNode( pchName, this, pchBudgetGroup );
-	pChild->m_nBudgetFlags = nBudgetFlags;
 	pChild->m_pSibling = std::exchange( m_pChild, pChild );
 	return pChild;
 }

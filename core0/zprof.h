@@ -31,7 +31,7 @@ public:
 	CZProfNode &operator=( const CZProfNode & ) = delete;
 
 	// Returns the child with this name, and creates it on first use. Names must be literals: only addresses are compared.
-	CZProfNode *GetSubNode( const char *pchName, int nDetailLevel, const char *pchBudgetGroup, int nBudgetFlags );
+	CZProfNode *GetSubNode( const char *pchName, const char *pchBudgetGroup );
 
 	void EnterScope( const void *pvScope );
 	bool ExitScope();  // false while an outer call of the same scope is still open
@@ -39,15 +39,12 @@ public:
 	CZProfNode *GetParent() const { return m_pParent; }
 	const void *GetNameAddress() const { return m_pvOrigNameAddress; }
 	const char *GetBudgetGroup() const { return m_pchBudgetGroup; }
-	int GetBudgetFlags() const { return m_nBudgetFlags; }
-	void SetBudgetFlag( int nFlag ) { m_nBudgetFlags |= nFlag; }
 	uint32 GetCalls() const { return m_cCalls; }
 	uint64 GetCycles() const { return m_ulCycles; }
 
 private:
 	const void *m_pvOrigNameAddress;
 	const char *m_pchBudgetGroup;
-	int m_nBudgetFlags = 0;
 	CZProfNode *m_pParent;
 	CZProfNode *m_pChild = NULL;
 	CZProfNode *m_pSibling = NULL;

@@ -9,8 +9,6 @@ using namespace TavokZProf;
 
 namespace
 {
-constexpr int k_nBudgetFlagClient = 4;
-
 // Takes the first slot that is empty or whose thread has ended. NULL when there is none.
 ThreadProfile_t *AddThreadProfile( CZProfile *pProfile )
 {
@@ -54,9 +52,7 @@ CZProfile *CZProfAutoScope::Enter( const char *pchName, const char *pchBudgetGro
 	CZProfNode *&pNode = pProfile->m_pCurrentNode;
 	AssertAs( pNode->GetNameAddress(), "m_pvOrigNameAddress" );
 	if ( pNode->GetNameAddress() != pchName )
-		pNode = pNode->GetSubNode( pchName, 0, pchBudgetGroup, k_nBudgetFlagClient );
-
-	pNode->SetBudgetFlag( k_nBudgetFlagClient );
+		pNode = pNode->GetSubNode( pchName, pchBudgetGroup );
 	pNode->EnterScope( pvScope );
 	pProfile->m_bAtRoot = false;
 	return pProfile;

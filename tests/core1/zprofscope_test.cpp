@@ -76,11 +76,11 @@ TEST( ZProfScope, RecordsOnlyWhileItsProfileIsEnabled )
 		EXPECT_EQ( pProfile->m_pCurrentNode, pProfile->m_pRoot );
 		EXPECT_FALSE( pProfile->BIsRecording() );
 
-		CZProfNode *pOuter = pProfile->m_pRoot->GetSubNode( k_rgchOuter, 0, "", 0 );
+		CZProfNode *pOuter = pProfile->m_pRoot->GetSubNode( k_rgchOuter, "" );
 		EXPECT_EQ( pOuter->GetCalls(), 4u );
 		EXPECT_EQ( pOuter->GetCycles(), g_ClockSpeed );
 		EXPECT_STREQ( pOuter->GetBudgetGroup(), "Network" );
-		EXPECT_STREQ( pOuter->GetSubNode( k_rgchInner, 0, "", 0 )->GetBudgetGroup(), "ServerMain" );
+		EXPECT_STREQ( pOuter->GetSubNode( k_rgchInner, "" )->GetBudgetGroup(), "ServerMain" );
 	} );
 }
 
