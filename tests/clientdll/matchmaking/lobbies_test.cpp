@@ -439,6 +439,20 @@ TEST_F( Lobbies, AChangeJustBeforeLeavingStillReachesTheOthers )
 	}
 }
 
+TEST_F( Lobbies, AChangeThatIsLostWithTheLinkIsSentAgain )
+{
+	const CTavokID idLobby = Host();
+	Service( "once 6609 drop" );
+	alice->SetLobbyData( idLobby, "map", "harbour" );
+	StepClocks( 0.006 );
+	alice.m_ui.WaitFor< TavokServersDisconnected_t >();
+
+	alice.m_ui.LogOn( "alice" );
+	StepClocks( 1.1 );
+	Flush();
+	EXPECT_EQ( Service( "lobby-get " + Decimal( idLobby ) + " data" ), "map=harbour" );
+}
+
 TEST_F( Lobbies, AnotherAccountTakesOverNoLobby )
 {
 	const CTavokID idLobby = Host();
