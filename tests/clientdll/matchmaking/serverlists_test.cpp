@@ -343,6 +343,30 @@ TEST_F( ServerLists, ARefreshListsNoServerTwice )
 	}
 }
 
+TEST_F( ServerLists, ARefreshAsksTheKnownServersEvenIfTheServiceListsNone )
+{
+	Service( "queried 3 app=480" );
+	LoadMasters();
+	LogOn();
+	ListReports_t reports;
+	HServerListQuery hList = Begin( k_Internet, k_nAppOverCM, reports );
+	RunUntil( [&] { return !reports.m_vecResults.empty(); } );
+	ASSERT_EQ( reports.m_vecReplied.size(), 3u );
+
+	Service( "queried-set all silent=1" );
+	Service( "once 6403 reply 6404" );
+	m_browser.RequeryServerQuery( hList );
+	Settle();
+	Step( 0 );
+	EXPECT_TRUE( m_browser.BServerQueryRefreshing( hList ) );
+	WaitUntil( [&] {
+		Step( 1 );
+		return reports.m_vecResults.size() == 2;
+	} );
+	EXPECT_THAT( reports.m_vecResults, ElementsAre( k_EServerListResponded, k_EServerListResponded ) );
+	EXPECT_EQ( reports.m_vecSilent.size(), 3u );
+}
+
 // Other tests' servers may answer the broadcast too.
 TEST_F( ServerLists, ALANListTakesEveryReplyForTwoSeconds )
 {
