@@ -367,6 +367,27 @@ TEST_F( ServerLists, ARefreshAsksTheKnownServersEvenIfTheServiceListsNone )
 	EXPECT_EQ( reports.m_vecSilent.size(), 3u );
 }
 
+TEST_F( ServerLists, AStoppedListStaysStoppedWhenAPageComesLate )
+{
+	Service( "queried 1" );
+	Service( "master qv2 silent=1" );
+	LoadMasters();
+	Step( 0 );
+	ListReports_t reports;
+	HServerListQuery hList = Begin( k_Internet, k_nAppOverUDP, reports );
+	WaitForService( "master-count 0", "1" );
+	m_browser.StopServerQuery( hList );
+	Service( "master-send 0 hex:ffffffff660a7f0000010009" );
+
+	// This reply comes after the page.
+	QueryReports_t last;
+	m_browser.BeginSimplePingQuery( k_unLocalhost, PortOf( 0 ), &last );
+	RunUntil( [&] { return last.m_bEnded; } );
+	EXPECT_FALSE( m_browser.BServerQueryRefreshing( hList ) );
+	EXPECT_EQ( m_browser.GetServerQueryItemCount( hList ), 0 );
+	EXPECT_THAT( reports.m_vecResults, ElementsAre( k_EServerListResponded ) );
+}
+
 // Other tests' servers may answer the broadcast too.
 TEST_F( ServerLists, ALANListTakesEveryReplyForTwoSeconds )
 {
