@@ -197,6 +197,10 @@ void CUserStats::CAPIJobRequestUserStats::YieldingLoadOwnValues()
 
 EResult CUserStats::CAPIJobRequestUserStats::YieldingAskService()
 {
+	// The request may have been sent before, in the session of another account.
+	m_msgRequest.SetSessionID( 0 );
+	m_msgRequest.SetTavokID( CTavokID() );
+
 	CMsgClientGetUserStats &request = m_msgRequest.Body();
 	request.set_game_id( m_gameID.ToUint64() );
 	request.set_tavok_id_for_user( m_tavokIDAccount.ToUint64() );

@@ -341,6 +341,26 @@ TEST_F( StatsStore, AFurtherPassThatFailsIsRepeatedAfterTheNextRequest )
 	WaitForService( "unlocked alice 10", "EXPLORER WINNER" );
 }
 
+TEST_F( StatsStore, AFurtherPassGoesOutInTheNextSession )
+{
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	Service( "once 5466 hold; usual" );
+	m_game.Unlock( "WINNER" );
+	Stats().StoreStats( k_gameID );
+	WaitForMessages( 5466 );
+	m_game.Unlock( "EXPLORER" );
+	Stats().StoreStats( k_gameID );
+	{
+		CBlockedDisk disk;
+		Service( "release 5466" );
+		Settle();
+		Service( "drop" );
+		m_ui.WaitFor< TavokServersDisconnected_t >();
+	}
+	m_ui.LogOn( "alice" );
+	WaitForService( "unlocked alice 10", "EXPLORER WINNER" );
+}
+
 TEST_F( StatsStore, ANoticeAboutStatsThatAreNotLoadedIsIgnored )
 {
 	const std::string strNotice = "send 5467 1=u64:" + std::to_string( m_idAlice.ToUint64() ) + " 2=u64:10 3=5 4={ 1=1 2=9 }";
@@ -451,6 +471,20 @@ TEST_F( StatsAccounts, ARequestThatWaitsForALogonFetchesForWhoeverLogsOn )
 	Stats().RequestCurrentStats( k_gameIDOfPipe );
 	WaitForFrame();
 	m_ui.LogOn( "bob" );
+	EXPECT_EQ( m_game.WaitFor< UserStatsFetched_t >().m_tavokIDUser, m_idBob );
+	EXPECT_EQ( m_game.Stat( "kills" ), 2 );
+}
+
+TEST_F( StatsAccounts, ARequestWhoseReplyIsLostFetchesForWhoeverLogsOn )
+{
+	Service( "user-stat bob 10 kills 2" );
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	Service( "once 818 silence" );
+	Stats().RequestCurrentStats( k_gameIDOfPipe );
+	WaitForMessages( 818, 2 );
+	m_ui.LogOff();
+	m_ui.LogOn( "bob" );
+	AdvanceUntil( [&] { return m_game.BHasCallback( UserStatsFetched_t::k_iCallback ); }, 200, 10 );
 	EXPECT_EQ( m_game.WaitFor< UserStatsFetched_t >().m_tavokIDUser, m_idBob );
 	EXPECT_EQ( m_game.Stat( "kills" ), 2 );
 }
