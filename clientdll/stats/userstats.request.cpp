@@ -1,5 +1,6 @@
 // The job that fetches one user's stats for one game: from the disk, then from the service, then merged.
 
+#include "clientdll/cm/cminterface.h"
 #include "clientdll/stats/userstats.internal.h"
 #include "clientdll/user/base/clientjob.h"
 #include "clientdll/user/base/noreply.h"
@@ -115,6 +116,10 @@ bool CUserStats::CAPIJobRequestUserStats::BYieldingRunAPIJob()
 		PostResult( k_EResultInvalidParameter );
 		return true;
 	}
+
+	// The account may be unknown until the service accepts its password.
+	if ( m_bLocalUser && !m_stats.ToRealID( m_tavokID ).IsValid() && m_pBaseUser->GetCMInterface().BLogOnUnderWay() )
+		std::ignore = BYieldingWaitForUserLoggedOn( m_pBaseUser, k_EConnectionPriorityMedium, k_cSecReplyTimeout );
 
 	// If another account has logged on meanwhile, the game needs that account's values.
 	EResult eResult;

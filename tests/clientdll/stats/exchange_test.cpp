@@ -489,6 +489,35 @@ TEST_F( StatsAccounts, ARequestWhoseReplyIsLostFetchesForWhoeverLogsOn )
 	EXPECT_EQ( m_game.Stat( "kills" ), 2 );
 }
 
+// Until the service has accepted the password, the session has no account.
+TEST_F( StatsAccounts, ALogonWithAPasswordInterruptsNoGame )
+{
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	m_ui.LogOff();
+	Service( "on 5514 hold; usual" );
+	m_ui.BeginLogOn( "alice" );
+	WaitForMessages( 5514, 2 );
+	EXPECT_TRUE( m_game.Unlock( "WINNER" ) );
+
+	CClient second = CClient::Local();
+	second.BeginLogOn( "bob" );
+	CGame secondGame( second );
+	WaitForMessages( 5514, 3 );
+	for ( const CGame *pGame : { &m_game, &secondGame } )
+		pGame->Stats().RequestCurrentStats( k_gameIDOfPipe );
+	WaitForFrame();
+	Service( "release 5514" );
+
+	EXPECT_EQ( m_game.WaitFor< UserStatsFetched_t >().m_tavokIDUser, m_idAlice );
+	EXPECT_EQ( m_game.Unlocked(), "WINNER" );
+	EXPECT_EQ( secondGame.WaitFor< UserStatsFetched_t >().m_tavokIDUser, m_idBob );
+	EXPECT_TRUE( secondGame.Unlock( "EXPLORER" ) );
+	EXPECT_EQ( m_game.Store(), k_EResultOK );
+	EXPECT_EQ( secondGame.Store(), k_EResultOK );
+	EXPECT_EQ( Service( "unlocked alice 10" ), "WINNER" );
+	EXPECT_EQ( Service( "unlocked bob 10" ), "EXPLORER" );
+}
+
 TEST_F( StatsOffline, WhatWasEarnedSurvivesAKillAndMergesWithTheService )
 {
 	RunHostProcess( [] {
