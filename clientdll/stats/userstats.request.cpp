@@ -213,7 +213,12 @@ EResult CUserStats::CAPIJobRequestUserStats::YieldingAskService()
 	request.set_crc_stats( m_pFiled ? m_pFiled->m_unCRC : 0 );
 	if ( !BYieldingSendProtoBufMsgAndWaitForResponse(
 			 m_msgRequest, k_EConnectionPriorityMedium, k_cSecReplyTimeout, &m_msgReply, k_EMsgClientGetUserStatsResponse ) )
+	{
+		// The game hears of no failure, so the user must be able to play on.
+		if ( m_bLocalUser && m_pSchema && !m_pFiled )
+			m_pFetched = std::make_unique< ClUserGameStats >( *m_pSchema, m_tavokIDAccount );
 		return ResultWithoutReply( *m_pBaseUser );
+	}
 
 	const auto eResult = EResult( m_msgReply.Body().eresult() );
 	if ( eResult == k_EResultOK )

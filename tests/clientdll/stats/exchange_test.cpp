@@ -518,6 +518,24 @@ TEST_F( StatsAccounts, ALogonWithAPasswordInterruptsNoGame )
 	EXPECT_EQ( Service( "unlocked bob 10" ), "EXPLORER" );
 }
 
+// The game's schema is known from another account, and the service cannot be reached.
+TEST_F( StatsAccounts, APlayerMayBeginWithoutAConnection )
+{
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	m_ui.LogOff();
+	m_ui.LogOn( "bob" );
+	m_ui.LogOff();
+	Stats().RequestCurrentStats( k_gameIDOfPipe );
+	AdvanceUntil( [&] { return m_game.BHasCallback( UserStatsFetched_t::k_iCallback ); }, 200, 10 );
+	EXPECT_EQ( m_game.WaitFor< UserStatsFetched_t >().m_eResult, k_EResultOK );
+	EXPECT_TRUE( m_game.Unlock( "WINNER" ) );
+
+	m_ui.LogOn( "bob" );
+	EXPECT_EQ( m_game.Request(), k_EResultOK );
+	EXPECT_EQ( m_game.Store(), k_EResultOK );
+	EXPECT_EQ( Service( "unlocked bob 10" ), "WINNER" );
+}
+
 TEST_F( StatsOffline, WhatWasEarnedSurvivesAKillAndMergesWithTheService )
 {
 	RunHostProcess( [] {
