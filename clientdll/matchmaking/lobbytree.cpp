@@ -5,7 +5,6 @@
 #include "core1/KeyValues.h"
 
 #include <algorithm>
-#include <bit>
 #include <string.h>
 
 using Keys_t = std::vector< CLobbyTree::Key_t >;
@@ -39,9 +38,6 @@ private:
 	// Games store only text, but other programs may write numbers. Lobbies have no values of further types.
 	bool BReadValue( CLobbyTree::Key_t &key, uint8 ubType, int nDepth )
 	{
-		KeyValues kvNumber( "" );
-		int32 nValue;
-		uint64 ulValue;
 		switch ( ubType )
 		{
 		case KeyValues::TYPE_NONE:
@@ -50,23 +46,26 @@ private:
 		case KeyValues::TYPE_STRING:
 			return BTakeText( key.m_strValue );
 		case KeyValues::TYPE_INT:
+			return BTakeNumber< int32 >( key.m_strValue, &KeyValues::SetInt );
 		case KeyValues::TYPE_FLOAT:
-			if ( !BTake( nValue ) )
-				return false;
-			if ( ubType == KeyValues::TYPE_INT )
-				kvNumber.SetInt( nValue );
-			else
-				kvNumber.SetFloat( std::bit_cast< float >( nValue ) );
-			break;
+			return BTakeNumber< float >( key.m_strValue, &KeyValues::SetFloat );
 		case KeyValues::TYPE_UINT64:
-			if ( !BTake( ulValue ) )
-				return false;
-			kvNumber.SetUint64( ulValue );
-			break;
+			return BTakeNumber< uint64 >( key.m_strValue, &KeyValues::SetUint64 );
 		default:
 			return false;
 		}
-		key.m_strValue = kvNumber.GetString();
+	}
+
+	// The text of the number is that of KeyValues.
+	template < class T >
+	bool BTakeNumber( std::string &strText, void ( KeyValues::*pfnSet )( T ) )
+	{
+		T value;
+		if ( !BTake( value ) )
+			return false;
+		KeyValues kvNumber( "" );
+		( kvNumber.*pfnSet )( value );
+		strText = kvNumber.GetString();
 		return true;
 	}
 

@@ -230,7 +230,7 @@ bool CUserMatchmaking::SendLobbySettings( CTavokID tavokIDLobby )
 {
 	const LobbyData_t &lobby = m_mapLobbyData.FindOrInsert( tavokIDLobby );
 	const bool bSent = BSendTree( { tavokIDLobby }, lobby, lobby.m_tree );
-	if ( bSent && m_user.BLoggedOn() )
+	if ( bSent )
 		m_vecPendingChanges.FindAndRemove( { tavokIDLobby } );
 	return bSent;
 }
@@ -258,10 +258,11 @@ void CUserMatchmaking::OnChangeAnswered( CTavokID tavokIDLobby )
 		m_vecSentChanges.Remove( pAnswered - m_vecSentChanges.begin() );
 }
 
-// The answers are lost with the link.
+// What has not been answered may be lost with the link, so it goes out again after the next logon.
 void CUserMatchmaking::OnServersDisconnected( TavokServersDisconnected_t * )
 {
-	m_vecSentChanges.RemoveAll();
+	for ( const SentChange_t &sent : std::exchange( m_vecSentChanges, {} ) )
+		ScheduleChange( sent.m_change );
 }
 
 bool CUserMatchmaking::BAwaitsAnswer( const PendingChange_t &change )

@@ -12,7 +12,7 @@
 //
 //  - Getters read the cache and never wait. A lobby that the user has heard of stays in it as long as the object lives.
 //  - A change of data is made in the cache at once, and the whole tree is sent 5 ms later, so that a burst of changes costs
-//    one message. While the user is not logged on, changes wait.
+//    one message. While the user is not logged on, changes wait, also those that the link has broken off.
 //  - The service sends whole trees, too. One that it sent before it had the user's latest change must not undo that change
 //    here, or the user's next change would undo it for everybody.
 //  - The object goes with the last pipe of its app. A job therefore looks it up again after each wait.

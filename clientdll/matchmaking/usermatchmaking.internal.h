@@ -25,7 +25,7 @@ bool CUserMatchmaking::BSend( TMsg &msg, CTavokID tavokIDLobby )
 {
 	AddressToApp( msg, m_nAppID );
 	msg.Body().set_tavok_id_lobby( tavokIDLobby.ToUint64() );
-	return m_user.GetCMInterface().BSendProtoBufMsg( msg );
+	return m_user.GetCMInterface().BSendProtoBufMsgIfLoggedOn( msg );
 }
 
 // Games of the first interface versions have no call handles, so each result is also posted as a callback.

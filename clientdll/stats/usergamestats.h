@@ -131,7 +131,12 @@ public:
 
 	const ClUserGameStatsSchema &GetSchema() const { return m_schema; }
 	CTavokID GetAccount() const { return m_tavokIDAccount; }
-	bool BBelongsTo( CTavokID tavokID ) const { return m_tavokIDAccount.GetAccountID() == tavokID.GetAccountID(); }
+
+	// The id is the session's. While the service checks a password, it has no account number yet, and the values stay in use.
+	bool BBelongsTo( CTavokID tavokID ) const
+	{
+		return tavokID.GetAccountID() == 0 || tavokID.GetAccountID() == m_tavokIDAccount.GetAccountID();
+	}
 
 	// A stat gets its record, with the default value, on first use. Returns NULL if the schema has no such stat. The pointer
 	// is valid until the schema is loaded again.

@@ -1,5 +1,5 @@
 // A user has played offline, or on another computer, or both: the local values and the service's have drifted apart.
-// Stats often depend on each other, so one side is taken as a whole, as the base: the one that looks further advanced.
+// Stats often depend on each other, so all changes are taken from one side, the base: the one that looks further advanced.
 // From the other side come its achievements, and the stats for which the schema has a "resolution_method".
 
 #include "clientdll/stats/usergamestats.h"
@@ -104,6 +104,14 @@ void ClUserGameStats::MergeFrom( const ClUserGameStats &other, bool bOtherIsLoca
 
 void ClUserStat::MergeFrom( const ClUserStat &other, bool bOtherIsLocal )
 {
+	// The service has the newer value of a stat that was not changed here, also if the local side is the base.
+	if ( !bOtherIsLocal && m_eState == k_EStatStateClean )
+	{
+		const ClUserStat local = *this;
+		m_unValue = other.m_unValue;
+		return MergeFrom( local, true );
+	}
+
 	if ( BIsAchievementStatType( GetType() ) )
 	{
 		SetValue( m_unValue | other.m_unValue );

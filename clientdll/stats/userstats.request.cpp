@@ -1,5 +1,6 @@
 // The job that fetches one user's stats for one game: from the disk, then from the service, then merged.
 
+#include "clientdll/cm/cminterface.h"
 #include "clientdll/stats/userstats.internal.h"
 #include "clientdll/user/base/clientjob.h"
 #include "clientdll/user/base/noreply.h"
@@ -116,6 +117,10 @@ bool CUserStats::CAPIJobRequestUserStats::BYieldingRunAPIJob()
 		return true;
 	}
 
+	// The account may be unknown until the service accepts its password.
+	if ( m_bLocalUser && !m_stats.ToRealID( m_tavokID ).IsValid() && m_pBaseUser->GetCMInterface().BLogOnUnderWay() )
+		std::ignore = BYieldingWaitForUserLoggedOn( m_pBaseUser, k_EConnectionPriorityMedium, k_cSecReplyTimeout );
+
 	// If another account has logged on meanwhile, the game needs that account's values.
 	EResult eResult;
 	do
@@ -197,6 +202,10 @@ void CUserStats::CAPIJobRequestUserStats::YieldingLoadOwnValues()
 
 EResult CUserStats::CAPIJobRequestUserStats::YieldingAskService()
 {
+	// The request may have been sent before, in the session of another account.
+	m_msgRequest.SetSessionID( 0 );
+	m_msgRequest.SetTavokID( CTavokID() );
+
 	CMsgClientGetUserStats &request = m_msgRequest.Body();
 	request.set_game_id( m_gameID.ToUint64() );
 	request.set_tavok_id_for_user( m_tavokIDAccount.ToUint64() );
@@ -204,7 +213,12 @@ EResult CUserStats::CAPIJobRequestUserStats::YieldingAskService()
 	request.set_crc_stats( m_pFiled ? m_pFiled->m_unCRC : 0 );
 	if ( !BYieldingSendProtoBufMsgAndWaitForResponse(
 			 m_msgRequest, k_EConnectionPriorityMedium, k_cSecReplyTimeout, &m_msgReply, k_EMsgClientGetUserStatsResponse ) )
+	{
+		// The game hears of no failure, so the user must be able to play on.
+		if ( m_bLocalUser && m_pSchema && !m_pFiled )
+			m_pFetched = std::make_unique< ClUserGameStats >( *m_pSchema, m_tavokIDAccount );
 		return ResultWithoutReply( *m_pBaseUser );
+	}
 
 	const auto eResult = EResult( m_msgReply.Body().eresult() );
 	if ( eResult == k_EResultOK )

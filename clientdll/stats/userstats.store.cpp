@@ -271,6 +271,7 @@ bool CUserStats::CAPIJobStoreUserStats::BYieldingSend()
 
 	SetWaitLimit( k_cSecReplyTimeout );
 	m_msgRequest.SetSourceJobID( GetJobID() );
+	m_msgRequest.SetSessionID( 0 );  // an earlier pass may have been sent in an earlier session
 	return m_pBaseUser->GetCMInterface().BSendProtoBufMsg( m_msgRequest );
 }
 

@@ -138,8 +138,9 @@ int CMasterServerGameServerSource::FindMasterIndex( const netadr_t &adr ) const
 
 void CMasterServerGameServerSource::Process( CMsgBuffer &msg )
 {
+	// A page that comes after the listing was stopped must not start the list again.
 	const int iMaster = FindMasterIndex( msg.GetNetAddress() );
-	if ( iMaster < 0 || msg.ReadByte() != k_chReplyServers )
+	if ( iMaster < 0 || m_rgMasters[iMaster].m_eState == k_EStateIdle || msg.ReadByte() != k_chReplyServers )
 		return;
 
 	msg.ReadByte();
@@ -161,13 +162,10 @@ void CMasterServerGameServerSource::Process( CMsgBuffer &msg )
 	// A record without a port, if it is the last, ends the listing.
 	const bool bMorePages = adrLast.port != 0;
 	MasterServer_t &master = m_rgMasters[iMaster];
-	const bool bFirstPage = master.m_eState != k_EStateIdle && master.m_adrSeed == netadr_t();
-	if ( master.m_eState != k_EStateIdle )
-	{
-		master.SetState( bMorePages ? k_EStatePageReceived : k_EStateIdle );
-		master.m_nRetriesLeft = k_cSendsPerMaster;
-		master.m_adrSeed = adrLast;
-	}
+	const bool bFirstPage = master.m_adrSeed == netadr_t();
+	master.SetState( bMorePages ? k_EStatePageReceived : k_EStateIdle );
+	master.m_nRetriesLeft = k_cSendsPerMaster;
+	master.m_adrSeed = adrLast;
 
 	// In random order, so that the servers at the top of a master's list are not every client's first.
 	while ( !vecServers.IsEmpty() )

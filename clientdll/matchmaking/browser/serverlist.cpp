@@ -238,7 +238,7 @@ void CServerList::RunMasters()
 	m_hGMSQuery = 0;
 	for ( const GMSQueryResult_t &result : vecResults )
 		AddServer( { result.m_unServerIP, uint16( result.m_unServerPort ), m_nAppID, k_RTime32Nil, result.m_cAuthPlayers } );
-	if ( vecResults.IsEmpty() )
+	if ( m_Servers.Count() == 0 )
 		EndPass( k_EServerListNoneListed );
 }
 

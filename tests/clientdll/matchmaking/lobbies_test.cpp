@@ -439,6 +439,26 @@ TEST_F( Lobbies, AChangeJustBeforeLeavingStillReachesTheOthers )
 	}
 }
 
+TEST_F( Lobbies, AChangeThatIsLostWithTheLinkIsSentAgain )
+{
+	const CTavokID idLobby = Host();
+	Service( "once 6609 drop" );
+	Service( "once 5514 hold; usual" );
+	alice->SetLobbyData( idLobby, "map", "harbour" );
+	StepClocks( 0.006 );
+	alice.m_ui.WaitFor< TavokServersDisconnected_t >();
+
+	// The connection is up, but the service takes nothing before the logon.
+	alice.m_ui.BeginLogOn( "alice" );
+	WaitForMessages( 5514, 2 );
+	EXPECT_FALSE( alice->SendLobbyChatMsg( idLobby, "hello", 6 ) );
+	Service( "release 5514" );
+	alice.m_ui.WaitFor< TavokServersConnected_t >();
+	StepClocks( 1.1 );
+	Flush();
+	EXPECT_EQ( Service( "lobby-get " + Decimal( idLobby ) + " data" ), "map=harbour" );
+}
+
 TEST_F( Lobbies, AnotherAccountTakesOverNoLobby )
 {
 	const CTavokID idLobby = Host();

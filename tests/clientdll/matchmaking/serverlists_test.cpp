@@ -343,6 +343,51 @@ TEST_F( ServerLists, ARefreshListsNoServerTwice )
 	}
 }
 
+TEST_F( ServerLists, ARefreshAsksTheKnownServersEvenIfTheServiceListsNone )
+{
+	Service( "queried 3 app=480" );
+	LoadMasters();
+	LogOn();
+	ListReports_t reports;
+	HServerListQuery hList = Begin( k_Internet, k_nAppOverCM, reports );
+	RunUntil( [&] { return !reports.m_vecResults.empty(); } );
+	ASSERT_EQ( reports.m_vecReplied.size(), 3u );
+
+	Service( "queried-set all silent=1" );
+	Service( "once 6403 reply 6404" );
+	m_browser.RequeryServerQuery( hList );
+	Settle();
+	Step( 0 );
+	EXPECT_TRUE( m_browser.BServerQueryRefreshing( hList ) );
+	WaitUntil( [&] {
+		Step( 1 );
+		return reports.m_vecResults.size() == 2;
+	} );
+	EXPECT_THAT( reports.m_vecResults, ElementsAre( k_EServerListResponded, k_EServerListResponded ) );
+	EXPECT_EQ( reports.m_vecSilent.size(), 3u );
+}
+
+TEST_F( ServerLists, AStoppedListStaysStoppedWhenAPageComesLate )
+{
+	Service( "queried 1" );
+	Service( "master qv2 silent=1" );
+	LoadMasters();
+	Step( 0 );
+	ListReports_t reports;
+	HServerListQuery hList = Begin( k_Internet, k_nAppOverUDP, reports );
+	WaitForService( "master-count 0", "1" );
+	m_browser.StopServerQuery( hList );
+	Service( "master-send 0 hex:ffffffff660a7f0000010009" );
+
+	// This reply comes after the page.
+	QueryReports_t last;
+	m_browser.BeginSimplePingQuery( k_unLocalhost, PortOf( 0 ), &last );
+	RunUntil( [&] { return last.m_bEnded; } );
+	EXPECT_FALSE( m_browser.BServerQueryRefreshing( hList ) );
+	EXPECT_EQ( m_browser.GetServerQueryItemCount( hList ), 0 );
+	EXPECT_THAT( reports.m_vecResults, ElementsAre( k_EServerListResponded ) );
+}
+
 // Other tests' servers may answer the broadcast too.
 TEST_F( ServerLists, ALANListTakesEveryReplyForTwoSeconds )
 {

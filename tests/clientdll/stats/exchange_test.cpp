@@ -341,6 +341,26 @@ TEST_F( StatsStore, AFurtherPassThatFailsIsRepeatedAfterTheNextRequest )
 	WaitForService( "unlocked alice 10", "EXPLORER WINNER" );
 }
 
+TEST_F( StatsStore, AFurtherPassGoesOutInTheNextSession )
+{
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	Service( "once 5466 hold; usual" );
+	m_game.Unlock( "WINNER" );
+	Stats().StoreStats( k_gameID );
+	WaitForMessages( 5466 );
+	m_game.Unlock( "EXPLORER" );
+	Stats().StoreStats( k_gameID );
+	{
+		CBlockedDisk disk;
+		Service( "release 5466" );
+		Settle();
+		Service( "drop" );
+		m_ui.WaitFor< TavokServersDisconnected_t >();
+	}
+	m_ui.LogOn( "alice" );
+	WaitForService( "unlocked alice 10", "EXPLORER WINNER" );
+}
+
 TEST_F( StatsStore, ANoticeAboutStatsThatAreNotLoadedIsIgnored )
 {
 	const std::string strNotice = "send 5467 1=u64:" + std::to_string( m_idAlice.ToUint64() ) + " 2=u64:10 3=5 4={ 1=1 2=9 }";
@@ -453,6 +473,67 @@ TEST_F( StatsAccounts, ARequestThatWaitsForALogonFetchesForWhoeverLogsOn )
 	m_ui.LogOn( "bob" );
 	EXPECT_EQ( m_game.WaitFor< UserStatsFetched_t >().m_tavokIDUser, m_idBob );
 	EXPECT_EQ( m_game.Stat( "kills" ), 2 );
+}
+
+TEST_F( StatsAccounts, ARequestWhoseReplyIsLostFetchesForWhoeverLogsOn )
+{
+	Service( "user-stat bob 10 kills 2" );
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	Service( "once 818 silence" );
+	Stats().RequestCurrentStats( k_gameIDOfPipe );
+	WaitForMessages( 818, 2 );
+	m_ui.LogOff();
+	m_ui.LogOn( "bob" );
+	AdvanceUntil( [&] { return m_game.BHasCallback( UserStatsFetched_t::k_iCallback ); }, 200, 10 );
+	EXPECT_EQ( m_game.WaitFor< UserStatsFetched_t >().m_tavokIDUser, m_idBob );
+	EXPECT_EQ( m_game.Stat( "kills" ), 2 );
+}
+
+// Until the service has accepted the password, the session has no account.
+TEST_F( StatsAccounts, ALogonWithAPasswordInterruptsNoGame )
+{
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	m_ui.LogOff();
+	Service( "on 5514 hold; usual" );
+	m_ui.BeginLogOn( "alice" );
+	WaitForMessages( 5514, 2 );
+	EXPECT_TRUE( m_game.Unlock( "WINNER" ) );
+
+	CClient second = CClient::Local();
+	second.BeginLogOn( "bob" );
+	CGame secondGame( second );
+	WaitForMessages( 5514, 3 );
+	for ( const CGame *pGame : { &m_game, &secondGame } )
+		pGame->Stats().RequestCurrentStats( k_gameIDOfPipe );
+	WaitForFrame();
+	Service( "release 5514" );
+
+	EXPECT_EQ( m_game.WaitFor< UserStatsFetched_t >().m_tavokIDUser, m_idAlice );
+	EXPECT_EQ( m_game.Unlocked(), "WINNER" );
+	EXPECT_EQ( secondGame.WaitFor< UserStatsFetched_t >().m_tavokIDUser, m_idBob );
+	EXPECT_TRUE( secondGame.Unlock( "EXPLORER" ) );
+	EXPECT_EQ( m_game.Store(), k_EResultOK );
+	EXPECT_EQ( secondGame.Store(), k_EResultOK );
+	EXPECT_EQ( Service( "unlocked alice 10" ), "WINNER" );
+	EXPECT_EQ( Service( "unlocked bob 10" ), "EXPLORER" );
+}
+
+// The game's schema is known from another account, and the service cannot be reached.
+TEST_F( StatsAccounts, APlayerMayBeginWithoutAConnection )
+{
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	m_ui.LogOff();
+	m_ui.LogOn( "bob" );
+	m_ui.LogOff();
+	Stats().RequestCurrentStats( k_gameIDOfPipe );
+	AdvanceUntil( [&] { return m_game.BHasCallback( UserStatsFetched_t::k_iCallback ); }, 200, 10 );
+	EXPECT_EQ( m_game.WaitFor< UserStatsFetched_t >().m_eResult, k_EResultOK );
+	EXPECT_TRUE( m_game.Unlock( "WINNER" ) );
+
+	m_ui.LogOn( "bob" );
+	EXPECT_EQ( m_game.Request(), k_EResultOK );
+	EXPECT_EQ( m_game.Store(), k_EResultOK );
+	EXPECT_EQ( Service( "unlocked bob 10" ), "WINNER" );
 }
 
 TEST_F( StatsOffline, WhatWasEarnedSurvivesAKillAndMergesWithTheService )

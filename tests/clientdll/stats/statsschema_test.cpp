@@ -120,13 +120,17 @@ TEST( StatsMerge, TheSideThatIsAheadWinsExceptWhereTheSchemaHasARule )
 		const char *m_pchMerged;
 	};
 	const Case_t rgCases[] = {
-		{ "1=9", "1=5", "1=5" },                                // nothing was changed here
-		{ "1=9*", "1=5", "1=9*" },                              // the local side is ahead
-		{ "1=-9*", "1=5", "1=5" },                              // the service is ahead
-		{ "1=9* 2=1*", "1=5 2=3", "1=9* 2=1*" },                // a tie goes to the local side
-		{ "1=9* 2=1 4=1", "1=5 2=0 4=0", "1=5 2=0 4=1*" },      // a clean value that differs counts for the service
-		{ "4=1*", "1=1 2=1", "1=1 2=1 4=1*" },                  // so does a stat that only the service has ...
-		{ "1=9*", "2=1 7=1", "1=9* 2=0 7=0" },                  // ... unless a game server sets it
+		{ "1=9", "1=5", "1=5" },                            // nothing was changed here
+		{ "1=9*", "1=5", "1=9*" },                          // the local side is ahead
+		{ "1=-9*", "1=5", "1=5" },                          // the service is ahead
+		{ "1=9* 2=1*", "1=5 2=3", "1=9* 2=1*" },            // a tie goes to the local side
+		{ "1=9* 2=1 4=1", "1=5 2=0 4=0", "1=5 2=0 4=1*" },  // a clean value that differs counts for the service
+		{ "4=1*", "1=1 2=1", "1=1 2=1 4=1*" },              // so does a stat that only the service has ...
+		{ "1=9*", "2=1 7=1", "1=9* 2=1 7=1" },              // ... unless a game server sets it
+
+		// What was not changed here follows the service, whichever side wins.
+		{ "1=9* 2=8* 4=5 7=1", "1=5 2=1 4=3 7=2", "1=9* 2=8* 4=5* 7=2" },
+
 		{ "1=1* 2=1* 3=5*", "1=2 2=2 3=3", "1=2 2=2 3=7*" },    // bitwise or
 		{ "1=3* 2=3* 4=1*", "1=2 2=2 4=8", "1=3* 2=3* 4=8*" },  // the larger one
 		{ "1=1* 5=1*", "1=2 5=2", "1=2 5=1*" },                 // the local one
