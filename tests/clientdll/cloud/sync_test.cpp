@@ -337,6 +337,16 @@ TEST_F( CloudSync, AFileThatIsWrittenDuringItsUploadStillNeedsOne )
 	EXPECT_EQ( InCloud( "a" ), "firstsecond" );
 }
 
+TEST_F( CloudSync, AChangeOnTheDiskDoesNotReplaceANewerCloudFile )
+{
+	PutInCloud( "a", "theirs" );
+	CPlayer player;
+	ASSERT_EQ( player.Evaluate(), k_EResultOK );
+	WriteWholeFile( GamePath( "remote/a" ), "mine" );
+	EXPECT_EQ( player.Upload(), k_EResultRemoteFileConflict );
+	EXPECT_EQ( InCloud( "a" ), "theirs" );
+}
+
 TEST_F( CloudSync, TheScreenshotLibraryIsEvaluatedOncePerSession )
 {
 	CPlayer player;
