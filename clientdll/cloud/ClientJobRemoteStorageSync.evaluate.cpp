@@ -255,6 +255,8 @@ void CClientJobRemoteStorageSync::QueueFile( App_t &app, const RemoteFileCacheKe
 				: file.BDeleted() ? "delete"
 								  : "forget",
 			k_EAppSyncCommandUpload, app.m_vecFilesToUpload );
+	else if ( m_storage.BIsStreamOpen( key ) )  // its close makes this a conflict
+		CloudLog( "[AppID %u] Skipping download of file %s that is being written", app.m_nAppID, pchFile );
 	else if ( file.m_unPlatformsToSync & m_storage.GetLocalStoragePlatform() )
 		Need( file.BDeleted() ? "locally delete" : "download", k_EAppSyncCommandDownload, app.m_vecFilesToDownload );
 	else

@@ -119,6 +119,9 @@ public:
 	// Ends the app's streams, or with 0 all streams. Their files stay as far as they were written.
 	void CancelFileWriteStreams( AppId_t nAppID );
 
+	// Whether a process that still runs has a stream open on the file.
+	bool BIsStreamOpen( const RemoteFileCacheKey_t &key );
+
 	// Synchronization (userremotestorage.sync.cpp). Commands are queued, and one job runs all that have gathered within
 	// 100 ms. A command that is queued while a job runs returns false, but is carried out by the next job.
 	void LoadLocalFileInfoCache( AppId_t nAppID ) override;  // app id as given

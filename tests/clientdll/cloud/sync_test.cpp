@@ -337,6 +337,40 @@ TEST_F( CloudSync, AFileThatIsWrittenDuringItsUploadStillNeedsOne )
 	EXPECT_EQ( InCloud( "a" ), "firstsecond" );
 }
 
+TEST_F( CloudSync, ADownloadLeavesAFileAloneThatAGameIsWriting )
+{
+	RunHostProcess( [] {
+		CPlayer player;
+		EXPECT_EQ( player.Write( "a", "old" ), k_EResultOK );
+		EXPECT_EQ( player.Upload(), k_EResultOK );
+	} );
+
+	PutInCloud( "a", "theirs" );
+	CPlayer player;
+	Service( "once 5206 hold; usual" );
+	player->SynchronizeApp( 0, true, false );
+	WaitForMessages( 5206 );
+	CHostProcess game( [] {
+		CClient client = CClient::Attach( k_nGame );
+		EXPECT_NE( client.Get( &IClientEngine::GetIClientRemoteStorage ).FileWriteStreamOpen( 0, k_eRoot, "a" ), k_GIDNil );
+		TellParent( "open" );
+		HearParent();
+	} );
+	ASSERT_EQ( game.Hear(), "open" );
+	const FileWriteStreamHandle_t hStream = player->FileWriteStreamOpen( 0, k_eRoot, "a" );
+	ASSERT_EQ( player.WriteChunk( hStream, "mine" ), k_EResultOK );
+	Service( "release 5206" );
+	EXPECT_EQ( player.Result< RemoteStorageAppSyncedClient_t >(), k_EResultOK );
+	EXPECT_EQ( player->FileWriteStreamClose( hStream ), k_EResultOK );
+	EXPECT_EQ( player.Read( "a" ), "mine" );
+	EXPECT_EQ( player.FileState( "a" ), k_ERemoteFileSyncStateConflict );
+
+	// A stream that a crash has left open keeps nothing back.
+	game.Kill();
+	EXPECT_EQ( player.Resolve( false ), k_EResultOK );
+	EXPECT_EQ( player.Read( "a" ), "theirs" );
+}
+
 TEST_F( CloudSync, AChangeOnTheDiskDoesNotReplaceANewerCloudFile )
 {
 	PutInCloud( "a", "theirs" );
