@@ -298,6 +298,7 @@ private:
 	int32 GetCloudSetting( AppId_t nAppID, const char *pchKey, int64 *pnValue ) const;
 	bool GetQuotaInternal( AppId_t nAppID, int32 *pcubTotal, int64 *pcubAvailable );
 	RemoteFileCacheData_t &FindOrAddRecord( const RemoteFileCacheKey_t &key );
+	void ReplaceRemoteCacheFile( AppId_t nAppID, const CRemoteFileList &files );
 
 	// userremotestorage.files.cpp
 	RemoteFileCacheData_t *FindCallersFile(

@@ -381,6 +381,22 @@ TEST_F( CloudSync, AChangeOnTheDiskDoesNotReplaceANewerCloudFile )
 	EXPECT_EQ( InCloud( "a" ), "theirs" );
 }
 
+TEST_F( CloudSync, TheOnlyFileOfAGameIsForgottenWithItsRecord )
+{
+	RunHostProcess( [] {
+		CPlayer player;
+		EXPECT_EQ( player.Write( "a", "old" ), k_EResultOK );
+		EXPECT_EQ( player.Upload(), k_EResultOK );
+		EXPECT_TRUE( player->FileDelete( 0, k_eRoot, "a" ) );
+		EXPECT_EQ( player.Upload(), k_EResultOK );
+	} );
+
+	PutInCloud( "a", "theirs" );
+	CPlayer player;
+	EXPECT_EQ( player.Download(), k_EResultOK );
+	EXPECT_EQ( player.Read( "a" ), "theirs" );
+}
+
 TEST_F( CloudSync, TheScreenshotLibraryIsEvaluatedOncePerSession )
 {
 	CPlayer player;
