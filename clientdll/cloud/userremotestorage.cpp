@@ -243,8 +243,11 @@ RemoteFileCacheData_t &CUserRemoteStorage::YieldingGetOrCreateRemoteFileCacheDat
 	};
 	CJobLocal< std::unique_ptr< LocalFile_t > > pOwned( new LocalFile_t );
 	LocalFile_t *pLocal = pOwned->get();
-	const bool bOnDisk = BResolvePath( key, &pLocal->m_sPath ) && BFileExists( pLocal->m_sPath ) &&
-		BYieldingRunOnThread( [pLocal] { return BDescribeLocalFile( pLocal->m_sPath, &pLocal->m_file ); } );
+	bool bOnDisk = BResolvePath( key, &pLocal->m_sPath ) && BFileExists( pLocal->m_sPath );
+
+	// If no thread is free, the file is read here. Taken for missing, it would be replaced by the cloud's.
+	auto BDescribe = [pLocal] { return BDescribeLocalFile( pLocal->m_sPath, &pLocal->m_file ); };
+	bOnDisk = bOnDisk && ( BYieldingRunOnThread( BDescribe ) || BDescribe() );
 
 	// A game may have written the file meanwhile.
 	if ( RemoteFileCacheData_t *pFile = GetRemoteFileCacheData( key ) )

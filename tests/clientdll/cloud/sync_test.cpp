@@ -504,6 +504,20 @@ TEST_F( CloudSync, ALargeFileWithoutARecordDoesNotHoldUpTheMainLoop )
 	EXPECT_EQ( player->GetFileSize( 0, k_eRoot, "large" ), 256 << 20 );
 }
 
+TEST_F( CloudSync, ALocalFileIsNotTakenForMissingWhenNoThreadIsFreeToReadIt )
+{
+	PutInCloud( "a", "theirs" );
+	CPlayer player;
+	WriteWholeFile( GamePath( "remote/a" ), "mine" );
+	Service( "once 5206 hold; usual" );
+	player->EvaluateRemoteStorageSyncState( 0 );
+	WaitForMessages( 5206 );
+	CPoolBlocker blocker;
+	Service( "release 5206" );
+	EXPECT_EQ( player.ResultAfterTimeout< RemoteStorageAppSyncStatusCheck_t >( 60 ), k_EResultOK );
+	EXPECT_EQ( player.FileState( "a" ), k_ERemoteFileSyncStateConflict );
+}
+
 // The full size is TAVOK_CLOUD_HASH_MB=200.
 TEST_F( CloudSync, SavesWrittenWhileTheCacheIsCheckedAreKept )
 {
