@@ -276,6 +276,8 @@ TEST_F( ClientCloudFiles, ALogRequestUploadsOnlyTheUsersOwnRegularLogs )
 	WriteWholeFile( shared.Path( "secret" ), "secret" );
 	fs::create_symlink( shared.Path( "secret" ), shared.Path( "link.log" ) );
 	ASSERT_EQ( mkfifo( shared.Path( "fifo.log" ).c_str(), 0600 ), 0 );
+	WriteWholeFile( shared.Path( "huge.log" ), "" );
+	fs::resize_file( shared.Path( "huge.log" ), CUserRemoteStorage::k_cubMaxFileWrite + 1 );
 
 	CPlayer player;
 	Service( "batch { 768 7=0x400000 } { 768 7=0x400000 }" );
@@ -287,6 +289,7 @@ TEST_F( ClientCloudFiles, ALogRequestUploadsOnlyTheUsersOwnRegularLogs )
 		AllOf( HasSubstr( "logs/game.log.last" ), HasSubstr( "logs/cloud_log.txt" ), Not( HasSubstr( "link" ) ),
 			Not( HasSubstr( "fifo" ) ), Not( HasSubstr( "secret" ) ) ) );
 	EXPECT_FALSE( fs::exists( BasePath( "userdata/1001/900005" ) ) );
+	EXPECT_FALSE( fs::exists( BasePath( "logs/huge.log" ) ) );
 
 	Service( "amend 751 6=0x400000" );
 	player.Reconnect();
