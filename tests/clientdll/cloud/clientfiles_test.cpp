@@ -217,6 +217,27 @@ TEST_F( ClientCloudFiles, TransfersWaitForTheirThrottlesAndTheNewerSideWinsAConf
 	}
 }
 
+TEST_F( ClientCloudFiles, AreComparedOnlyOnceWhileAGamesFilesAreInTransfer )
+{
+	CPlayer player;
+	WaitForState( player, k_ERemoteStorageSyncStateSynchronized );
+	ASSERT_EQ( player.Write( "a", "x" ), k_EResultOK );
+	player.m_ui.TakeCallbackIDs();
+
+	Service( "once 5202 hold; usual" );
+	OnEngine( [] {
+		CUserRemoteStorage &storage = GTavokEngine().FindFirstClientUser()->GetRemoteStorage();
+		storage.EvaluateRemoteStorageSyncState( k_nClientApp );
+		storage.SynchronizeApp( k_nGame, false, true );
+	} );
+	WaitForMessages( 5202 );
+	for ( int i = 0; i < 5; i++ )
+		Advance( 0.2 );
+	Service( "release 5202" );
+	player.WaitUntilIdle();
+	EXPECT_EQ( player.m_ui.TakeAll< RemoteStorageAppSyncStatusCheck_t >().size(), 1u );
+}
+
 TEST_F( ClientCloudFiles, FavoritesAddedAtAnyMomentJoinThoseInTheCloud )
 {
 	PutFavorite( "10.0.0.1:27016" );
