@@ -239,8 +239,8 @@ public:
 
 	// Downloads (userremotestorage.ugc.cpp).
 
-	// A download waits while one with a smaller priority number exists. Asking again for a handle that is under way only
-	// changes its priority, and returns the same call.
+	// A download waits while one with a smaller priority number exists. If the same process asks again for a handle that is
+	// under way, that only changes the priority, and returns the same call.
 	TavokAPICall_t UGCDownload( UGCHandle_t hUGC, bool bLongResult, uint32 unPriority ) override;
 	bool GetUGCDownloadProgress( UGCHandle_t hUGC, int32 *pcubDownloaded, int32 *pcubExpected ) override;
 
@@ -268,6 +268,7 @@ private:
 	struct CFileWriteStreamRequest;
 	using UpdateRequest_t = CRemoteStorageUpdatePublishedFileRequestInternal;
 
+	using UGCRequest_t = std::pair< UGCHandle_t, HTavokPipe >;  // a call's result reaches only the pipe that has made it
 	struct DownloadJobInProgress_t
 	{
 		TavokAPICall_t m_hCall;
@@ -332,7 +333,7 @@ private:
 	const FileRootOverride_t &GetFileRootOverride( AppId_t nAppID, ERemoteStorageFileRoot eRoot );
 
 	// clientdll/workshop/
-	bool BIsNextUGCDownloadInQueue( UGCHandle_t hUGC ) const;
+	bool BIsNextUGCDownloadInQueue( const UGCRequest_t &request ) const;
 	template < class TChange >
 	bool BChangeUpdateRequest( uint64 hUpdate, TChange fnChange );
 
@@ -351,7 +352,7 @@ private:
 
 	const std::unique_ptr< CUGCManager > m_pUGCManager;
 	const std::unique_ptr< CSubscribedFileManager > m_pSubscribedFileManager;
-	CUtlMap< UGCHandle_t, DownloadJobInProgress_t > m_mapUGCDownloadJobsInProgress;  // an entry lives as long as its job
+	CUtlMap< UGCRequest_t, DownloadJobInProgress_t > m_mapUGCDownloadJobsInProgress;  // an entry lives as long as its job
 	CUtlMap< UGCHandle_t, std::unique_ptr< DownloadedUGC_t > > m_mapDownloadedUGC;
 	CUtlMap< uint64, std::unique_ptr< UpdateRequest_t > > m_mapPublishedFileUpdateRequests;
 
