@@ -140,6 +140,7 @@ public:
 
 	// While this is set, an evaluation of the screenshot library succeeds at once, without a job.
 	void SetScreenshotSyncStatusKnown( bool bKnown ) { m_bScreenshotSyncStatusKnown = bKnown; }
+	bool BIsScreenshotSyncStatusKnown() const { return m_bScreenshotSyncStatusKnown; }
 
 	// Paths (userremotestorage.paths.cpp). These take the app id as given.
 
