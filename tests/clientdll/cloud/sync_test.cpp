@@ -397,6 +397,24 @@ TEST_F( CloudSync, TheOnlyFileOfAGameIsForgottenWithItsRecord )
 	EXPECT_EQ( player.Read( "a" ), "theirs" );
 }
 
+TEST_F( CloudSync, ASaveThatWasNeverInTheCloudIsNotReplacedAfterARestart )
+{
+	RunHostProcess( [] {
+		CPlayer player;
+		EXPECT_EQ( player.Write( "settings", "x" ), k_EResultOK );
+		for ( const char *pchName : { "a", "same" } )
+			WriteWholeFile( GamePath( "remote/" ) + pchName, "mine" );
+	} );
+
+	PutInCloud( "a", "theirs" );
+	PutInCloud( "same", "mine" );
+	CPlayer player;
+	EXPECT_EQ( player.Download(), k_EResultRemoteFileConflict );
+	EXPECT_EQ( player.FileState( "a" ), k_ERemoteFileSyncStateConflict );
+	EXPECT_EQ( player.FileState( "same" ), k_ERemoteFileSyncStateInSync );
+	EXPECT_EQ( player.Read( "a" ), "mine" );
+}
+
 TEST_F( CloudSync, TheScreenshotLibraryIsEvaluatedOncePerSession )
 {
 	CPlayer player;
