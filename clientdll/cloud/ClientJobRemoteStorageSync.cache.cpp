@@ -84,7 +84,11 @@ bool RemoteFileCacheDataInfo_t::BValidateFile( RemoteFileCacheData_t &file ) con
 			file.m_TimeStamp = m_rtimeServer;
 			if ( file.BDeleted() && file.m_eSyncState == k_ERemoteFileSyncStateInSync )
 				file.m_ePersistState = k_ERemoteFilePersistStateForgotten;
-			if ( !file.BDeleted() && file.m_eSyncState != k_ERemoteFileSyncStateConflict )
+
+			// The cloud's list is compared once on each connection. If that is still to come, it finds the conflicts.
+			if ( !file.BDeleted() && m_bFileListReceived )
+				file.MarkFileChangedLocally();
+			else if ( !file.BDeleted() && file.m_eSyncState != k_ERemoteFileSyncStateConflict )
 				file.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
 			return true;
 		}

@@ -110,6 +110,15 @@ void CClientJobRemoteStorageSync::YieldingMergeCloudFile( const CloudFile_t &ent
 	RemoteFileCacheData_t &clientFile = m_storage.YieldingGetOrCreateRemoteFileCacheData( *key );
 	m_mapCloudFiles.InsertOrOverwrite( *key, timeStampFile );
 
+	// The folder scan lists the files that it finds as forgotten, so that they stay on this machine. One whose name is in the
+	// cloud too is handled like a file without a record: the cloud must not replace what it has never had.
+	if ( clientFile.BForgotten() && clientFile.m_eSyncState == k_ERemoteFileSyncStateInSync &&
+		clientFile.m_RemoteTimeStamp == 0 && clientFile.m_LocalTimeStamp != 0 )
+	{
+		clientFile.m_ePersistState = k_ERemoteFilePersistStatePersisted;
+		clientFile.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
+	}
+
 	const CSHA sha( reinterpret_cast< const uint8 * >( entry.sha_file().data() ) );
 	const auto eRemoteState = entry.is_explicit_delete() ? k_ERemoteFilePersistStateDeleted : k_ERemoteFilePersistStatePersisted;
 	if ( m_storage.BIsConsole() )
@@ -255,6 +264,8 @@ void CClientJobRemoteStorageSync::QueueFile( App_t &app, const RemoteFileCacheKe
 				: file.BDeleted() ? "delete"
 								  : "forget",
 			k_EAppSyncCommandUpload, app.m_vecFilesToUpload );
+	else if ( m_storage.BIsStreamOpen( key ) )  // its close makes this a conflict
+		CloudLog( "[AppID %u] Skipping download of file %s that is being written", app.m_nAppID, pchFile );
 	else if ( file.m_unPlatformsToSync & m_storage.GetLocalStoragePlatform() )
 		Need( file.BDeleted() ? "locally delete" : "download", k_EAppSyncCommandDownload, app.m_vecFilesToDownload );
 	else

@@ -20,14 +20,15 @@ namespace
 {
 ConVar s_LogUploadSourceFolder( "@LogUploadSourceFolder", "/tmp", FCVAR_NONE, "Where a log upload finds the logs of games" );
 
-// Everybody can write to the source folder. A link there could lead to any file of this user, and a FIFO would block.
+// Everybody can write to the source folder. A link there could lead to any file of this user, and a FIFO would block. A file
+// that is too large for the cloud is not copied.
 void CopyOwnRegularFile( const char *pchFrom, const char *pchTo )
 {
 	CFileDescriptor source( open( pchFrom, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC ) );
 	struct stat status;
 	CFileWriter target;
 	if ( !source.BIsOpen() || fstat( source.Get(), &status ) != 0 || !S_ISREG( status.st_mode ) || status.st_uid != geteuid() ||
-		!target.BSetFile( pchTo ) )
+		status.st_size > CUserRemoteStorage::k_cubMaxFileWrite || !target.BSetFile( pchTo ) )
 		return;
 
 	char rgchPiece[32768];

@@ -243,8 +243,11 @@ RemoteFileCacheData_t &CUserRemoteStorage::YieldingGetOrCreateRemoteFileCacheDat
 	};
 	CJobLocal< std::unique_ptr< LocalFile_t > > pOwned( new LocalFile_t );
 	LocalFile_t *pLocal = pOwned->get();
-	const bool bOnDisk = BResolvePath( key, &pLocal->m_sPath ) && BFileExists( pLocal->m_sPath ) &&
-		BYieldingRunOnThread( [pLocal] { return BDescribeLocalFile( pLocal->m_sPath, &pLocal->m_file ); } );
+	bool bOnDisk = BResolvePath( key, &pLocal->m_sPath ) && BFileExists( pLocal->m_sPath );
+
+	// If no thread is free, the file is read here. Taken for missing, it would be replaced by the cloud's.
+	auto BDescribe = [pLocal] { return BDescribeLocalFile( pLocal->m_sPath, &pLocal->m_file ); };
+	bOnDisk = bOnDisk && ( BYieldingRunOnThread( BDescribe ) || BDescribe() );
 
 	// A game may have written the file meanwhile.
 	if ( RemoteFileCacheData_t *pFile = GetRemoteFileCacheData( key ) )
@@ -264,8 +267,14 @@ RemoteFileCacheData_t &CUserRemoteStorage::YieldingGetOrCreateRemoteFileCacheDat
 
 void CUserRemoteStorage::RemoveRemoteFileCacheData( const RemoteFileCacheKey_t &key )
 {
-	if ( RemoteFileAppData_t *pAppData = GetAppData( key.m_nAppID ) )
-		pAppData->m_files.Remove( key );
+	RemoteFileAppData_t *pAppData = GetAppData( key.m_nAppID );
+	if ( !pAppData || !pAppData->m_files.Find( key ) )
+		return;
+
+	// WriteRemoteCacheFile would leave the file of an app without records alone, and the next start would bring this one back.
+	pAppData->m_files.Remove( key );
+	if ( pAppData->m_files.Count() == 0 )
+		ReplaceRemoteCacheFile( key.m_nAppID, pAppData->m_files );
 }
 
 CUtlString CUserRemoteStorage::GetRemoteCacheFilePath( AppId_t nAppID ) const
@@ -278,10 +287,13 @@ CUtlString CUserRemoteStorage::GetRemoteCacheFilePath( AppId_t nAppID ) const
 void CUserRemoteStorage::WriteRemoteCacheFile( AppId_t nAppID )
 {
 	const RemoteFileAppData_t *pAppData = GetAppData( nAppID );
-	if ( BIsConsole() || BIsClientLogsAppID( nAppID ) || !pAppData || pAppData->m_files.Count() == 0 )
-		return;
+	if ( pAppData && pAppData->m_files.Count() > 0 )
+		ReplaceRemoteCacheFile( nAppID, pAppData->m_files );
+}
 
+void CUserRemoteStorage::ReplaceRemoteCacheFile( AppId_t nAppID, const CRemoteFileList &files )
+{
 	CUtlBuffer bufText( 0, 1024, CUtlBuffer::TEXT_BUFFER );
-	if ( pAppData->m_files.BWriteText( nAppID, bufText ) )
+	if ( !BIsConsole() && !BIsClientLogsAppID( nAppID ) && files.BWriteText( nAppID, bufText ) )
 		std::ignore = BReplaceCloudFile( bufText, GetRemoteCacheFilePath( nAppID ) );
 }

@@ -111,10 +111,13 @@ EResult CUserRemoteStorage::FilePersist( AppId_t nAppID, ERemoteStorageFileRoot 
 	if ( !BCheckName( key.m_sFileName, pchFile, "FileWrite" ) )
 		return k_EResultInvalidParameter;
 
-	// Reading anything but a regular file could block the main loop.
+	// Reading anything but a regular file, or a huge one, could block the main loop.
 	CUtlString sPath;
 	CUtlBuffer bufFile;
-	if ( !BResolvePath( key, &sPath ) || GetFileSizeByPath( sPath ) < 0 || !BLoadFileIntoBuffer( sPath, bufFile, false ) )
+	const int64 cubFile = BResolvePath( key, &sPath ) ? GetFileSizeByPath( sPath ) : -1;
+	if ( cubFile > k_cubMaxFileWrite )
+		return FileWriteInternal( key, pchFile, k_EContentRead, NULL, std::min< int64 >( cubFile, UINT32_MAX ) );
+	if ( cubFile < 0 || !BLoadFileIntoBuffer( sPath, bufFile, false ) )
 		return k_EResultFail;
 	return FileWriteInternal( key, pchFile, k_EContentRead, bufFile.Base(), bufFile.TellPut() );
 }

@@ -119,6 +119,9 @@ public:
 	// Ends the app's streams, or with 0 all streams. Their files stay as far as they were written.
 	void CancelFileWriteStreams( AppId_t nAppID );
 
+	// Whether a process that still runs has a stream open on the file.
+	bool BIsStreamOpen( const RemoteFileCacheKey_t &key );
+
 	// Synchronization (userremotestorage.sync.cpp). Commands are queued, and one job runs all that have gathered within
 	// 100 ms. A command that is queued while a job runs returns false, but is carried out by the next job.
 	void LoadLocalFileInfoCache( AppId_t nAppID ) override;  // app id as given
@@ -137,6 +140,7 @@ public:
 
 	// While this is set, an evaluation of the screenshot library succeeds at once, without a job.
 	void SetScreenshotSyncStatusKnown( bool bKnown ) { m_bScreenshotSyncStatusKnown = bKnown; }
+	bool BIsScreenshotSyncStatusKnown() const { return m_bScreenshotSyncStatusKnown; }
 
 	// Paths (userremotestorage.paths.cpp). These take the app id as given.
 
@@ -236,8 +240,8 @@ public:
 
 	// Downloads (userremotestorage.ugc.cpp).
 
-	// A download waits while one with a smaller priority number exists. Asking again for a handle that is under way only
-	// changes its priority, and returns the same call.
+	// A download waits while one with a smaller priority number exists. If the same process asks again for a handle that is
+	// under way, that only changes the priority, and returns the same call.
 	TavokAPICall_t UGCDownload( UGCHandle_t hUGC, bool bLongResult, uint32 unPriority ) override;
 	bool GetUGCDownloadProgress( UGCHandle_t hUGC, int32 *pcubDownloaded, int32 *pcubExpected ) override;
 
@@ -265,6 +269,7 @@ private:
 	struct CFileWriteStreamRequest;
 	using UpdateRequest_t = CRemoteStorageUpdatePublishedFileRequestInternal;
 
+	using UGCRequest_t = std::pair< UGCHandle_t, HTavokPipe >;  // a call's result reaches only the pipe that has made it
 	struct DownloadJobInProgress_t
 	{
 		TavokAPICall_t m_hCall;
@@ -295,6 +300,7 @@ private:
 	int32 GetCloudSetting( AppId_t nAppID, const char *pchKey, int64 *pnValue ) const;
 	bool GetQuotaInternal( AppId_t nAppID, int32 *pcubTotal, int64 *pcubAvailable );
 	RemoteFileCacheData_t &FindOrAddRecord( const RemoteFileCacheKey_t &key );
+	void ReplaceRemoteCacheFile( AppId_t nAppID, const CRemoteFileList &files );
 
 	// userremotestorage.files.cpp
 	RemoteFileCacheData_t *FindCallersFile(
@@ -328,7 +334,7 @@ private:
 	const FileRootOverride_t &GetFileRootOverride( AppId_t nAppID, ERemoteStorageFileRoot eRoot );
 
 	// clientdll/workshop/
-	bool BIsNextUGCDownloadInQueue( UGCHandle_t hUGC ) const;
+	bool BIsNextUGCDownloadInQueue( const UGCRequest_t &request ) const;
 	template < class TChange >
 	bool BChangeUpdateRequest( uint64 hUpdate, TChange fnChange );
 
@@ -347,7 +353,7 @@ private:
 
 	const std::unique_ptr< CUGCManager > m_pUGCManager;
 	const std::unique_ptr< CSubscribedFileManager > m_pSubscribedFileManager;
-	CUtlMap< UGCHandle_t, DownloadJobInProgress_t > m_mapUGCDownloadJobsInProgress;  // an entry lives as long as its job
+	CUtlMap< UGCRequest_t, DownloadJobInProgress_t > m_mapUGCDownloadJobsInProgress;  // an entry lives as long as its job
 	CUtlMap< UGCHandle_t, std::unique_ptr< DownloadedUGC_t > > m_mapDownloadedUGC;
 	CUtlMap< uint64, std::unique_ptr< UpdateRequest_t > > m_mapPublishedFileUpdateRequests;
 

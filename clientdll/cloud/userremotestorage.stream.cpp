@@ -3,6 +3,7 @@
 #include "clientdll/cloud/userremotestorage.h"
 
 #include "clientdll/cloud/cloudlog.h"
+#include "clientdll/engine/tavokengine.h"
 #include "common/ids/gid.h"
 #include "core1/filedescriptor.h"
 #include "core1/fileio.h"
@@ -36,6 +37,7 @@ struct CUserRemoteStorage::CFileWriteStreamRequest
 
 	RemoteFileCacheKey_t m_key;  // with the caller's app id
 	CUtlString m_sPath;
+	HTavokPipe m_hPipe;
 	CFileDescriptor m_file;
 	CSHA1 m_sha1 = {};
 	int64 m_cubWritten = 0;
@@ -68,7 +70,8 @@ FileWriteStreamHandle_t CUserRemoteStorage::FileWriteStreamOpen(
 		return k_GIDNil;
 
 	const FileWriteStreamHandle_t hStream = GenerateGID();
-	m_mapFileWriteStreamRequests.Insert( hStream, new CFileWriteStreamRequest{ key, sPath, CFileDescriptor( fd ) } );
+	m_mapFileWriteStreamRequests.Insert(
+		hStream, new CFileWriteStreamRequest{ key, sPath, GTavokEngine().GetCurrentServerPipe(), CFileDescriptor( fd ) } );
 	return hStream;
 }
 
@@ -132,6 +135,21 @@ void CUserRemoteStorage::CancelFileWriteStreams( AppId_t nAppID )
 		m_mapFileWriteStreamRequests.RemoveAt( i );
 		delete pStream;
 	}
+}
+
+// A game that has crashed leaves its streams behind.
+bool CUserRemoteStorage::BIsStreamOpen( const RemoteFileCacheKey_t &key )
+{
+	CUtlString sPath;
+	if ( m_mapFileWriteStreamRequests.IsEmpty() || !BResolvePath( key, &sPath ) )
+		return false;
+
+	for ( const auto &[hStream, pStream] : m_mapFileWriteStreamRequests )
+	{
+		if ( pStream->m_sPath == sPath && GTavokEngine().GetServerPipe( pStream->m_hPipe ) )
+			return true;
+	}
+	return false;
 }
 
 void CUserRemoteStorage::ValidateStreams( CValidator &validator )

@@ -16,6 +16,7 @@
 #include "tavokmessages_clientserver.pb.h"
 
 static constexpr uint32 k_cSecRequestTimeout = 20;
+static constexpr uint32 k_cMicroSecEvaluationPoll = 100'000;
 
 CAPIJobScreenshotAction::CAPIJobScreenshotAction( CUserScreenshots &library, const char *pchName )
 	: CAPIJob( &library.m_user, pchName ), m_library( library )
@@ -65,7 +66,7 @@ bool CAPIJobUploadScreenshots::BYieldingRunAPIJob()
 {
 	CloudLog( "Starting screenshot upload job." );
 	const AppId_t nAppID = g_AppIDScreenshots.GetInt();
-	if ( m_vecScreenshots.IsEmpty() || m_syncHelpers.BYieldingLogOn( { &nAppID, 1 } ) )
+	if ( m_vecScreenshots.IsEmpty() || ( BYieldingLearnCloudNames() && m_syncHelpers.BYieldingLogOn( { &nAppID, 1 } ) ) )
 	{
 		for ( ; m_iCurrent < m_vecScreenshots.Count() && !m_bCancelRequested; m_iCurrent++ )
 			YieldingProcessScreenshot();
@@ -79,6 +80,18 @@ bool CAPIJobUploadScreenshots::BYieldingRunAPIJob()
 	m_library.Storage().WriteRemoteCacheFile( nAppID );
 	PostBatchResult();
 	return true;
+}
+
+// Without the cloud's current list, an upload could replace a picture that another machine has given the same name.
+bool CAPIJobUploadScreenshots::BYieldingLearnCloudNames()
+{
+	const AppId_t nAppID = g_AppIDScreenshots.GetInt();
+	CUserRemoteStorage &storage = m_library.Storage();
+	if ( !storage.BIsScreenshotSyncStatusKnown() )
+		storage.EvaluateRemoteStorageSyncState( nAppID );
+	while ( !storage.BIsScreenshotSyncStatusKnown() && storage.IsAppSyncInProgress( nAppID ) && !m_bCancelRequested )
+		BYieldingSleepForTime( k_cMicroSecEvaluationPoll );
+	return storage.BIsScreenshotSyncStatusKnown();
 }
 
 void CAPIJobUploadScreenshots::BeginFiles()
@@ -169,7 +182,7 @@ bool CAPIJobUploadScreenshots::BPersistFile( const RemoteFileCacheKey_t &key, bo
 bool CAPIJobUploadScreenshots::BCloudHasAnotherPicture()
 {
 	const RemoteFileCacheData_t *pFile = m_library.Storage().GetRemoteFileCacheData( m_keyImage );
-	return pFile && pFile->m_eSyncState == k_ERemoteFileSyncStateConflict && !BIsPublished();
+	return pFile && pFile->BCloudIsNewer() && !BIsPublished();
 }
 
 bool CAPIJobUploadScreenshots::BYieldingMoveToFreeName()

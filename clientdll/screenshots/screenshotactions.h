@@ -49,6 +49,7 @@ public:
 private:
 	bool BYieldingRunAPIJob() override;
 	void OnFileProgress( const char *pchFile, uint32 cubChunk, uint32 cubRaw, uint32 cubTransfer ) override;
+	[[nodiscard]] bool BYieldingLearnCloudNames();
 
 	// These work on the current screenshot.
 	ScreenshotUploadData_t &Current() { return m_vecScreenshots[m_iCurrent]; }

@@ -11,8 +11,8 @@
 //	TavokAPICall_t hCall = library.UploadBatch( nPermissions );                                ... ScreenshotBatchResult_t
 //
 // Images and thumbnails are JPEG files in the cloud folder of a reserved app, g_AppIDScreenshots. They stay on this machine
-// until they are uploaded. Before an upload or a recovery, the user interface has that app's cloud files evaluated. An upload
-// then knows the names that other machines have used, and replaces none of their pictures.
+// until they are uploaded. Before a recovery, the user interface loads that app's cloud cache. An upload first has the app's
+// files evaluated, if that is due, to learn the names that other machines have used: it replaces none of their pictures.
 //
 //  - A handle stands for a game and a file name. It is never stored, and never given to another screenshot.
 //  - The index (screenshotindex.h) is read when it is first needed. An index that cannot be read counts as empty, and is

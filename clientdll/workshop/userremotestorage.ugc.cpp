@@ -13,9 +13,9 @@
 class CAPIJobDownloadUGC final : public CAPIJob
 {
 public:
-	CAPIJobDownloadUGC( CUser &user, UGCHandle_t hUGC, bool bLongResult )
-		: CAPIJob( &user, "CAPIJobDownloadUGC" ), m_storage( user.GetRemoteStorage() ), m_hUGC( hUGC ),
-		  m_bLongResult( bLongResult ), m_pHelper( m_storage.GetUGCManager().GetDownloadHelper( hUGC ) )
+	CAPIJobDownloadUGC( CUser &user, const CUserRemoteStorage::UGCRequest_t &request, bool bLongResult )
+		: CAPIJob( &user, "CAPIJobDownloadUGC" ), m_storage( user.GetRemoteStorage() ), m_request( request ),
+		  m_bLongResult( bLongResult ), m_pHelper( m_storage.GetUGCManager().GetDownloadHelper( request.first ) )
 	{}
 
 	const CUGCDownloadHelper &GetHelper() const { return *m_pHelper; }
@@ -25,27 +25,28 @@ private:
 
 	~CAPIJobDownloadUGC() override
 	{
-		m_storage.m_mapUGCDownloadJobsInProgress.Remove( m_hUGC );
+		m_storage.m_mapUGCDownloadJobsInProgress.Remove( m_request );
 		m_storage.GetUGCManager().ReleaseDownloadHelper( m_pHelper );
 	}
 
 	bool BYieldingRunAPIJob() override;
 
 	CUserRemoteStorage &m_storage;
-	const UGCHandle_t m_hUGC;
+	const CUserRemoteStorage::UGCRequest_t m_request;
 	const bool m_bLongResult;
 	CUGCDownloadHelper *const m_pHelper;
 };
 
 bool CAPIJobDownloadUGC::BYieldingRunAPIJob()
 {
-	while ( !m_storage.BIsNextUGCDownloadInQueue( m_hUGC ) )
+	while ( !m_storage.BIsNextUGCDownloadInQueue( m_request ) )
 		BYieldingSleepForTime( k_cMicroSecQueuePoll );
 
-	DownloadUGCResult_t result = { m_pHelper->EYieldingGetUGC( true ), m_hUGC };
+	const UGCHandle_t hUGC = m_request.first;
+	DownloadUGCResult_t result = { m_pHelper->EYieldingGetUGC( true ), hUGC };
 	const char *pchName = "";
 	if ( result.m_eResult == k_EResultOK &&
-		!m_storage.GetUGCDetails( m_hUGC, &result.m_nAppID, &pchName, &result.m_cubFile, &result.m_idCreator ) )
+		!m_storage.GetUGCDetails( hUGC, &result.m_nAppID, &pchName, &result.m_cubFile, &result.m_idCreator ) )
 		result.m_eResult = k_EResultFail;
 	Q_strncpy( result.m_rgchFileName, pchName, sizeof( result.m_rgchFileName ) );
 
@@ -53,31 +54,32 @@ bool CAPIJobDownloadUGC::BYieldingRunAPIJob()
 		PostAPIResult( result );
 	else
 		PostAPIResult(
-			DownloadUGCResultOld_t{ result.m_eResult, m_hUGC, result.m_nAppID, result.m_cubFile, 0, result.m_idCreator } );
+			DownloadUGCResultOld_t{ result.m_eResult, hUGC, result.m_nAppID, result.m_cubFile, 0, result.m_idCreator } );
 	return true;
 }
 
 TavokAPICall_t CUserRemoteStorage::UGCDownload( UGCHandle_t hUGC, bool bLongResult, uint32 unPriority )
 {
-	if ( DownloadJobInProgress_t *pDownload = m_mapUGCDownloadJobsInProgress.FindElement( hUGC ) )
+	const UGCRequest_t request( hUGC, GTavokEngine().GetCurrentServerPipe() );
+	if ( DownloadJobInProgress_t *pDownload = m_mapUGCDownloadJobsInProgress.FindElement( request ) )
 	{
 		pDownload->m_unPriority = unPriority;
 		return pDownload->m_hCall;
 	}
 
 	// The entry is made first, because the job's destructor removes it, and a job that cannot start is deleted at once.
-	auto *pJob = new CAPIJobDownloadUGC( m_user, hUGC, bLongResult );
-	m_mapUGCDownloadJobsInProgress.Insert( hUGC, { pJob->GetJobID(), unPriority } );
+	auto *pJob = new CAPIJobDownloadUGC( m_user, request, bLongResult );
+	m_mapUGCDownloadJobsInProgress.Insert( request, { pJob->GetJobID(), unPriority } );
 	return m_user.StartAPIJob( pJob );
 }
 
-bool CUserRemoteStorage::BIsNextUGCDownloadInQueue( UGCHandle_t hUGC ) const
+bool CUserRemoteStorage::BIsNextUGCDownloadInQueue( const UGCRequest_t &request ) const
 {
-	const int iMapRequested = m_mapUGCDownloadJobsInProgress.Find( hUGC );
+	const int iMapRequested = m_mapUGCDownloadJobsInProgress.Find( request );
 	AssertOrReturn( m_mapUGCDownloadJobsInProgress.IsValidIndex( iMapRequested ), true );
 
 	const uint32 unPriority = m_mapUGCDownloadJobsInProgress.Element( iMapRequested ).m_unPriority;
-	for ( const auto &[hOther, other] : m_mapUGCDownloadJobsInProgress )
+	for ( const auto &[otherRequest, other] : m_mapUGCDownloadJobsInProgress )
 	{
 		if ( other.m_unPriority < unPriority )
 			return false;
@@ -87,9 +89,13 @@ bool CUserRemoteStorage::BIsNextUGCDownloadInQueue( UGCHandle_t hUGC ) const
 
 bool CUserRemoteStorage::GetUGCDownloadProgress( UGCHandle_t hUGC, int32 *pcubDownloaded, int32 *pcubExpected )
 {
-	const DownloadJobInProgress_t *pDownload = m_mapUGCDownloadJobsInProgress.FindElement( hUGC );
-	const auto *pJob =
-		pDownload ? static_cast< CAPIJobDownloadUGC * >( GTavokEngine().GetJobMgr().FindJob( pDownload->m_hCall ) ) : NULL;
+	// Jobs for the same file share one download.
+	const CAPIJobDownloadUGC *pJob = NULL;
+	for ( const auto &[request, download] : m_mapUGCDownloadJobsInProgress )
+	{
+		if ( request.first == hUGC )
+			pJob = static_cast< CAPIJobDownloadUGC * >( GTavokEngine().GetJobMgr().FindJob( download.m_hCall ) );
+	}
 	*pcubDownloaded = pJob ? pJob->GetHelper().GetBytesDownloaded() : 0;
 	*pcubExpected = pJob ? pJob->GetHelper().GetBytesExpected() : 0;
 	return pJob != NULL;

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <fcntl.h>
+#include <pcrecpp.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -34,6 +35,21 @@ bool BIsOwnAncestor( const char *pchFolder )
 			return true;
 	}
 	return false;
+}
+
+bool BIsSameFolder( const char *pchFolder, const char *pchOther )
+{
+	struct stat folder, other;
+	return PathMatchStat( pchFolder, &folder ) == 0 && PathMatchStat( pchOther, &other ) == 0 && folder.st_dev == other.st_dev &&
+		folder.st_ino == other.st_ino;
+}
+
+// Whether a file of the output folder was written by a build. That folder can also be the content root, and is so by default.
+// Chunking the chunk store, which grows with each new chunk, would go on until the disk is full.
+bool BIsBuildOutput( const char *pchName )
+{
+	return pcrecpp::RE( R"(depot_build_\d+\.log|\d+_depotcache_\d+\.cs[dm]|\d+_(\d+|preview)\.manifest(\.txt)?)" )
+		.FullMatch( pchName );
 }
 
 // True for a folder that exists, but whose entries cannot be listed or examined. CDirIterator would show it as empty, or
@@ -81,6 +97,7 @@ bool CDepotBuild::BAddFilesForMapping(
 		return BFail( "Error! Failed to read folder \"%s\".", pchLocalFolder );
 
 	const CWildcardPath pattern( JoinPath( pchLocalFolder, pchFilePattern ) );
+	const bool bOutputFolder = BIsSameFolder( pchLocalFolder, m_strOutputFolder );
 	for ( CDirIterator it( pchLocalFolder, "*" ); it.BNextFile(); )
 	{
 		DepotBuildFile_t file;
@@ -88,7 +105,8 @@ bool CDepotBuild::BAddFilesForMapping(
 		const char *pchLocalPath = file.m_strFullLocalPath;
 		const bool bFolder = it.BCurrentIsDir();
 		AssertAs( bFolder || BFileExists( pchLocalPath ), "BFileExists( strFullLocalFilePath )" );
-		if ( !( bFolder ? bRecursive : pattern.BMatches( pchLocalPath ) ) || BIsExcluded( pchLocalPath ) )
+		if ( !( bFolder ? bRecursive : pattern.BMatches( pchLocalPath ) ) || BIsExcluded( pchLocalPath ) ||
+			( bOutputFolder && BIsBuildOutput( it.CurrentFileName() ) ) )
 			continue;
 
 		file.m_strDepotPath = JoinPath( pchDepotPath, it.CurrentFileName(), '\\' );

@@ -228,6 +228,24 @@ TEST_F( DepotBuilder, ListsWhatTheConfigurationNames )
 	EXPECT_TRUE( m_studio.Build().BCompleted() );
 }
 
+TEST_F( DepotBuilder, ABuildInTheFolderOfItsContentLeavesItsOwnFilesOut )
+{
+	WriteTree( "content", m_tree );
+	WriteWholeFile( "content/depot.vdf", std::string( R"("DepotBuild" { "DepotID" "11" )" ) + CStudio::k_pchEverything + " }" );
+	for ( bool bAgain : { false, true } )
+	{
+		const HDepotBuild hBuild = m_studio->InitializeDepotBuildForConfigFile( "content/depot.vdf", "", "" );
+		ASSERT_TRUE( m_studio->StartBuild( hBuild, EDepotBuildFlags( 0 ), "", 0 ) );
+		EXPECT_TRUE( m_studio.BCompletes( hBuild ) ) << ReadWholeFile( "content/depot_build_11.log" );
+
+		GID_t gidBaseline, gidManifest;
+		bool bReused;
+		EXPECT_TRUE( m_studio->GetManifestGIDs( hBuild, &gidBaseline, &gidManifest, &bReused ) );
+		EXPECT_EQ( bReused, bAgain );
+		m_studio->CloseDepotBuildHandle( hBuild );
+	}
+}
+
 TEST_F( DepotBuilder, AnUnreadableFolderFailsTheListing )
 {
 	SKIP_IF_EMULATED( "seteuid signals every thread, and qemu then mixes up their thread-local storage" );

@@ -217,6 +217,27 @@ TEST_F( ClientCloudFiles, TransfersWaitForTheirThrottlesAndTheNewerSideWinsAConf
 	}
 }
 
+TEST_F( ClientCloudFiles, AreComparedOnlyOnceWhileAGamesFilesAreInTransfer )
+{
+	CPlayer player;
+	WaitForState( player, k_ERemoteStorageSyncStateSynchronized );
+	ASSERT_EQ( player.Write( "a", "x" ), k_EResultOK );
+	player.m_ui.TakeCallbackIDs();
+
+	Service( "once 5202 hold; usual" );
+	OnEngine( [] {
+		CUserRemoteStorage &storage = GTavokEngine().FindFirstClientUser()->GetRemoteStorage();
+		storage.EvaluateRemoteStorageSyncState( k_nClientApp );
+		storage.SynchronizeApp( k_nGame, false, true );
+	} );
+	WaitForMessages( 5202 );
+	for ( int i = 0; i < 5; i++ )
+		Advance( 0.2 );
+	Service( "release 5202" );
+	player.WaitUntilIdle();
+	EXPECT_EQ( player.m_ui.TakeAll< RemoteStorageAppSyncStatusCheck_t >().size(), 1u );
+}
+
 TEST_F( ClientCloudFiles, FavoritesAddedAtAnyMomentJoinThoseInTheCloud )
 {
 	PutFavorite( "10.0.0.1:27016" );
@@ -276,6 +297,8 @@ TEST_F( ClientCloudFiles, ALogRequestUploadsOnlyTheUsersOwnRegularLogs )
 	WriteWholeFile( shared.Path( "secret" ), "secret" );
 	fs::create_symlink( shared.Path( "secret" ), shared.Path( "link.log" ) );
 	ASSERT_EQ( mkfifo( shared.Path( "fifo.log" ).c_str(), 0600 ), 0 );
+	WriteWholeFile( shared.Path( "huge.log" ), "" );
+	fs::resize_file( shared.Path( "huge.log" ), CUserRemoteStorage::k_cubMaxFileWrite + 1 );
 
 	CPlayer player;
 	Service( "batch { 768 7=0x400000 } { 768 7=0x400000 }" );
@@ -287,6 +310,7 @@ TEST_F( ClientCloudFiles, ALogRequestUploadsOnlyTheUsersOwnRegularLogs )
 		AllOf( HasSubstr( "logs/game.log.last" ), HasSubstr( "logs/cloud_log.txt" ), Not( HasSubstr( "link" ) ),
 			Not( HasSubstr( "fifo" ) ), Not( HasSubstr( "secret" ) ) ) );
 	EXPECT_FALSE( fs::exists( BasePath( "userdata/1001/900005" ) ) );
+	EXPECT_FALSE( fs::exists( BasePath( "logs/huge.log" ) ) );
 
 	Service( "amend 751 6=0x400000" );
 	player.Reconnect();

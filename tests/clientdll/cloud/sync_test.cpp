@@ -337,6 +337,84 @@ TEST_F( CloudSync, AFileThatIsWrittenDuringItsUploadStillNeedsOne )
 	EXPECT_EQ( InCloud( "a" ), "firstsecond" );
 }
 
+TEST_F( CloudSync, ADownloadLeavesAFileAloneThatAGameIsWriting )
+{
+	RunHostProcess( [] {
+		CPlayer player;
+		EXPECT_EQ( player.Write( "a", "old" ), k_EResultOK );
+		EXPECT_EQ( player.Upload(), k_EResultOK );
+	} );
+
+	PutInCloud( "a", "theirs" );
+	CPlayer player;
+	Service( "once 5206 hold; usual" );
+	player->SynchronizeApp( 0, true, false );
+	WaitForMessages( 5206 );
+	CHostProcess game( [] {
+		CClient client = CClient::Attach( k_nGame );
+		EXPECT_NE( client.Get( &IClientEngine::GetIClientRemoteStorage ).FileWriteStreamOpen( 0, k_eRoot, "a" ), k_GIDNil );
+		TellParent( "open" );
+		HearParent();
+	} );
+	ASSERT_EQ( game.Hear(), "open" );
+	const FileWriteStreamHandle_t hStream = player->FileWriteStreamOpen( 0, k_eRoot, "a" );
+	ASSERT_EQ( player.WriteChunk( hStream, "mine" ), k_EResultOK );
+	Service( "release 5206" );
+	EXPECT_EQ( player.Result< RemoteStorageAppSyncedClient_t >(), k_EResultOK );
+	EXPECT_EQ( player->FileWriteStreamClose( hStream ), k_EResultOK );
+	EXPECT_EQ( player.Read( "a" ), "mine" );
+	EXPECT_EQ( player.FileState( "a" ), k_ERemoteFileSyncStateConflict );
+
+	// A stream that a crash has left open keeps nothing back.
+	game.Kill();
+	EXPECT_EQ( player.Resolve( false ), k_EResultOK );
+	EXPECT_EQ( player.Read( "a" ), "theirs" );
+}
+
+TEST_F( CloudSync, AChangeOnTheDiskDoesNotReplaceANewerCloudFile )
+{
+	PutInCloud( "a", "theirs" );
+	CPlayer player;
+	ASSERT_EQ( player.Evaluate(), k_EResultOK );
+	WriteWholeFile( GamePath( "remote/a" ), "mine" );
+	EXPECT_EQ( player.Upload(), k_EResultRemoteFileConflict );
+	EXPECT_EQ( InCloud( "a" ), "theirs" );
+}
+
+TEST_F( CloudSync, TheOnlyFileOfAGameIsForgottenWithItsRecord )
+{
+	RunHostProcess( [] {
+		CPlayer player;
+		EXPECT_EQ( player.Write( "a", "old" ), k_EResultOK );
+		EXPECT_EQ( player.Upload(), k_EResultOK );
+		EXPECT_TRUE( player->FileDelete( 0, k_eRoot, "a" ) );
+		EXPECT_EQ( player.Upload(), k_EResultOK );
+	} );
+
+	PutInCloud( "a", "theirs" );
+	CPlayer player;
+	EXPECT_EQ( player.Download(), k_EResultOK );
+	EXPECT_EQ( player.Read( "a" ), "theirs" );
+}
+
+TEST_F( CloudSync, ASaveThatWasNeverInTheCloudIsNotReplacedAfterARestart )
+{
+	RunHostProcess( [] {
+		CPlayer player;
+		EXPECT_EQ( player.Write( "settings", "x" ), k_EResultOK );
+		for ( const char *pchName : { "a", "same" } )
+			WriteWholeFile( GamePath( "remote/" ) + pchName, "mine" );
+	} );
+
+	PutInCloud( "a", "theirs" );
+	PutInCloud( "same", "mine" );
+	CPlayer player;
+	EXPECT_EQ( player.Download(), k_EResultRemoteFileConflict );
+	EXPECT_EQ( player.FileState( "a" ), k_ERemoteFileSyncStateConflict );
+	EXPECT_EQ( player.FileState( "same" ), k_ERemoteFileSyncStateInSync );
+	EXPECT_EQ( player.Read( "a" ), "mine" );
+}
+
 TEST_F( CloudSync, TheScreenshotLibraryIsEvaluatedOncePerSession )
 {
 	CPlayer player;
@@ -442,6 +520,20 @@ TEST_F( CloudSync, ALargeFileWithoutARecordDoesNotHoldUpTheMainLoop )
 	EXPECT_LT( probe.TakeLongest(), 0.05 );
 	EXPECT_EQ( player.FileState( "large" ), k_ERemoteFileSyncStateConflict );
 	EXPECT_EQ( player->GetFileSize( 0, k_eRoot, "large" ), 256 << 20 );
+}
+
+TEST_F( CloudSync, ALocalFileIsNotTakenForMissingWhenNoThreadIsFreeToReadIt )
+{
+	PutInCloud( "a", "theirs" );
+	CPlayer player;
+	WriteWholeFile( GamePath( "remote/a" ), "mine" );
+	Service( "once 5206 hold; usual" );
+	player->EvaluateRemoteStorageSyncState( 0 );
+	WaitForMessages( 5206 );
+	CPoolBlocker blocker;
+	Service( "release 5206" );
+	EXPECT_EQ( player.ResultAfterTimeout< RemoteStorageAppSyncStatusCheck_t >( 60 ), k_EResultOK );
+	EXPECT_EQ( player.FileState( "a" ), k_ERemoteFileSyncStateConflict );
 }
 
 // The full size is TAVOK_CLOUD_HASH_MB=200.

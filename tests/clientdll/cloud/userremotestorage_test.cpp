@@ -49,6 +49,10 @@ TEST_F( CloudFiles, AreWrittenListedForgottenAndDeleted )
 	EXPECT_EQ( player->FilePersist( 0, k_eRoot, "a/two" ), k_EResultOK );
 	EXPECT_TRUE( player->FilePersisted( 0, k_eRoot, "a/two" ) );
 	EXPECT_EQ( player->FilePersist( 0, k_eRoot, "absent" ), k_EResultFail );
+	WriteWholeFile( GamePath( "remote/huge" ), "" );
+	fs::resize_file( GamePath( "remote/huge" ), int64( 3 ) << 30 );
+	EXPECT_EQ( player->FilePersist( 0, k_eRoot, "huge" ), k_EResultInvalidParameter );
+	fs::remove( GamePath( "remote/huge" ) );
 
 	EXPECT_TRUE( player->FileDelete( 0, k_eRoot, "a/b/one" ) );
 	EXPECT_FALSE( player->FileDelete( 0, k_eRoot, "a/b/one" ) );

@@ -685,7 +685,7 @@ TEST_F( Screenshots, AnUploadLeavesAnotherMachinesPictureOfTheSameNameAlone )
 	RunHostProcess( [] {
 		UseMachine( "laptop" );
 		CPhotographer laptop;
-		EXPECT_EQ( laptop.Upload( { laptop.Write() } ), Counts_t( 1, 1 ) );
+		EXPECT_EQ( laptop.Upload( { laptop.Write( Scene( 66, 48 ) ) } ), Counts_t( 1, 1 ) );
 	} );
 	const uint64 hLaptops = std::stoull( Service( "screenshot-list alice" ) );
 	const std::string strLaptops = OnService( hLaptops, "image" );
@@ -707,4 +707,29 @@ TEST_F( Screenshots, AnUploadLeavesAnotherMachinesPictureOfTheSameNameAlone )
 
 	EXPECT_EQ( alice.Result( alice.UI().DeleteBatch( true ) ), Counts_t( 1, 1 ) );
 	EXPECT_EQ( Service( "screenshot-list alice" ), std::to_string( hLaptops ) );
+}
+
+TEST_F( Screenshots, TwoMachinesNeverShareANameInTheCloud )
+{
+	RunHostProcess( [] {
+		CPhotographer desktop;
+		EXPECT_EQ( desktop.Upload( { desktop.Write( Scene( 64, 48 ) ) } ), Counts_t( 1, 1 ) );
+		desktop.m_ui.LogOff();
+		desktop.Write( Scene( 65, 48 ) );
+	} );
+	RunHostProcess( [] {
+		UseMachine( "laptop" );
+		CPhotographer laptop;
+		EXPECT_EQ( laptop.Upload( { laptop.Write( Scene( 66, 48 ) ) } ), Counts_t( 1, 1 ) );
+	} );
+
+	// After a restart, the second picture is known only from its folder.
+	CPhotographer desktop;
+	EXPECT_EQ( desktop.Upload( { desktop.Listed( 1 ).m_hScreenshot } ), Counts_t( 1, 1 ) );
+	EXPECT_EQ( std::ranges::count( Service( "screenshot-list alice" ), ' ' ), 2 );
+	for ( int i = 0; i < 2; i++ )
+	{
+		const Listed_t shot = desktop.Listed( i );
+		EXPECT_TRUE( HexBytes( OnService( shot.m_hUploaded, "image" ) ) == ReadWholeFile( desktop.Path( shot.m_hScreenshot ) ) );
+	}
 }

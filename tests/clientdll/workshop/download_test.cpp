@@ -1,3 +1,4 @@
+#include "public/callbacks/utils.h"
 #include "tests/clientdll/workshop/workshopfixture.h"
 
 #include <malloc.h>
@@ -234,6 +235,26 @@ TEST_F( SharedFile, SmallerPriorityNumbersGoFirstAndASecondCallJoins )
 	EXPECT_EQ( alice.m_game.WaitForResult< DownloadUGCResult_t >( hCall ).m_eResult, k_EResultOK );
 	EXPECT_EQ( Service( "http-paths /ugc/*" ),
 		"/ugc/" + to_string( hFirst ) + " /ugc/" + to_string( hMiddle ) + " /ugc/" + to_string( hLast ) );
+}
+
+TEST_F( SharedFile, EachProcessThatAsksForARunningDownloadIsAnswered )
+{
+	const UGCHandle_t hUGC = Share( "map" );
+	Service( "http /ugc/* hold=1" );
+	CPlayer alice;
+	CClient other = alice.m_ui.NewPipe( k_nOtherGame );
+	const TavokAPICall_t hCall = alice->UGCDownload( hUGC, true, 0 );
+	const TavokAPICall_t hOtherCall = other.Get( &IClientEngine::GetIClientRemoteStorage ).UGCDownload( hUGC, false, 0 );
+	WaitForService( "http-count /ugc/*", "1" );
+	int32 cubDownloaded, cubExpected;
+	EXPECT_TRUE( alice->GetUGCDownloadProgress( hUGC, &cubDownloaded, &cubExpected ) );
+
+	Service( "http-clear" );
+	EXPECT_EQ( alice.m_game.WaitFor< TavokAPICallCompleted_t >().m_hAsyncCall, hCall );
+	EXPECT_EQ( other.WaitFor< TavokAPICallCompleted_t >().m_hAsyncCall, hOtherCall );
+	EXPECT_EQ( alice.m_game.WaitForResult< DownloadUGCResult_t >( hCall ).m_eResult, k_EResultOK );
+	EXPECT_EQ( other.WaitForResult< DownloadUGCResultOld_t >( hOtherCall ).m_eResult, k_EResultOK );
+	EXPECT_EQ( Service( "http-count /ugc/*" ), "1" );
 }
 
 TEST_F( SharedFile, TheEngineServesOthersWhenTheCallerDiesAndTheUserMayEndInMidDownload )
