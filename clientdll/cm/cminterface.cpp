@@ -24,8 +24,9 @@ namespace
 constexpr uint16 k_usDefaultCMPort = 27017;
 constexpr uint32 k_uCMNetFlags = k_uNetFlagNoIOCP | k_uNetFlagBindPortRange | k_uNetFlagEncrypt | k_uNetFlagUnboundSocket;
 
-// Over TCP, only the CM's answer ends an orderly close. A CM that cannot be reached any more gives none.
-constexpr int64 k_cMicroSecDisconnectTimeout = 20'000'000;
+// Over TCP, only the CM's answer ends an orderly close. A CM that cannot be reached any more gives none. The jobs that log
+// the user off to ask something anonymously wait 15 seconds, so the session must be free before.
+constexpr int64 k_cMicroSecDisconnectTimeout = 10'000'000;
 
 constexpr uint32 k_cubConnectionLogMax = 128 * 1024;
 constexpr int k_nConnectionLogLevel = 3;

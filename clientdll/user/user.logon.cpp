@@ -69,11 +69,14 @@ void CUser::LogOnAndCreateNewTavokAccountIfNeeded( bool bInteractive )
 
 void CUser::LogOnAsAnonymousUser( const char *pchAccountName )
 {
-	CTavokID tavokID( 0, 0, GTavokEngine().GetConnectedUniverse(), k_EAccountTypeAnonUser );
-	m_heldMessages.DropAll();
-	SetSessionAccount( tavokID );
-	GetCMInterface().SetAccountName( pchAccountName );
-	GetCMInterface().SetTavok2Ticket( NULL, 0 );
+	// As in LogOn, a live session keeps its account. The interface refuses the second logon.
+	if ( !GetCMInterface().BLogOnUnderWay() )
+	{
+		m_heldMessages.DropAll();
+		SetSessionAccount( CTavokID( 0, 0, GTavokEngine().GetConnectedUniverse(), k_EAccountTypeAnonUser ) );
+		GetCMInterface().SetAccountName( pchAccountName );
+		GetCMInterface().SetTavok2Ticket( NULL, 0 );
+	}
 	GetCMInterface().LogOn();
 }
 

@@ -23,6 +23,7 @@ CWorkThreadPool *CNet::sm_pWorkThreadPool = NULL;
 CWorkThreadPool *CNet::sm_pResolverThreadPool = NULL;
 CJobMgr *CNet::sm_pResolverJobMgr = NULL;
 CUtlLinkedList< CWorkItem * > CNet::sm_ListLookups;
+std::atomic< bool > CNet::sm_bGiveUpLookups = false;
 int CNet::sm_hWaitDescriptor = INVALID_SOCKET;
 CUtlLinkedList< HConnection > CNet::sm_ListHConnectionToPoll;
 CUtlLinkedList< CNet::NetConnectionWakeUp_t > CNet::sm_ListHConnectionToWakeUp;
@@ -33,6 +34,7 @@ namespace
 constexpr int k_cEncryptThreads = 1;
 constexpr int k_cResolverThreads = 4;
 constexpr uint64 k_cMicroSecShutdownLimit = 100'000'000;
+constexpr uint64 k_cMicroSecShutdownLimitOfLookups = 500'000;
 constexpr uint32 k_cMilliSecShutdownSleep = 10;
 
 // TCP and reliable UDP each have their own table of connections.
@@ -109,6 +111,7 @@ void CNet::Init( ENetSizingMode eSizingMode, CFrameFunctionMgr *pFrameFunctionMg
 		return;
 
 	sm_bInitialized = true;
+	sm_bGiveUpLookups = false;
 	sm_eSizingMode = eSizingMode;
 	sm_pFrameFunctionMgr = pFrameFunctionMgr;
 	sm_pWorkThreadPool = CreateOrderedPool( "CNet Encrypt", k_cEncryptThreads );
@@ -159,9 +162,12 @@ void CNet::DrainPools()
 	CCycleTimer limit;
 	limit.MarkStart();
 	limit.SetBudgetMicroSeconds( k_cMicroSecShutdownLimit );
+	CCycleTimer limitOfLookups( limit );
+	limitOfLookups.SetBudgetMicroSeconds( k_cMicroSecShutdownLimitOfLookups );
 	while ( ( BHasItems( *sm_pWorkThreadPool ) || BHasItems( *sm_pResolverThreadPool ) ) && !limit.BBudgetExhausted() )
 	{
 		BFrameFuncHandleCompletedWorkItems( limit );
+		sm_bGiveUpLookups = limitOfLookups.BBudgetExhausted();
 		if ( sm_pWorkThreadPool->BHasPendingWork() || sm_pResolverThreadPool->BHasPendingWork() )
 			ThreadSleep( k_cMilliSecShutdownSleep );
 	}

@@ -260,6 +260,7 @@ private:
 	static CWorkThreadPool *sm_pResolverThreadPool;
 	static CJobMgr *sm_pResolverJobMgr;  // of the jobs that wait for names
 	static CUtlLinkedList< CWorkItem * > sm_ListLookups;
+	static std::atomic< bool > sm_bGiveUpLookups;  // a shutdown has waited long enough for them
 	static int sm_hWaitDescriptor;
 	static CUtlLinkedList< HConnection > sm_ListHConnectionToPoll;
 	static CUtlLinkedList< NetConnectionWakeUp_t > sm_ListHConnectionToWakeUp;

@@ -4,6 +4,7 @@
 
 #include "common/jobs/job.h"
 #include "common/jobs/workthreadpool.h"
+#include "common/net/lookup.h"
 #include "core0/strtools.h"
 #include "core1/utlstring.h"
 
@@ -18,15 +19,26 @@ constexpr int64 k_cMicroSecResolveTimeout = 20'000'000;
 class CHostStringToNetAdrWorkItem final : public CNamedWorkItem< "CHostStringToNetAdrWorkItem" >
 {
 public:
-	explicit CHostStringToNetAdrWorkItem( const char *pszHost ) : m_strHost( pszHost ) {}
+	CHostStringToNetAdrWorkItem( const char *pszHost, const std::atomic< bool > &bGiveUp )
+		: m_strHost( pszHost ), m_bGiveUp( bGiveUp )
+	{}
 
-	bool ThreadProcess( CWorkThread * ) override { return m_adr.ResolveAndSetFromString( m_strHost.Get() ); }
+	bool ThreadProcess( CWorkThread * ) override
+	{
+		auto LookUp = [strHost = m_strHost] {
+			netadr_t adr;
+			return adr.ResolveAndSetFromString( strHost ) ? adr : netadr_t();
+		};
+		m_adr = RunLookup( LookUp, [this] { return m_bGiveUp.load(); } );
+		return m_adr != netadr_t();
+	}
 	void Validate( CValidator &validator, const char * ) override { ValidateObj( m_strHost ); }
 
 	const netadr_t &GetAddress() const { return m_adr; }
 
 private:
 	CUtlString m_strHost;
+	const std::atomic< bool > &m_bGiveUp;
 	netadr_t m_adr;
 };
 
@@ -55,7 +67,7 @@ void CNet::YieldingHostStringToNetAdr( const char *pszHost, netadr_t *pAdr )
 	if ( !pszHost || !*pszHost || pAdr->SetFromString( pszHost ) )
 		return;
 
-	auto *pWorkItem = new CHostStringToNetAdrWorkItem( pszHost );
+	auto *pWorkItem = new CHostStringToNetAdrWorkItem( pszHost, sm_bGiveUpLookups );
 	*pAdr = BYieldingRunOnResolver( pWorkItem ) ? pWorkItem->GetAddress() : netadr_t();
 	EndLookup( pWorkItem );
 }

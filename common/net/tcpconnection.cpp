@@ -21,6 +21,9 @@ namespace
 constexpr int k_cMaxReadsPerPoll = 24;
 constexpr int k_cMaxConnectionsDumped = 250;
 
+// A peer that acknowledges nothing for so long is gone. The system would try for a quarter of an hour.
+constexpr int k_cMilliSecUnacknowledgedMax = 60'000;
+
 // A connection is backlogged if this many bytes are waiting to be sent. Such connections are closed only if all
 // connections together have more than k_cubBacklogOfAllMax bytes waiting.
 constexpr int64 k_cubBacklogged = 1024 * 1024;
@@ -156,6 +159,10 @@ bool CTCPConnection::BAsyncConnect( const netadr_t *pAdrs, int, const netadr_t *
 	m_bOwnsSocket = true;
 	m_EConnectionState = k_EConnectionStateConnecting;
 
+	// The owners of the other streams have time limits of their own.
+	if ( !( m_uNetFlags & k_uNetFlagsUnframedSend ) )
+		SetTCPOption( TCP_USER_TIMEOUT, k_cMilliSecUnacknowledgedMax );
+
 	// Such a connection would never be polled.
 	if ( !( uNetFlags & k_uNetFlagNoIOCP ) )
 	{
@@ -174,21 +181,20 @@ bool CTCPConnection::BAsyncConnect( const netadr_t *pAdrs, int, const netadr_t *
 void CTCPConnection::InitFromAcceptedSocket( int hSocket, const netadr_t &adrRemote )
 {
 	CNetConnection::InitFromAcceptedSocket( hSocket, adrRemote );
-	SetNoDelay();
+	SetTCPOption( TCP_NODELAY, 1 );
 	CNet::WatchSocket( m_hSocket );
 	m_pConnectionCallback->OnTransportReady( m_hConnection, &m_adrRemote, &m_adrLocal );
 }
 
 void CTCPConnection::OnConnectionSucceeded()
 {
-	SetNoDelay();
+	SetTCPOption( TCP_NODELAY, 1 );
 	CNetConnection::OnConnectionSucceeded();
 }
 
-void CTCPConnection::SetNoDelay()
+void CTCPConnection::SetTCPOption( int nOption, int nValue )
 {
-	int nOn = 1;
-	int iRet = setsockopt( m_hSocket, IPPROTO_TCP, TCP_NODELAY, &nOn, sizeof( nOn ) );
+	int iRet = setsockopt( m_hSocket, IPPROTO_TCP, nOption, &nValue, sizeof( nValue ) );
 	Assert( 0 == iRet );
 }
 

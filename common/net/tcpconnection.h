@@ -54,7 +54,7 @@ private:
 	static bool BFrameFuncRunConnections( const CCycleTimer &budget );
 
 	void OnConnectionSucceeded() override;
-	void SetNoDelay();
+	void SetTCPOption( int nOption, int nValue );
 	bool BIsOpen() const;
 	bool BIsRecvBacklogged();
 	void UpdateWatch();

@@ -310,7 +310,9 @@ bool CConfigStore::BSaveToFile( EConfigStore eStore, bool bShutdown )
 	std::unique_ptr< CConfigTree > pTheirTree = NewTree( eStore );
 	if ( BSavedByOthers( *store.m_pTree, store.m_strPath ) && BReadTree( *pTheirTree, store.m_strPath ) )
 	{
-		store.m_pTree->AddChangesOf( *pTheirTree );
+		// Whatever else is only in our tree, the other process has removed.
+		pTheirTree->AddUnsavedKeysOf( *store.m_pTree );
+		store.m_pTree = std::move( pTheirTree );
 		PostChanged( eStore, "" );
 	}
 	store.m_bDirty = !BWriteTree( *store.m_pTree, store.m_strPath );

@@ -175,16 +175,15 @@ void CConfigTree::MarkSaved( const FileVersion_t &version )
 	m_treeUnsavedKeys.RemoveAll();
 }
 
-void CConfigTree::AddChangesOf( CConfigTree &theirTree )
+void CConfigTree::AddUnsavedKeysOf( CConfigTree &other )
 {
-	for ( const CUtlString &strKey : m_treeUnsavedKeys )
+	for ( const CUtlString &strKey : other.m_treeUnsavedKeys )
 	{
-		const KeyValues *pOurs = Find( strKey.Get() );
-		KeyValues *pTheirs = pOurs ? theirTree.PrepareForValue( strKey.Get() ) : NULL;
-		if ( pTheirs )
-			pOurs->CopyInto( pTheirs );
+		const KeyValues *pTheirs = other.Find( strKey.Get() );
+		KeyValues *pOurs = pTheirs ? PrepareForValue( strKey.Get() ) : NULL;
+		if ( pOurs )
+			pTheirs->CopyInto( pOurs );
 	}
-	MergeFrom( theirTree );
 }
 
 bool CConfigTree::BReadText( CUtlBuffer &bufText )

@@ -37,8 +37,8 @@ public:
 	void MarkSaved( const FileVersion_t &version );
 	const FileVersion_t &GetSavedVersion() const { return m_savedVersion; }
 
-	// Adds what another process has changed, from the tree that it has saved. The unsaved keys here keep their values.
-	void AddChangesOf( CConfigTree &theirTree );
+	// Brings a tree that another process has saved up to date with the changes of this process.
+	void AddUnsavedKeysOf( CConfigTree &other );
 
 	bool BIsEmpty() const { return m_root.IsEmpty(); }
 

@@ -28,7 +28,7 @@ CRefPtr< COpenSSLContext > CreateSSLContext( const char *pchCertPEMFile, const c
 }
 
 // Blocks. Returns the address 0 if there is none, and also if host or URL contain a line break.
-netadr_t ResolveTarget( const CHTTPClientRequest &request )
+netadr_t ResolveTarget( const CHTTPClientWorkThread &thread, const CHTTPClientRequest &request )
 {
 	if ( strpbrk( request.GetHostname(), "\r\n" ) || strpbrk( request.GetURL(), "\r\n" ) )
 		return {};
@@ -42,7 +42,7 @@ netadr_t ResolveTarget( const CHTTPClientRequest &request )
 
 	// getaddrinfo also parses addresses such as "10.0.0.1", and knows that "3d.example" is not one.
 	CUtlString strName = HostWithoutPort( request );
-	return netadr_t( strName.IsEmpty() ? 0 : ResolveHostNameToIP( strName ), nPort );
+	return netadr_t( strName.IsEmpty() ? 0 : thread.LookUpHost( strName ), nPort );
 }
 
 // Finds a request's address and proxy. Until the item is dispatched, only the work thread may use the request.
@@ -58,13 +58,13 @@ public:
 		if ( m_pClient->BIsShutdown() )
 			return true;
 
+		auto *pHTTPThread = static_cast< CHTTPClientWorkThread * >( pThread );
 		CHTTPClientRequest *pRequest = m_pRequestHandle->AccessClientRequest();
-		netadr_t adrTarget = ResolveTarget( *pRequest );
+		netadr_t adrTarget = ResolveTarget( *pHTTPThread, *pRequest );
 		pRequest->SetTargetAddress( adrTarget );
 
 		netadr_t adrProxy;
-		bool bUsesProxy =
-			m_pClient->BShouldRequestUseProxy( static_cast< CHTTPClientWorkThread * >( pThread ), pRequest, &adrProxy );
+		bool bUsesProxy = m_pClient->BShouldRequestUseProxy( pHTTPThread, pRequest, &adrProxy );
 		if ( m_pClient->BIsShutdown() )
 			return true;
 

@@ -3,6 +3,7 @@
 #include "common/net/http/http.h"
 #include "common/net/http/httpclient.h"
 #include "common/net/http/httpclient.internal.h"
+#include "common/net/lookup.h"
 #include "common/net/net_misc.h"
 #include "core0/validator.h"
 
@@ -43,7 +44,7 @@ const char *AfterCredentials( const char *pchProxy )
 }
 
 // Blocks during the DNS look-up.
-netadr_t ResolveProxy( const char *pchProxy )
+netadr_t ResolveProxy( const CHTTPClientWorkThread &thread, const char *pchProxy )
 {
 	CUtlString strHostAndPort = Before( AfterCredentials( After( pchProxy, "//" ) ), "/" );
 	const char *pchColon = strchr( strHostAndPort, ':' );
@@ -51,7 +52,7 @@ netadr_t ResolveProxy( const char *pchProxy )
 	int nPort = pchColon ? Q_atoi( pchColon + 1 ) : 0;
 	if ( strHost.IsEmpty() || nPort < 0 || nPort > UINT16_MAX )
 		return netadr_t();
-	return netadr_t( ResolveHostNameToIP( strHost ), nPort );
+	return netadr_t( thread.LookUpHost( strHost ), nPort );
 }
 
 void AppendExclusions( CUtlVector< CUtlString > &vecExclusions, const char *pchList )
@@ -95,6 +96,14 @@ bool BChooseProxy( const netadr_t &adrProxy, const CUtlVector< CUtlString > &vec
 }
 }  // namespace
 
+uint32 CHTTPClientWorkThread::LookUpHost( const char *pchHost ) const
+{
+	if ( const uint32 unIP = ParseDottedQuad( pchHost ) )
+		return unIP;
+	return RunLookup( [strHost = CUtlString( pchHost )] { return ResolveHostNameToIP( strHost ); },
+		[this] { return m_pThreadPool->BIsExiting(); } );
+}
+
 bool CHTTPClientWorkThread::BIsHostExcludedFromProxy(
 	const CHTTPClientRequest *pRequest, const CUtlVector< CUtlString > &vecExclusions )
 {
@@ -116,7 +125,7 @@ void CHTTPClientWorkThread::LoadAutoDetectedProxySettings()
 
 	if ( pchExclusions )
 		AppendExclusions( m_vecAutoDetectedProxyExcludedHosts, pchExclusions );
-	m_adrAutoDetectedProxy = ResolveProxy( pchProxy );
+	m_adrAutoDetectedProxy = ResolveProxy( *this, pchProxy );
 	m_bAutoDetectedProxySettingsLoaded = true;
 
 	LogHTTP( "Auto-detected proxy settings: auto-detect(%s), proxy(%s), exclude:\n", m_bAutoDetectProxy ? "true" : "false",
@@ -219,7 +228,7 @@ bool CHTTPClient::BShouldRequestUseProxy(
 
 	// The DNS look-up must not be under the lock, or the main loop might wait for it.
 	if ( bNewManualHost )
-		pThread->m_adrUserProxy = ResolveProxy( pThread->m_strLastUserProxyHostString );
+		pThread->m_adrUserProxy = ResolveProxy( *pThread, pThread->m_strLastUserProxyHostString );
 	if ( pThread->m_bUsingUserProxy )
 		return pThread->BGetUserProxy( pRequest, pAdrProxy );
 	if ( bRemember )

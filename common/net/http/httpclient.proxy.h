@@ -23,6 +23,9 @@ class CHTTPClientWorkThread final : public CWorkThread
 public:
 	explicit CHTTPClientWorkThread( CWorkThreadPool *pThreadPool ) : CWorkThread( pThreadPool ) {}
 
+	// Blocks during the DNS look-up. Returns 0 if the host has no address, or if the pool is shut down meanwhile.
+	uint32 LookUpHost( const char *pchHost ) const;
+
 	static bool BIsHostExcludedFromProxy( const CHTTPClientRequest *pRequest, const CUtlVector< CUtlString > &vecExclusions );
 
 	void Validate( CValidator &validator, const char *pchName ) override;

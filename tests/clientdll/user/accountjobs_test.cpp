@@ -132,6 +132,19 @@ TEST_F( AccountJobs, CreatingAnAccountLogsTheUserOffAndOnAnonymously )
 	m_ui.LogOn( "carol", "Pass" );
 }
 
+// The session must have ended before the job stops waiting for that, or its anonymous logon is refused.
+TEST_F( AccountJobs, AnAccountCanBeCreatedAlthoughTheCMHasVanished )
+{
+	LogOn( "alice" );
+	Service( "forget" );
+	Service( "hang" );
+	CSpewCapture spew;
+	User().CreateAccount( "carol", "pass", "carol@example.org", 0, "Who?", "Me" );
+	AdvanceUntil( [&] { return Service( "count 5462" ) == "1"; }, 40 );
+	EXPECT_EQ( m_ui.WaitFor< CreateAccountResult_t >().m_eResult, k_EResultOK );
+	EXPECT_EQ( Service( "@anonymous count 5462" ), "1" );
+}
+
 TEST_F( AccountJobs, AForgottenPasswordIsHandledWithoutALogon )
 {
 	for ( auto [strFlag, bExpected] : { std::pair( ""s, true ), { " u32:0", false }, { " u32:256", true } } )

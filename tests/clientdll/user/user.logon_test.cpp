@@ -69,6 +69,14 @@ TEST_F( UserLogon, BeginsWithAProvisionalIDAndEndsWithTheAccounts )
 	EXPECT_TRUE( info.m_bRememberPassword );
 }
 
+TEST_F( UserLogon, AnAnonymousLogonLeavesALiveSessionItsAccount )
+{
+	m_ui.LogOn( "alice" );
+	OnUser( []( CUser &user ) { user.LogOnAsAnonymousUser( "carol" ); } );
+	EXPECT_EQ( User().GetTavokID(), m_idAlice );
+	EXPECT_EQ( StringFrom( m_ui, &IClientUser::GetAccountName ), "alice" );
+}
+
 TEST_F( UserLogon, NeedsTheGuardCodeAndTellsWhereItWasMailed )
 {
 	Service( "account alice guard-code=K7X2P email=alice@mail.test" );

@@ -6,6 +6,7 @@
 #include "common/net/tcpconnection.h"
 #include "core0/memalloc.h"
 #include "core0/validator.h"
+#include "tests/common/net/slowdns.h"
 #include "tests/support/machine.h"
 #include "tests/support/matchers.h"
 #include "tests/support/network.h"
@@ -321,6 +322,20 @@ TEST( NetShutdown, LeavesNothingBehindAtAnyMoment )
 			cDescriptors = CountOpenDescriptors();
 		EXPECT_EQ( CountOpenDescriptors(), cDescriptors );
 	}
+}
+
+// The system's resolver cannot be interrupted. Without a network it can take half a minute.
+TEST( NetShutdown, DoesNotWaitForASlowLookup )
+{
+	CSlowDNS dns;
+	CNetFixture net;
+	netadr_t adr( 1, 1 );
+	net.StartJob( [&]( CJob & ) { CNet::YieldingHostStringToNetAdr( k_pchSlowHost, &adr ); } );
+	ASSERT_TRUE( net.BRunUntil( [&] { return dns.BBlocksALookup(); } ) );
+
+	net.ShutDownNetwork();
+	EXPECT_TRUE( dns.BBlocksALookup() );
+	EXPECT_EQ( adr, netadr_t() );
 }
 
 // One lookup at a time: helgrind cannot see the locks inside the C library's resolver.

@@ -10,8 +10,10 @@
 #include "tests/support/network.h"
 #include "tests/support/spewcapture.h"
 
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <numeric>
 
 using namespace std::chrono_literals;
@@ -40,6 +42,20 @@ std::string Joined( const std::vector< std::string > &vecPieces )
 std::string SHA256Of( std::string_view data )
 {
 	return OutputOf( "sha256sum", data ).substr( 0, 64 );
+}
+
+// The process's own end of a connection.
+int FindSocket( const netadr_t &adrLocal )
+{
+	for ( const auto &entry : std::filesystem::directory_iterator( "/proc/self/fd" ) )
+	{
+		const int hSocket = std::stoi( entry.path().filename() );
+		netadr_t adr;
+		adr.SetFromSocket( hSocket );
+		if ( adr == adrLocal )
+			return hSocket;
+	}
+	return INVALID_SOCKET;
 }
 
 class TCP : public testing::Test
@@ -269,6 +285,22 @@ TEST_F( TCP, SendIntoAResetConnectionFails )
 	EXPECT_EQ( m_owner.AwaitEvents( m_net ), "disconnected 37" );
 	EXPECT_THAT( m_spew.Take(), HasSubstr( "BInternalAsyncSend:: WSASend returned error" ) );
 	EXPECT_EQ( CTCPSendQueue::GetOutstandingBytesOfAll(), 0 );
+}
+
+TEST_F( TCP, APeerThatAcknowledgesNothingIsGivenUpAfterAMinute )
+{
+	m_server.Set( "mode=sink reading=0" );
+	Connect( m_owner );
+	const int hSocket = FindSocket( CNet::GetLocalAddress( m_owner.m_hConnection ) );
+	int cMilliSec = 0;
+	socklen_t cub = sizeof( cMilliSec );
+	ASSERT_EQ( getsockopt( hSocket, IPPROTO_TCP, TCP_USER_TIMEOUT, &cMilliSec, &cub ), 0 );
+	EXPECT_EQ( cMilliSec, 60'000 );
+
+	cMilliSec = 100;
+	ASSERT_EQ( setsockopt( hSocket, IPPROTO_TCP, TCP_USER_TIMEOUT, &cMilliSec, sizeof( cMilliSec ) ), 0 );
+	SendUntilRefused( m_owner, 8 );
+	EXPECT_EQ( m_owner.AwaitEvents( m_net ), "disconnected 3" );
 }
 
 TEST_F( TCP, SendsOfEverySizeSurviveASlowPeerBothWays )

@@ -308,13 +308,14 @@ TEST_F( ConfigStore, TheLastUserToLeaveSavesTheSettingsOfTheInstallation )
 // The other process has read the file before, as a game with an engine of its own does.
 TEST_F( ConfigStore, ProcessesThatShareAFileKeepEachOthersChanges )
 {
-	WriteWholeFile( InstallFile(), R"("InstallConfigStore" { "a" { "ours" "1" "theirs" "1" "both" "1" "gone" { "x" "1" } } })" );
+	WriteWholeFile( InstallFile(), R"("InstallConfigStore" { "a" { "ours" "1" "theirs" "1" "both" "1" "gone" { "x" "1" } }
+		"logins" { "old" "1" } })" );
 	CClient client = CClient::Local();
 	IClientConfigStore &store = StoreOf( client );
 	EXPECT_EQ( store.GetInt( k_eInstall, "a/theirs", 0 ), 1 );
 
-	WriteWholeFile(
-		InstallFile(), R"("InstallConfigStore" { "a" { "ours" "1" "theirs" "2" "both" "2" "gone" { "x" "2" } } "b" "2" })" );
+	WriteWholeFile( InstallFile(), R"("InstallConfigStore" { "a" { "ours" "1" "theirs" "2" "both" "2" "gone" { "x" "2" } } "b" "2"
+		"logins" { "new" "2" } })" );
 	store.SetInt( k_eInstall, "a/ours", 3 );
 	store.SetInt( k_eInstall, "a\\both", 3 );
 	EXPECT_TRUE( store.RemoveKey( k_eInstall, "a/gone" ) );
@@ -327,6 +328,8 @@ TEST_F( ConfigStore, ProcessesThatShareAFileKeepEachOthersChanges )
 		EXPECT_EQ( store.GetInt( k_eInstall, "a/both", 0 ), 3 ) << bReloaded;
 		EXPECT_FALSE( store.IsSet( k_eInstall, "a/gone/x" ) ) << bReloaded;
 		EXPECT_EQ( store.GetInt( k_eInstall, "b", 0 ), 2 ) << bReloaded;
+		EXPECT_EQ( store.GetInt( k_eInstall, "logins/new", 0 ), 2 ) << bReloaded;
+		EXPECT_FALSE( store.IsSet( k_eInstall, "logins/old" ) ) << bReloaded;
 		OnEngine( [] { GTavokEngine().GetConfigStore().FlushToDisk( true ); } );
 	}
 }

@@ -1,12 +1,11 @@
 #include "common/net/net_misc.h"
 #include "common/net/tls/opensslwrapper.internal.h"
+#include "tests/common/net/slowdns.h"
 #include "tests/support/httpfixture.h"
 #include "tests/support/httplog.h"
 #include "tests/support/matchers.h"
 
 #include <csignal>
-#include <dlfcn.h>
-#include <netdb.h>
 #include <openssl/ssl.h>
 #include <sys/socket.h>
 
@@ -17,31 +16,6 @@ using testing::StartsWith;
 
 namespace
 {
-constexpr char k_pchSlowHost[] = "slow.example";
-
-// While this exists, the look-up of k_pchSlowHost does not end.
-class CSlowDNS
-{
-public:
-	CSlowDNS() { s_cBlocked = 0; }
-	~CSlowDNS()
-	{
-		s_cBlocked = k_nReleased;
-		s_cBlocked.notify_all();
-	}
-
-	bool BBlocksALookup() const { return s_cBlocked == 1; }
-	static void Block()
-	{
-		if ( int nExpected = 0; s_cBlocked.compare_exchange_strong( nExpected, 1 ) )
-			s_cBlocked.wait( 1 );
-	}
-
-private:
-	static constexpr int k_nReleased = -1;
-	static inline std::atomic< int > s_cBlocked = k_nReleased;
-};
-
 class HTTPS : public testing::Test
 {
 protected:
@@ -136,17 +110,6 @@ private:
 	}
 };
 }  // namespace
-
-int getaddrinfo( const char *pchHost, const char *pchService, const addrinfo *pHints, addrinfo **ppResults )
-{
-	if ( pchHost && strcmp( pchHost, k_pchSlowHost ) == 0 )
-	{
-		CSlowDNS::Block();
-		return EAI_NONAME;
-	}
-	return reinterpret_cast< decltype( &getaddrinfo ) >( dlsym( RTLD_NEXT, "getaddrinfo" ) )(
-		pchHost, pchService, pHints, ppResults );
-}
 
 TEST_F( HTTPS, OnlyAVerifiedServerOfTheRightNameIsSentTheRequest )
 {
@@ -256,6 +219,10 @@ TEST_F( HTTPS, ASlowDNSLookupDoesNotHoldUpOtherConnections )
 	m_server.Ask( "release" );
 	EXPECT_EQ( Outcome( m_http.Await( pHandle ) ), "200 secret page" );
 	EXPECT_EQ( Outcome( pSlow ), "pending" );
+
+	// Nor does it hold up the end of the client.
+	m_http.DestroyClient();
+	EXPECT_TRUE( dns.BBlocksALookup() );
 }
 
 TEST_F( HTTPS, FailsAgainstAPeerThatSpeaksNoTLS )

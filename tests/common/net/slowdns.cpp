@@ -1,0 +1,16 @@
+#include "tests/common/net/slowdns.h"
+
+#include <cstring>
+#include <dlfcn.h>
+#include <netdb.h>
+
+int getaddrinfo( const char *pchHost, const char *pchService, const addrinfo *pHints, addrinfo **ppResults )
+{
+	if ( pchHost && strcmp( pchHost, k_pchSlowHost ) == 0 )
+	{
+		CSlowDNS::Block();
+		return EAI_NONAME;
+	}
+	return reinterpret_cast< decltype( &getaddrinfo ) >( dlsym( RTLD_NEXT, "getaddrinfo" ) )(
+		pchHost, pchService, pHints, ppResults );
+}
