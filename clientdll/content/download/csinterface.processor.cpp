@@ -13,6 +13,9 @@ namespace
 {
 constexpr int64 k_cMicroSecIdleLife = 10'000'000;
 
+// Meanwhile the other sources are asked for the manifest. If there is no other, it may only have been a hiccup.
+constexpr int64 k_cMicroSecBeforeFailedManifestIsRetried = 30'000'000;
+
 // A connection may have this divided by its average latency in flight: many requests if it is fast, one if it is slow.
 constexpr double k_flMicroSecLatencyBudget = 2'000'000;
 constexpr double k_flMaxRequestsOutstanding = 1024;
@@ -96,9 +99,10 @@ bool CCSRequestProcessorJob::BYieldingFetchManifest()
 		return false;
 
 	m_manifestTaken = key;
-	if ( const EResult *peResult = m_mapFailedManifests.FindElement( key ) )
+	const FailedManifest_t *pFailed = m_mapFailedManifests.FindElement( key );
+	if ( pFailed && pFailed->m_time.GetMicroSecsPassed() < k_cMicroSecBeforeFailedManifestIsRetried )
 	{
-		FailManifest( *peResult );
+		FailManifest( pFailed->m_eResult );
 		return false;
 	}
 
@@ -110,7 +114,7 @@ bool CCSRequestProcessorJob::BYieldingFetchManifest()
 	}
 	else
 	{
-		m_mapFailedManifests.InsertOrOverwrite( key, eResult );
+		m_mapFailedManifests.InsertOrOverwrite( key, { eResult, CSTime() } );
 		FailManifest( eResult );
 	}
 	return true;

@@ -54,8 +54,14 @@ private:
 	CJobEvent m_eventWork;
 	CSTime m_timeLastActivity;
 
-	std::optional< ManifestRequestKey_t > m_manifestTaken;          // while the job owes the manager its result
-	CUtlMap< ManifestRequestKey_t, EResult > m_mapFailedManifests;  // these are not asked of this source again
+	struct FailedManifest_t
+	{
+		EResult m_eResult = k_EResultFail;
+		CSTime m_time;
+	};
+
+	std::optional< ManifestRequestKey_t > m_manifestTaken;  // while the job owes the manager its result
+	CUtlMap< ManifestRequestKey_t, FailedManifest_t > m_mapFailedManifests;
 
 	// The sweep. Both vectors hold the manager's chunk indices, of the generation m_nChunkGeneration.
 	uint32 m_nChunkGeneration = 0;

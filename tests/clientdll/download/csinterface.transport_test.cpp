@@ -267,6 +267,19 @@ TEST_F( Manifests, OneThatNoSourceServesRightlyIsNeverDeliveredAndAskedForOnce )
 	EXPECT_EQ( CountRequests( "/depot/*/manifest/*" ), 4 );
 }
 
+TEST_F( Manifests, TheOnlySourceIsAskedAgainHalfAMinuteAfterAFailure )
+{
+	LogOn( "cdn" );
+	Service( "http /depot/*/manifest/* times=1 status=503" );
+	CDownloadClient client;
+	ASSERT_TRUE( client.BRequestManifest( k_unDepot, m_gid ) );
+	WaitForLog( "Received 503" );
+	Advance( 29 );
+	EXPECT_EQ( CountRequests( "/depot/*/manifest/*" ), 1 );
+	Advance( 2 );
+	client.WaitForManifests();
+}
+
 TEST_F( Manifests, WithoutAKeyNoneIsAccepted )
 {
 	AddSetting( "@ManifestKeyUniverseBeta", "00" );
