@@ -7,7 +7,6 @@
 #include "tools/tavokcmd/utils.h"
 
 #include <dlfcn.h>
-#include <stdlib.h>
 #include <string.h>
 #include <sys/stat.h>
 
@@ -70,12 +69,11 @@ void CApplication::CloseLibrary_t::operator()( void *hLibrary ) const
 // same time would write into the same staging folders, and bring back old records.
 void CApplication::WaitForOtherRun()
 {
-	const char *pchDir = m_CommandLine.ParmValue( "-dir" );
-	const char *pchHome = getenv( "HOME" );
-	if ( BIsCommand( "list" ) || ( !pchDir && !pchHome ) )
+	if ( BIsCommand( "list" ) )
 		return;
 
-	const std::string strFolder = pchDir ? pchDir + "/.tavokapp"s : pchHome + "/.tavok"s;
+	const char *pchDir = m_CommandLine.ParmValue( "-dir" );
+	const std::string strFolder = pchDir ? pchDir + "/.tavokapp"s : GetHomeDir() + "/.tavok";
 	mkdir( strFolder.c_str(), 0700 );
 	const std::string strLock = strFolder + "/tavokcmd.lock";
 	if ( !BLockFile( strLock, false ) )

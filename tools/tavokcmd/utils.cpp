@@ -3,7 +3,9 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <filesystem>
+#include <pwd.h>
 #include <stdio.h>
+#include <stdlib.h>
 #include <strings.h>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -25,6 +27,14 @@ std::string GetExeDir()
 	std::error_code error;
 	const std::filesystem::path exe = std::filesystem::read_symlink( "/proc/self/exe", error );
 	return exe.has_parent_path() ? exe.parent_path() : ".";
+}
+
+std::string GetHomeDir()
+{
+	if ( const char *pchHome = getenv( "HOME" ); pchHome && *pchHome )
+		return pchHome;
+	const passwd *pAccount = getpwuid( getuid() );
+	return pAccount ? pAccount->pw_dir : "";
 }
 
 bool BLockFile( const std::string &strPath, bool bWait )

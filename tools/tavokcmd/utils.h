@@ -14,6 +14,10 @@ bool IsDir( const char *pchPath );
 // Returns the folder of the running program, or "." if the system does not tell.
 std::string GetExeDir();
 
+// Returns HOME or, without it, the home folder of the account; a service manager may leave the variable out. Empty if
+// there is neither. The library chooses its folders in the same way.
+std::string GetHomeDir();
+
 // Locks a file, which is created if need be, until this process ends in whatever way. Without bWait it returns false if
 // another process has the lock. Where no such file can be, it returns true: the work on that folder will tell what is wrong.
 bool BLockFile( const std::string &strPath, bool bWait );

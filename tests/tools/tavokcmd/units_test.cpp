@@ -117,6 +117,17 @@ TEST( Texts, SizesHaveBinaryUnits )
 	}
 }
 
+TEST( HomeDir, IsThatOfTheAccountWithoutTheVariable )
+{
+	setenv( "HOME", "/elsewhere", 1 );
+	EXPECT_EQ( GetHomeDir(), "/elsewhere" );
+	for ( auto fnClear : { +[] { setenv( "HOME", "", 1 ); }, +[] { unsetenv( "HOME" ); } } )
+	{
+		fnClear();
+		EXPECT_EQ( GetHomeDir() + '\n', OutputOf( "getent passwd \"$( id -u )\" | cut -d: -f6" ) );
+	}
+}
+
 TEST( FlatStubsDeathTest, AMissingExportEndsTheProgram )
 {
 	stubs::SetLibrary( dlopen( "libc.so.6", RTLD_LAZY ) );
