@@ -63,6 +63,9 @@ bool CApplication::CheckCommandline()
 		Error( "Invalid game specified %s.\n", m_CommandLine.ParmValue( "-game", "" ) );
 	else if ( pchDir && !IsDir( pchDir ) )
 		Error( "'%s' doesn't exist or isn't a directory.\n", pchDir );
+	else if ( pchDir && BSameDir( pchDir, GetExeDir() ) )
+		// The library refuses this folder too, and would then go on with the app of the same id in its own library.
+		Error( "Please set the game install path to something other than the Tavok install folder\n" );
 	else
 		return true;
 	return false;

@@ -22,6 +22,12 @@ bool IsDir( const char *pchPath )
 	return std::filesystem::is_directory( pchPath, error );
 }
 
+bool BSameDir( const std::string &strPath, const std::string &strOther )
+{
+	std::error_code error;
+	return std::filesystem::equivalent( strPath, strOther, error );
+}
+
 std::string GetExeDir()
 {
 	std::error_code error;

@@ -8,8 +8,9 @@
 
 void mSleep( unsigned cMillisec );
 
-// Follows links.
+// These follow links.
 bool IsDir( const char *pchPath );
+bool BSameDir( const std::string &strPath, const std::string &strOther );
 
 // Returns the folder of the running program, or "." if the system does not tell.
 std::string GetExeDir();

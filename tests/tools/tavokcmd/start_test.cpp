@@ -28,6 +28,10 @@ TEST_F( Start, RefusesABadCommandLineBeforeAnyConnection )
 	};
 	for ( const auto &[pchArguments, pchError] : k_rgRows )
 		EXPECT_EQ( Tavokcmd( pchArguments ), ( Run_t{ 1, "", pchError } ) ) << pchArguments;
+
+	// Otherwise the app of the same id in the library would be changed.
+	EXPECT_EQ( Tavokcmd( "-command uninstall -game 10 -dir '" + BuiltPath( "." ) + "'" ),
+		( Run_t{ 1, "", "Please set the game install path to something other than the Tavok install folder\n" } ) );
 	EXPECT_EQ( Service( "get connections" ), "0" );
 }
 
