@@ -15,6 +15,7 @@
 #include "clientdll/apps/depotinfo.h"
 #include "core1/utlstring.h"
 
+#include <errno.h>
 #include <span>
 
 class CAppLibrary
@@ -53,6 +54,12 @@ private:
 	CUtlString m_strPath;
 	CUtlString m_strForcedFolder;
 };
+
+// The error of a file operation that has just failed, while errno still says why.
+inline EAppUpdateError DiskFullOr( EAppUpdateError eOtherwise )
+{
+	return errno == ENOSPC || errno == EDQUOT ? k_EAppUpdateErrorNotEnoughDiskSpace : eOtherwise;
+}
 
 // The absolute path without a last slash; empty if the input is NULL, empty or too long.
 CUtlString NormalizeFolder( const char *pchPath );

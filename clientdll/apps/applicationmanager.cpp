@@ -75,17 +75,17 @@ bool CApplicationManager::GetAppInstallFolder( AppId_t nAppID, CUtlString *pstrF
 	return pApp && pApp->GetInstallDir( pstrFolder );
 }
 
-bool CApplicationManager::BBeginInstall( AppId_t nAppID, int iBaseFolder, const char *pchFolderName )
+EAppUpdateError CApplicationManager::EBeginInstall( AppId_t nAppID, int iBaseFolder, const char *pchFolderName )
 {
 	if ( !m_vecBaseFolders.IsValidIndex( iBaseFolder ) )
-		return false;
+		return k_EAppUpdateErrorInvalidInstallPath;
 
 	const CAppLibrary library = m_strForcedInstallFolder.IsEmpty() ? CAppLibrary::OfBaseFolder( m_vecBaseFolders[iBaseFolder] )
 																   : CAppLibrary::OfInstallFolder( m_strForcedInstallFolder );
 	const CUtlString strFolder = library.GetInstallFolder( pchFolderName );
 	if ( strFolder.IsEmpty() || ( !library.BIsForcedFolder() && BIsInstallFolderTaken( strFolder ) ) )
-		return false;
-	return GetOrCreateApplication( nAppID ).BBeginInstall( library, strFolder );
+		return k_EAppUpdateErrorInvalidInstallPath;
+	return GetOrCreateApplication( nAppID ).EBeginInstall( library, strFolder );
 }
 
 // File functions find a folder in any letter case, so "Game" and "game" would be one folder.

@@ -35,9 +35,9 @@ public:
 	const AppMap_t &GetApplications() const { return m_mapApps; }
 	bool GetAppInstallFolder( AppId_t nAppID, CUtlString *pstrFolder ) const;
 
-	// Gives an Uninstalled app a folder. Returns false for an unknown base folder, and for a name that is no single path
-	// component, belongs to another app, or cannot be used.
-	[[nodiscard]] bool BBeginInstall( AppId_t nAppID, int iBaseFolder, const char *pchFolderName );
+	// Gives an Uninstalled app a folder. Fails for an unknown base folder, and for a name that is no single path component,
+	// belongs to another app, or cannot be used.
+	[[nodiscard]] EAppUpdateError EBeginInstall( AppId_t nAppID, int iBaseFolder, const char *pchFolderName );
 
 	// False if the app's install folder is or holds the home folder, a base folder, the client's program folder or another
 	// app's install folder. Only the files of the app's manifests may be deleted then.

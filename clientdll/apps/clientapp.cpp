@@ -96,23 +96,24 @@ void CTavokClientApp::ModifyStateFlags( uint32 unSet, uint32 unClear, EAppUpdate
 		GTavokEngine().PostCallbackToAllUsers( AppEventStateChange_t{ m_nAppID, unOld, unNew, eReason } );
 }
 
-bool CTavokClientApp::BBeginInstall( const CAppLibrary &library, const char *pchInstallFolder )
+EAppUpdateError CTavokClientApp::EBeginInstall( const CAppLibrary &library, const char *pchInstallFolder )
 {
-	AssertOrReturn( !BIsInstalled(), false );
+	AssertOrReturn( !BIsInstalled(), k_EAppUpdateErrorInvalidInstallPath );
 	m_eUniverse = GTavokEngine().GetConnectedUniverse();
 	m_library = library;
 	m_strInstallDir = pchInstallFolder;
 	if ( !BWriteFile( k_EAppStateUpdateRequired ) )
 	{
+		const EAppUpdateError eError = DiskFullOr( k_EAppUpdateErrorInvalidInstallPath );
 		m_library = {};
 		m_strInstallDir.Clear();
-		return false;
+		return eError;
 	}
 
 	m_updateProgress = {};
 	StoreInstalledFlag( true );
 	ModifyStateFlags( k_EAppStateUpdateRequired, k_EAppStateUninstalled );
-	return true;
+	return k_EAppUpdateErrorNoError;
 }
 
 void CTavokClientApp::FinishUpdate( const CDepotCollection &collection )
@@ -291,7 +292,9 @@ bool CTavokClientApp::BWriteFile( uint32 unState ) const
 		BReplaceFile( buf, strFile ) )
 		return true;
 
-	ContentLog( "Failed to write %s: %s", strFile.Get(), strerror( errno ) );
+	const int nError = errno;
+	ContentLog( "Failed to write %s: %s", strFile.Get(), strerror( nError ) );
+	errno = nError;
 	return false;
 }
 

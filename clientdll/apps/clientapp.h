@@ -40,9 +40,9 @@ public:
 	void ModifyStateFlags(
 		uint32 unSet, uint32 unClear, EAppUpdateError eReason = k_EAppUpdateErrorNoError, bool bQuiet = false );
 
-	// Gives an Uninstalled app its folders and the state Update Required. Returns false, and changes nothing, if the record
-	// cannot be written there.
-	[[nodiscard]] bool BBeginInstall( const CAppLibrary &library, const char *pchInstallFolder );
+	// Gives an Uninstalled app its folders and the state Update Required. Fails, and changes nothing, if the record cannot be
+	// written there.
+	[[nodiscard]] EAppUpdateError EBeginInstall( const CAppLibrary &library, const char *pchInstallFolder );
 
 	// After a commit: the collection is now the installed build. Writes the file.
 	void FinishUpdate( const CDepotCollection &collection );
@@ -108,7 +108,7 @@ public:
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
-	bool BWriteFile( uint32 unState ) const;
+	bool BWriteFile( uint32 unState ) const;  // after a failure, errno says why
 	void StoreInstalledFlag( bool bInstalled ) const;
 
 	const AppId_t m_nAppID;

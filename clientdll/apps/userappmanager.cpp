@@ -61,8 +61,11 @@ EAppUpdateError CUserAppManager::ScheduleInstall( const ScheduleEntry_t &entry, 
 
 	if ( !pchFolderName || !*pchFolderName )
 		pchFolderName = pAppData->GetString( k_EAppInfoSectionConfig, "installdir" );
-	if ( !FindInstalledApp( entry.m_nAppID ) && !Applications().BBeginInstall( entry.m_nAppID, iBaseFolder, pchFolderName ) )
-		return k_EAppUpdateErrorInvalidInstallPath;
+	if ( !FindInstalledApp( entry.m_nAppID ) )
+	{
+		if ( EAppUpdateError eError = Applications().EBeginInstall( entry.m_nAppID, iBaseFolder, pchFolderName ) )
+			return eError;
+	}
 
 	// A record that came with its folder has not set this yet.
 	GTavokEngine().GetConfigStore().SetBool( k_EConfigStoreInstall, GetAppConfigStoreKey( entry.m_nAppID, "Installed" ), true );

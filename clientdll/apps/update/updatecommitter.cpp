@@ -14,13 +14,6 @@
 static constexpr EAppUpdateError k_eReadFailure = k_EAppUpdateErrorDiskReadFailure;
 static constexpr EAppUpdateError k_eWriteFailure = k_EAppUpdateErrorDiskWriteFailure;
 
-// For use right after a failed move, while errno still says why. The free space would not: a file that did not fit has been
-// deleted again.
-static EAppUpdateError DiskFullOr( EAppUpdateError eOtherwise )
-{
-	return errno == ENOSPC || errno == EDQUOT ? k_EAppUpdateErrorNotEnoughDiskSpace : eOtherwise;
-}
-
 // The file lists manifest names, each with a NUL after it.
 static CUtlString GetListOfAddedFiles( const char *pchTempFolder )
 {

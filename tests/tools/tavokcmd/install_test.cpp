@@ -266,6 +266,11 @@ TEST_F( Install, OutOfDiskFailsAndTheNextRunFinishes )
 	const std::string strUpdate = "-command update -game 10 -dir " + disk.Path();
 	const Tree_t first = { { "file", RandomBytes( 2 * k_cubChunk, 1 ) } };
 	Publish( 10, first );
+	disk.Fill();
+	EXPECT_EQ( Tavokcmd( strUpdate ),
+		Anonymous( 1, "Requesting appinfo update.\nInstalling 10:App 10 ...\n",
+			"Installation failed: Not enough disk space\n" + WhereTheLogsAre() ) );
+	fs::remove( disk.Path( "filler" ) );
 	EXPECT_EQ( Tavokcmd( strUpdate ), k_installed );
 
 	Publish( 10, { { "file", RandomBytes( 20 * k_cubChunk, 2 ) } } );
