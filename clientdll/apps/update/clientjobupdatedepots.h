@@ -14,8 +14,9 @@
 //
 // The process may be killed, or the job deleted, at any moment. These rules keep a wrong tree from counting as up to date:
 //
-//  - Until the commit, the install folder only loses damaged files. Validating is in the app's record before the first
-//    one goes, and a record that is loaded with that bit gets Files Missing.
+//  - Until the commit, the install folder only loses damaged files: those that differ from the installed build or, if its
+//    manifests are lost, from the target build. Validating is in the app's record before the first one goes, and a record
+//    that is loaded with that bit gets Files Missing.
 //  - Update Started in the record says that the staging folder and the patch state files agree. A job resumes only then;
 //    otherwise it deletes them first.
 //  - Committing is in the record before the first file moves, and the new build's manifests only after the last.
@@ -101,6 +102,7 @@ private:
 	void DecideOnPreloading();
 	void YieldingWaitForManifests();
 	bool BTellManifestProblem() const;
+	bool BOnlyInstalledBuildIsGone() const;
 
 	// clientjobupdatedepots.files.cpp
 	void YieldingValidateFiles();

@@ -84,9 +84,14 @@ void CAppUpdateDepotsJob::YieldingBuildTargetDepots()
 	if ( BIsCancelled() )
 		return;
 
+	// Without the installed build's manifests, its files are compared with the target build, as in a first install. Files
+	// that only the old build has are then left behind.
+	const bool bInstalledBuildIsKnown = m_vecMissingManifests.IsEmpty();
+	m_bFullValidation |= !bInstalledBuildIsKnown;
+
 	CUtlString strError;
 	if ( !m_context.m_TargetDepots.BInit( m_pUser, m_vecTargetDepots, !BIsPreloading(), &strError ) ||
-		!m_context.m_ActiveDepots.BInit( m_pUser, vecMountedDepots, !BIsPreloading(), &strError ) )
+		( bInstalledBuildIsKnown && !m_context.m_ActiveDepots.BInit( m_pUser, vecMountedDepots, !BIsPreloading(), &strError ) ) )
 		Cancel( k_EAppUpdateErrorUnspecified, strError );
 }
 
@@ -166,15 +171,27 @@ bool CAppUpdateDepotsJob::BTellManifestProblem() const
 {
 	for ( GID_t gidManifest : m_vecMissingManifests )
 	{
-		const char *pchProblem = m_pUser->GetDownloadManager().GetManifestProblem( gidManifest );
-		if ( !*pchProblem )
+		const ManifestProblem_t *pProblem = m_pUser->GetDownloadManager().GetManifestProblem( gidManifest );
+		if ( !pProblem )
 			continue;
 
+		const char *pchProblem = pProblem->m_strText;
 		ContentLog( "App %u is waiting for manifest %llu (%s)", m_app.GetAppID(), gidManifest, pchProblem );
 		Warning( "App %u is waiting for manifest %llu (%s)\n", m_app.GetAppID(), gidManifest, pchProblem );
 		return true;
 	}
 	return false;
+}
+
+// The depot cache lies beside the program, and may have been lost with it. If the service has dropped the old build since,
+// no later update could succeed either.
+bool CAppUpdateDepotsJob::BOnlyInstalledBuildIsGone() const
+{
+	return std::ranges::all_of( m_vecMissingManifests, [this]( GID_t gidManifest ) {
+		const ManifestProblem_t *pProblem = m_pUser->GetDownloadManager().GetManifestProblem( gidManifest );
+		return pProblem && pProblem->m_eResult == k_EResultFileNotFound &&
+			std::ranges::count( m_vecTargetDepots, gidManifest, &DepotInfo_s::m_gidManifest ) == 0;
+	} );
 }
 
 void CAppUpdateDepotsJob::YieldingWaitForManifests()
@@ -188,8 +205,12 @@ void CAppUpdateDepotsJob::YieldingWaitForManifests()
 		if ( !bProblemTold && stStart.GetMicroSecsPassed() > k_cMicroSecUntilManifestProblemIsTold )
 			bProblemTold = BTellManifestProblem();
 		if ( stStart.GetMicroSecsPassed() > cMicroSecLimit )
+		{
+			if ( BOnlyInstalledBuildIsGone() )
+				return ContentLog( "The manifests of the installed build of app %u are lost", m_app.GetAppID() );
 			return Cancel(
 				UpdateFailure( k_EAppUpdateErrorConnectionTimeout, "missing manifest %llu", m_vecMissingManifests[0] ) );
+		}
 		m_eventManifestReceived.YieldingWait( k_cMicroSecPoll );
 	}
 }

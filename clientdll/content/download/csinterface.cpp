@@ -170,20 +170,20 @@ bool CDepotDownloadMgr::BRequestManifest( DepotId_t unDepotID, GID_t manifestGID
 	return true;
 }
 
-const char *CDepotDownloadMgr::GetManifestProblem( GID_t manifestGID ) const
+const ManifestProblem_t *CDepotDownloadMgr::GetManifestProblem( GID_t manifestGID ) const
 {
 	for ( const auto &[key, request] : m_mapRequestedManifests )
 	{
-		if ( key.m_gidManifest == manifestGID )
-			return request.m_strProblem;
+		if ( key.m_gidManifest == manifestGID && request.m_problem.m_eResult != k_EResultOK )
+			return &request.m_problem;
 	}
-	return "";
+	return NULL;
 }
 
-void CDepotDownloadMgr::SetManifestProblem( const ManifestRequestKey_t &key, const char *pchProblem )
+void CDepotDownloadMgr::SetManifestProblem( const ManifestRequestKey_t &key, ManifestProblem_t problem )
 {
 	if ( DownloadRequestCallbacks_t *pRequest = m_mapRequestedManifests.FindElement( key ) )
-		pRequest->m_strProblem = pchProblem;
+		pRequest->m_problem = std::move( problem );
 }
 
 void CDepotDownloadMgr::AdvanceChunkGeneration()
@@ -332,7 +332,7 @@ void CDepotDownloadMgr::WithdrawChunkRequests( IDepotDownloadCallbackHandler *pH
 void CDepotDownloadMgr::DownloadRequestCallbacks_t::Validate( CValidator &validator, const char * )
 {
 	ValidateObj( m_vecCallbackHandlers );
-	ValidateObj( m_strProblem );
+	ValidateObj( m_problem.m_strText );
 }
 
 void CDepotDownloadMgr::Validate( CValidator &validator, const char *pchName )

@@ -139,6 +139,13 @@ struct DownloadSource_t final : CRefCount
 	CUtlVector< JobID_t > m_vecConnections;
 };
 
+// Why a requested manifest is still missing: what the latest failure was.
+struct ManifestProblem_t
+{
+	EResult m_eResult = k_EResultOK;  // k_EResultFileNotFound if the source does not have the manifest
+	CUtlString m_strText = {};        // "<host>: <reason>"
+};
+
 class CDepotDownloadMgr final : public IDepotDownloadCallbackHandler
 {
 public:
@@ -151,8 +158,8 @@ public:
 		DepotId_t unDepotID, const CUtlVector< ChunkRequest_t > &vecChunks, IDepotDownloadCallbackHandler *pHandler );
 	[[nodiscard]] bool BRequestManifest( DepotId_t unDepotID, GID_t manifestGID, IDepotDownloadCallbackHandler *pHandler );
 
-	// Why a requested manifest is still missing, as "<host>: <reason>": what the latest failure was. Empty before the first.
-	const char *GetManifestProblem( GID_t manifestGID ) const;
+	// NULL if nothing has failed yet.
+	const ManifestProblem_t *GetManifestProblem( GID_t manifestGID ) const;
 
 	// Withdraws all requests of the handler. It is not called again. Never waits, and accepts an unknown handler.
 	void RemoveCallbackHandler( IDepotDownloadCallbackHandler *pHandler );
@@ -194,7 +201,7 @@ public:
 	bool GetNextManifestForDownload( ManifestRequestKey_t *pKey );
 
 	// For a transport that has failed to get a manifest.
-	void SetManifestProblem( const ManifestRequestKey_t &key, const char *pchProblem );
+	void SetManifestProblem( const ManifestRequestKey_t &key, ManifestProblem_t problem );
 
 	// Jobs name chunks by index. An index is valid for as long as the generation stays the same; it is never 0.
 	uint32 GetChunkGeneration() const { return m_nChunkGeneration; }
@@ -238,7 +245,7 @@ private:
 
 		int m_idxDownload = -1;  // into m_listManifestsToDownload; invalid while a job has taken the request
 		Handlers_t m_vecCallbackHandlers;
-		CUtlString m_strProblem = {};
+		ManifestProblem_t m_problem = {};
 	};
 
 	struct ChunkKeyHash_t

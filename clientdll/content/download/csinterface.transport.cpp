@@ -259,7 +259,8 @@ void CDepotHTTPDownloadInterface::CloseConnection()
 EResult CDepotHTTPDownloadInterface::YldDownloadManifest( DepotId_t unDepotID, GID_t ManifestGID )
 {
 	const auto Fail = [&]( EResult eResult, const char *pchReason ) {
-		m_manager.SetManifestProblem( { unDepotID, ManifestGID }, CUtlStringBuilder( "%s: %s", m_sHostName.Get(), pchReason ) );
+		m_manager.SetManifestProblem(
+			{ unDepotID, ManifestGID }, { eResult, CUtlStringBuilder( "%s: %s", m_sHostName.Get(), pchReason ).Get() } );
 		return eResult;
 	};
 

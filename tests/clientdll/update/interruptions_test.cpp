@@ -154,6 +154,24 @@ TEST_F( UpdateFailure, MissingManifestLeavesNoInstallAndNoReport )
 	EXPECT_EQ( Service( "count 1625" ), "0" );
 }
 
+// The depot cache is gone, as with a container that was made anew, and the service has dropped the old build.
+TEST_F( UpdateFailure, LostManifestOfTheInstalledBuildIsNoObstacle )
+{
+	CAppClient client;
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	fs::remove_all( BasePath( "depotcache" ) );
+	Service( "http /depot/*/manifest/" + m_strOldManifest + "/* status=404" );
+	Tree_t tree = { { "a", Chunks( { 4 } ) }, { "c", Chunks( { 2 } ) } };
+	Publish( tree );
+	TakeFetchedChunks();
+
+	client.BeginUpdate();
+	AdvanceUntil( [&] { return client.State() == k_EAppStateFullyInstalled; }, 300, 10 );
+	EXPECT_EQ( TakeFetchedChunks(), DigestsOf( { 4 } ) );
+	tree["gone"] = Chunks( { 3 } );  // nothing tells that the app has brought this file
+	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
+}
+
 // The small disks must exist before the world has threads.
 struct SmallDisks_t
 {
