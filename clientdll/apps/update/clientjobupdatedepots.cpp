@@ -373,13 +373,13 @@ void CAppUpdateDepotsJob::Cancel( EAppUpdateError eError, const char *pchDetails
 	if ( !BIsCancelled() || eError == k_EAppUpdateErrorCanceled )
 	{
 		m_strUpdateError = pchDetails;
-		ContentLog( "Update job for app %u canceled: %s (%s)", m_app.GetAppID(), m_strUpdateError.Get(),
-			PchNameFromEAppUpdateError( eError ) );
-
 		uint64 cubFree;
 		const bool bDiskFull = eError == k_EAppUpdateErrorDiskWriteFailure &&
 			BGetFreeSpaceForFolder( m_context.m_strInstallFolder, &cubFree ) && cubFree < k_cubDiskNearlyFull;
 		m_eUpdateError = bDiskFull ? k_EAppUpdateErrorNotEnoughDiskSpace : eError;
+
+		ContentLog( "Update job for app %u canceled: %s (%s)", m_app.GetAppID(), m_strUpdateError.Get(),
+			PchNameFromEAppUpdateError( eError ) );
 		m_app.ModifyStateFlags( k_EAppStateUpdateStopping, 0 );
 	}
 
