@@ -84,6 +84,14 @@ TEST_F( HostileContent, AServerThatLacksTheManifestIsNamed )
 	ExpectManifestRefusal( "HTTP status 404" );
 }
 
+TEST_F( HostileContent, AWarningStandsOnALineOfItsOwn )
+{
+	Publish( 10, k_tree );
+	Service( "http /depot/11/manifest/* status=404" );
+	const std::string strCommand = BuiltPath( "tavokcmd" ) + " -command update -game 10 -dir outside/a/b/game 2>&1";
+	EXPECT_THAT( RunCommand( strCommand ).m_strOutput, testing::HasSubstr( " iB)\nApp 10 is waiting for manifest " ) );
+}
+
 TEST_F( HostileContent, AGoodManifestOfAnotherDepotOrBuildIsRefused )
 {
 	const std::string rgstrOthers[] = { Publish( 20, k_tree, "encrypt-names=0" ), Publish( 10, k_tree ) };
