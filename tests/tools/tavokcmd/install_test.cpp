@@ -62,6 +62,7 @@ TEST_F( Install, FetchesEachChunkOnceAndReportsOnce )
 	Service( "forget" );
 	EXPECT_EQ( Update(), k_upToDate );
 	EXPECT_EQ( Service( "http-count *" ), "0" );
+	EXPECT_THAT( ReadTree( BasePath( "userdata" ) ), IsEmpty() );  // each anonymous run has another account
 }
 
 TEST_F( Install, WithoutAFolderUsesTheLibraryAndLeavesOtherAppsAlone )
