@@ -16,11 +16,19 @@ CUser *AsClientUser( CBaseUser *pOwner )
 {
 	return pOwner ? pOwner->GetCUser() : NULL;
 }
+
+// An account whose id was not known may have become any, and an anonymous account gets another id at each logon.
+bool BIsAnotherPerson( CTavokID tavokIDBefore, CTavokID tavokIDNow )
+{
+	return tavokIDBefore.BIndividualAccount() && tavokIDBefore.GetAccountID() != 0 &&
+		tavokIDNow.GetAccountID() != tavokIDBefore.GetAccountID();
+}
 }  // namespace
 
 bool BYieldingWaitForUserLoggedOn( CBaseUser *pUser, EConnectionPriority ePriority, uint32 cSecTimeout )
 {
 	CCMInterface &session = pUser->GetCMInterface();
+	const CTavokID tavokIDAsking = session.GetTavokID();
 	CSTime stStart;
 	auto YieldingWaitUntil = [&]( auto BDone ) {
 		while ( !BDone() && GJobCur().BYieldingSleepUnlessExpired( k_cMicroSecLogonPoll, stStart, cSecTimeout * 1'000'000ll ) )
@@ -34,7 +42,7 @@ bool BYieldingWaitForUserLoggedOn( CBaseUser *pUser, EConnectionPriority ePriori
 		YieldingWaitUntil( [&] { return session.BLoggedOn(); } );
 	}
 	YieldingWaitUntil( [&] { return !session.GetTavokID().BIndividualAccount() || session.BHasAvailableServices(); } );
-	return session.BLoggedOn();
+	return session.BLoggedOn() && !BIsAnotherPerson( tavokIDAsking, session.GetTavokID() );
 }
 
 EResult YieldingWaitForUIResult( CBaseUser *pUser )

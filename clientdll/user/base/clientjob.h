@@ -35,9 +35,9 @@
 class CBaseUser;
 class CUser;
 
-// For any job. Returns whether the user is logged on when the wait ends. While the session is down, it holds the
-// priority and hurries a scheduled reconnect; it starts no logon. For a person's account it also waits until the service
-// has said which servers are available.
+// For any job. Returns whether the user is logged on when the wait ends, and still as the same person: a request that was made
+// for one account must not go out under the next. While the session is down, it holds the priority and hurries a scheduled
+// reconnect; it starts no logon. For a person's account it also waits until the service has said which servers are available.
 [[nodiscard]] bool BYieldingWaitForUserLoggedOn( CBaseUser *pUser, EConnectionPriority ePriority, uint32 cSecTimeout );
 
 // For any job that has asked the user interface a question under its job id. Returns k_EResultTimeout after 300 frames.

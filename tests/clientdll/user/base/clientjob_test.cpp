@@ -143,6 +143,18 @@ TEST_F( ClientJob, ARequestWaitsForTheLogonAndTheAvailableServers )
 	EXPECT_EQ( m_ui.WaitFor< Number_t >().m_nValue, 7 );
 }
 
+TEST_F( ClientJob, ARequestOfOneAccountDoesNotGoOutUnderAnother )
+{
+	Service( "on 5549 reply 5550 1=7" );
+	LogOn( "alice" );
+	m_ui.LogOff();
+	Ask< CMsgNumber >( k_protobufRequest );
+	WaitForFrame();
+	m_ui.LogOn( "bob" );
+	EXPECT_EQ( m_ui.WaitFor< Number_t >().m_nValue, k_nNoReply );
+	EXPECT_EQ( Service( "count 5549" ), "0" );
+}
+
 TEST_F( ClientJob, TheWaitsForLogonAndReplyEachHaveTheirLimit )
 {
 	Ask< CMsgNumber >( k_protobufRequest );
