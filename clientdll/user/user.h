@@ -29,6 +29,7 @@
 #include "clientdll/user/masterserverqueries.h"
 #include "clientdll/user/runninggames.h"
 #include "clientdll/user/servicetransport.h"
+#include "common/jobs/joblock.h"
 #include "interfaces/iclientbilling.h"
 #include "interfaces/iclientmatchmaking.h"
 #include "interfaces/iclientuser.h"
@@ -104,8 +105,10 @@ public:
 	bool BIsBehindNAT() override;
 	uint32 GetAccountID() { return GetTavokID().GetAccountID(); }
 
-	// For requests that are made before anybody is logged on, such as creating an account. Drops the held messages.
+	// For requests that are made before anybody is logged on, such as creating an account. Drops the held messages. Like LogOn,
+	// it changes nothing while there is a session. The job that calls it holds the lock until it has logged off again.
 	void LogOnAsAnonymousUser( const char *pchAccountName );
+	CLock &GetAnonymousLogOnLock() { return m_lockAnonymousLogOn; }
 
 	// The session calls these just before and just after it posts TavokServersConnected_t.
 	void OnLogonAccepted();
@@ -515,6 +518,7 @@ private:
 	bool m_bCachedCredentialLogon = false;  // the account name was given without a password
 	bool m_bGuardCodeTried = false;         // by a logon, since it was set
 	bool m_bAuthListSent = false;           // on this connection
+	CLock m_lockAnonymousLogOn;
 
 	CLicenseList m_licenses;
 	bool m_bLicensesReceived = false;  // since the last LogOn

@@ -120,8 +120,7 @@ private:
 
 	bool BYieldingRunAPIJob() override
 	{
-		bool bAnonymous =
-			m_request.m_eAnonymous == k_EAnonymousAlways || ( m_request.m_eAnonymous == k_EAnonymousIfLoggedOff && BLoggedOff() );
+		const bool bAnonymous = BYieldingTakeAnonymousTurn();
 		if ( bAnonymous )
 			YieldingLogOnAnonymously();
 
@@ -148,10 +147,29 @@ private:
 		AssertAs( BLoggedOff(), "m_pUser->GetCMInterface().GetLogonState() == k_ELogonStateNotLoggedOn" );
 	}
 
+	// Whether the session will stay logged off, instead of only waiting for its next attempt.
+	bool BIdle() const
+	{
+		return BLoggedOff() && !this->m_pUser->GetCMInterface().BLogOnUnderWay() && !this->m_pUser->BTryingToLogin();
+	}
+
+	// Returns whether the job is to log on anonymously. It then holds a lock until it ends, because its final logoff would
+	// also end the session of another such job.
+	bool BYieldingTakeAnonymousTurn()
+	{
+		CLock &lock = this->m_pUser->GetAnonymousLogOnLock();
+		if ( m_request.m_eAnonymous == k_EAnonymousNever || !this->BYieldingAcquireLock( &lock ) )
+			return false;
+		if ( m_request.m_eAnonymous == k_EAnonymousAlways || BIdle() )
+			return true;
+		this->ReleaseLock( &lock );
+		return false;
+	}
+
 	void YieldingLogOnAnonymously()
 	{
 		AssertLoggedOff();
-		if ( !BLoggedOff() )
+		if ( !BIdle() )
 			YieldingLogOff( k_cSecLogOffTimeout );
 		this->m_pUser->LogOnAsAnonymousUser( m_strAccountName );
 	}

@@ -184,3 +184,25 @@ TEST_F( AccountJobs, ALookUpLogsOnOnlyIfNobodyIs )
 	EXPECT_THAT( m_ui.WaitFor< AccountSearchResult_t >(), testing::FieldsAre( k_EResultTimeout, 0u, 3u ) );
 	EXPECT_EQ( Story( 5549 ), "on ask off on ask ask " );
 }
+
+TEST_F( AccountJobs, LookUpsAtOnceDoNotEndEachOthersSession )
+{
+	Service( "on 5549 reply 5550 2=1 4=2" );
+	User().FindAccountsByEmailAddress( "a@example.org" );
+	User().GetNumAccountsWithEmailAddress( "a@example.org" );
+	EXPECT_EQ( m_ui.WaitFor< AccountSearchResult_t >().m_eResult, k_EResultOK );
+	EXPECT_EQ( m_ui.WaitFor< AccountSearchResult_t >().m_eResult, k_EResultOK );
+	EXPECT_EQ( Story( 5549 ), "on ask off on ask off " );
+}
+
+TEST_F( AccountJobs, ALookUpWhileTheSessionReconnectsLeavesItToItsAccount )
+{
+	LogOn( "alice" );
+	Service( "on 5549 reply 5550 2=1" );
+	Service( "drop" );
+	m_ui.WaitFor< TavokServersDisconnected_t >();
+	User().IsAccountNameInUse( "carol" );
+	EXPECT_EQ( m_ui.WaitFor< AccountNameInUseResult_t >().m_eResult, k_EResultOK );
+	EXPECT_TRUE( User().BLoggedOn() );
+	EXPECT_EQ( User().GetTavokID(), m_idAlice );
+}
