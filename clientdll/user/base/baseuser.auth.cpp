@@ -196,8 +196,10 @@ void CBaseUser::EndAuthSession( CTavokID tavokID, CGameID gameID )
 
 void CBaseUser::EndAuthSessionsForPipe( CGameID gameID, HTavokPipe hPipe )
 {
-	RemoveAuthInstancesIf(
-		[=]( const CClientAuthInstance &instance ) { return instance.m_GameID == gameID && instance.m_hPipe == hPipe; } );
+	// A game may have had other pipes before this one.
+	RemoveAuthInstancesIf( [=, this]( const CClientAuthInstance &instance ) {
+		return instance.m_GameID == gameID && ( instance.m_hPipe == hPipe || !BHasServerPipe( instance.m_hPipe ) );
+	} );
 }
 
 void CBaseUser::DropIssuedAuthTickets()

@@ -229,6 +229,27 @@ TEST_F( UserAuth, TheTicketsOfAGameOrAModEndWithItsProcess )
 	}
 }
 
+TEST_F( UserAuth, TheTicketsOfAnEarlierPipeEndWithTheGameToo )
+{
+	LogOn( "alice" );
+	CHostProcess game( [] {
+		for ( bool bLast : { false, true } )
+		{
+			CClient client = CClient::Attach();
+			client.Utils().SetAppIDForCurrentPipe( 481, true );
+			char rgchTicket[100];
+			uint32 cubTicket = 0;
+			client.User().GetAuthSessionTicket( rgchTicket, sizeof( rgchTicket ), &cubTicket );
+			if ( bLast )
+				HearParent();
+		}
+	} );
+	WaitForMessages( 5432 );
+	WaitForService( "field 5432 -1 4#", "2" );
+	game.Kill();
+	WaitForService( "field 5432 -1 4#", "0" );
+}
+
 TEST_F( UserAuth, ATicketIssuedWhileLoggedOffIsReportedAfterTheLogon )
 {
 	LogOn( "alice" );
