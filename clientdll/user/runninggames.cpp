@@ -85,20 +85,28 @@ void CClientGame::Validate( CValidator &validator, const char * )
 	ValidateObj( m_vecDataBlob );
 }
 
+// A mod runs on its app's program, so it counts as the app. Shortcuts have no app, and each is a game of its own.
+static bool BSameGame( CGameID gameID, CGameID gameIDOther )
+{
+	if ( gameID.GetType() == k_EGameIDTypeShortcut && gameIDOther.GetType() == k_EGameIDTypeShortcut )
+		return gameID == gameIDOther;
+	return gameID.AppID() == gameIDOther.AppID();
+}
+
 int CRunningGames::FindClientGame( CGameID gameID, uint32 unIPServer, uint16 usPortServer ) const
 {
 	bool bAnyApp = !gameID.IsValid();
-	int iLastOfApp = -1;
+	int iLastSame = -1;
 	for ( int i = 0; i < Count(); i++ )
 	{
 		const CClientGame &game = m_VecClientGame[i];
-		bool bSameApp = game.m_gameID.AppID() == gameID.AppID();
-		if ( ( bSameApp || bAnyApp ) && game.m_server.BHasAddress( unIPServer, usPortServer ) )
+		bool bSame = BSameGame( game.m_gameID, gameID );
+		if ( ( bSame || bAnyApp ) && game.m_server.BHasAddress( unIPServer, usPortServer ) )
 			return i;
-		if ( bSameApp )
-			iLastOfApp = i;
+		if ( bSame )
+			iLastSame = i;
 	}
-	return iLastOfApp;
+	return iLastSame;
 }
 
 const CClientGame *CRunningGames::FindGameOnServer() const

@@ -77,8 +77,8 @@ public:
 	const CClientGame *begin() const { return m_VecClientGame.begin(); }
 	const CClientGame *end() const { return m_VecClientGame.end(); }
 
-	// The app's first record on that server, or else its last record, or else -1. For an invalid game id, a record of
-	// any app on that server matches.
+	// The app's first record on that server, or else its last record, or else -1. A shortcut has no app: only its own records
+	// match. For an invalid game id, a record of any app on that server matches.
 	int FindClientGame( CGameID gameID, uint32 unIPServer = 0, uint16 usPortServer = 0 ) const;
 
 	// The game that the user is seen to play: the first that is on a game server, or else the first. Zero ids for none.

@@ -214,6 +214,26 @@ TEST_F( UserGames, OnlyAModOfTheLaunchedAppReplacesTheGameID )
 	EndGame( unProcessID );
 }
 
+// Programs that the service does not know have app id 0 in common, and nothing else.
+TEST_F( UserGames, TwoShortcutsAreTwoGames )
+{
+	const CGameID first( 0, k_EGameIDTypeShortcut, 0x80000001 ), second( 0, k_EGameIDTypeShortcut, 0x80000002 );
+	auto Start = [&]( CGameID gameID ) {
+		EXPECT_TRUE( BLaunch( "exec sleep 600", gameID ) );
+		GameRunningChanged_t started = m_ui.WaitFor< GameRunningChanged_t >();
+		EXPECT_EQ( CGameID( started.m_ulGameID ), gameID );
+		return started.m_unProcessID;
+	};
+	uint32 unFirst = Start( first );
+	EXPECT_FALSE( User().BIsGameRunning( second ) );
+	uint32 unSecond = Start( second );
+	EXPECT_EQ( User().GetRunningGameID( 0 ), first );
+	EXPECT_EQ( User().GetRunningGameID( 1 ), second );
+	EndGame( unFirst );
+	EXPECT_FALSE( User().BIsGameRunning( first ) );
+	EndGame( unSecond );
+}
+
 TEST_F( UserGames, AModIsReportedUnderItsOwnNameAndNeverUnderThatOfItsApp )
 {
 	Service( "app 480 common/name=Base" );
