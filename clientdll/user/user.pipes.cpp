@@ -14,6 +14,7 @@ void CUser::SetSelfAsPrimaryChatDestination()
 	HTavokPipe hPipe = GTavokEngine().GetServicedPipe();
 	if ( hPipe != hPipePrev )
 	{
+		m_vecHServerPipeChatDestination.FindAndRemove( hPipe );
 		m_vecHServerPipeChatDestination.InsertBefore( 0, hPipe );
 		NotifyPrimaryChatDestinationChanged( hPipePrev );
 	}

@@ -362,6 +362,16 @@ TEST_F( UserLogon, TheEarlierChatDestinationTakesOverWhenThePrimaryOneGoes )
 	second.Release();
 	EXPECT_TRUE( User().IsPrimaryChatDestination() );
 	EXPECT_THAT( TakeSeen( m_ui ), ElementsAre( Seen_t( true, false ), Seen_t( false, true ), Seen_t( true, false ) ) );
+
+	// One that was primary twice is not the next one after its end.
+	CClient third = m_ui.NewPipe();
+	CClient fourth = m_ui.NewPipe();
+	for ( CClient *pClient : { &third, &fourth, &third } )
+		pClient->User().SetSelfAsPrimaryChatDestination();
+	third.Release();
+	EXPECT_TRUE( fourth.User().IsPrimaryChatDestination() );
+	fourth.Release();
+	EXPECT_TRUE( User().IsPrimaryChatDestination() );
 }
 
 TEST_F( UserLogon, FavoritesMergeByAddressAndUnsavedChangesOutliveAReloadButNotTheAccount )
