@@ -231,6 +231,15 @@ void CRunningGames::RemoveGameOfProcess( uint32 unProcessID )
 	}
 }
 
+void CRunningGames::OnPipeReleased( HTavokPipe hPipe )
+{
+	for ( int i = Count() - 1; i >= 0; i = std::min( i, Count() ) - 1 )
+	{
+		if ( m_VecClientGame[i].m_unProcessID == 0 && m_VecClientGame[i].m_hPipe == hPipe )
+			RemoveClientGame( i );
+	}
+}
+
 static bool BProcessHasEnded( CClientGame &game )
 {
 	uint32 msNow = Plat_MSTime();

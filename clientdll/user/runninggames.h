@@ -99,6 +99,9 @@ public:
 	// Called every frame. Removes the games whose process has ended, and returns whether any is left.
 	bool CheckGamesAlive();
 
+	// A game that named a game server but never registered is known only by its pipe, so it is removed with that.
+	void OnPipeReleased( HTavokPipe hPipe );
+
 	// Asks every game to quit. Returns true if any game's pipe took the request.
 	bool SignalGamesToShutDown();
 

@@ -38,6 +38,7 @@ void CUser::OnServerPipeReleased( HTavokPipe hPipe )
 	if ( BHasChatDestination() && GetPrimaryChatDestination() != hPipePrev )
 		NotifyPrimaryChatDestinationChanged( hPipePrev );
 	m_pClientAudio->OnServerPipeReleased( hPipe );
+	m_runningGames.OnPipeReleased( hPipe );
 }
 
 void CUser::NotifyPrimaryChatDestinationChanged( HTavokPipe hPipePrev )

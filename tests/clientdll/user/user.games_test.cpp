@@ -301,6 +301,22 @@ TEST_F( UserGames, AGameThatRegistersItsPipeIsTrackedOnceAndCanBeToldToQuit )
 	EXPECT_TRUE( m_ui.WaitFor< GameRunningChanged_t >().m_bEnded );
 }
 
+// As happens during development, when "TavokAppId" was forgotten.
+TEST_F( UserGames, AGameWithoutAnAppIDSeemsToRunOnlyAsLongAsItDoes )
+{
+	CHostProcess game( [] {
+		CClient client = CClient::Attach();
+		char rgchBlob[200];
+		client.User().InitiateGameConnection( rgchBlob, sizeof( rgchBlob ), CTavokID(), CGameID(), 1, 27015, false );
+		TellParent( "connected" );
+		HearParent();
+	} );
+	ASSERT_EQ( game.Hear(), "connected" );
+	EXPECT_TRUE( User().BIsAnyGameRunning() );
+	game.Kill();
+	WaitUntil( [&] { return !User().BIsAnyGameRunning(); }, "the end of the game" );
+}
+
 TEST_F( UserGames, TheOutsideServiceWatchesAGameWhileItRuns )
 {
 	std::filesystem::create_symlink( BuiltPath( "standins/tavokservice.so" ), HomePath( "tavokservice.so" ) );
