@@ -205,7 +205,8 @@ void CUserFriends::ApplyIdleTime( uint32 cSecIdle )
 
 void CUserFriends::OnFriendsSignIn()
 {
-	if ( m_state.m_bSignedInToFriends )
+	// The report can be older than the user's wish to be offline. Joining the rooms again would undo that wish.
+	if ( m_state.m_bSignedInToFriends || m_state.m_ePersonaState == k_EPersonaStateOffline )
 		return;
 
 	for ( const auto &pClChatRoom : m_state.m_vecPClChatRooms )

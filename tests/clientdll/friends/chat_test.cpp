@@ -308,6 +308,17 @@ TEST_F( Chat, ARoomIsJoinedAgainIfTheLineBrokeDuringTheJoin )
 	EXPECT_EQ( m_ui.WaitFor< ChatRoomEnterResult_t >().m_eResponse, 1 );
 }
 
+TEST_F( Chat, AnOldReportDoesNotBringAUserBackOnline )
+{
+	Join( m_idRoom );
+	Friends().SetPersonaState( k_EPersonaStateOffline );
+	Settle();
+	Play( "send 766 1=1 2={ 1=id:alice 2=1 }" );
+	EXPECT_EQ( Friends().GetPersonaState(), k_EPersonaStateOffline );
+	EXPECT_EQ( Service( "persona-of alice state" ), "0" );
+	EXPECT_EQ( Service( "count 801" ), "1" );
+}
+
 TEST_F( Chat, AFriendWhoWasMetInARoomStaysOnlineAfterLeavingIt )
 {
 	Service( "mute 766" );
