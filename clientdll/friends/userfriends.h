@@ -126,8 +126,8 @@ public:
 	// Asks the service for all missing data of users and clans: in 1 ms, or else within 5 seconds.
 	void ScheduleRequestFriendsDetails( bool bNow );
 
-	// Before a complete friends list: drops all clans, sources and groups, and all users but the local one and those whom
-	// RequestUserInformation awaits.
+	// Before a complete friends list: drops all clans and groups, all sources but the rooms that the user is in, and all users
+	// but the local one and those whom RequestUserInformation awaits.
 	void ClearFriendsList();
 	void OnFriendsListApplied();
 

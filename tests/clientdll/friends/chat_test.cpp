@@ -308,6 +308,16 @@ TEST_F( Chat, ARoomIsJoinedAgainIfTheLineBrokeDuringTheJoin )
 	EXPECT_EQ( m_ui.WaitFor< ChatRoomEnterResult_t >().m_eResponse, 1 );
 }
 
+TEST_F( Chat, ARoomKeepsItsMembersWhenTheFriendsListArrivesLate )
+{
+	Service( "room-enter " + m_strRoom + " bob" );
+	Join( m_idRoom );
+	Play( "send 767" );
+	EXPECT_EQ( Friends().GetFriendCountFromSource( m_idRoom ), 2 );
+	Play( "room-leave " + m_strRoom + " bob" );
+	EXPECT_EQ( Friends().GetFriendCountFromSource( m_idRoom ), 1 );
+}
+
 TEST_F( Chat, AnOldReportDoesNotBringAUserBackOnline )
 {
 	Join( m_idRoom );
