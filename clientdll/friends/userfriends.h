@@ -255,7 +255,7 @@ public:
 
 	// Chat rooms (userfriends.chatrooms.cpp). Joining, inviting and sending are limited.
 
-	bool JoinChatRoom( CTavokID tavokIDChat ) override;
+	bool JoinChatRoom( CTavokID tavokIDChat ) override { return BJoinChatRoom( tavokIDChat, true ); }
 	void LeaveChatRoom( CTavokID tavokIDChat ) override;
 	void CreateChatRoom( int32 eType, uint64 ulGameID, const char *pchName, int32 eLobbyType, CTavokID tavokIDClan,
 		CTavokID tavokIDFriend, CTavokID tavokIDInvited, uint32 unPermissions1, uint32 unPermissions2,
@@ -280,6 +280,9 @@ public:
 	const char *GetChatRoomName( CTavokID tavokIDChat ) override;
 	bool BGetChatRoomMemberDetails(
 		CTavokID tavokIDChat, CTavokID tavokIDMember, uint32 *punDetails, uint32 *punDetails2 ) override;
+
+	// Like JoinChatRoom, but for a room that has a record, the caller says whether the user interface is to show it.
+	bool BJoinChatRoom( CTavokID tavokIDChat, bool bOpenWindow );
 
 	// These only carry data between the windows of the user interface. A dialog belongs to a room or to a user.
 	bool SerializeChatRoomDlg( CTavokID tavokID, const void *pvData, int32 cubData ) override;

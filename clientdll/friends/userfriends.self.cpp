@@ -213,9 +213,7 @@ void CUserFriends::OnFriendsSignIn()
 	{
 		if ( pClChatRoom->m_eState != ClChatRoom_t::k_EStateDisconnected )
 			continue;
-		const bool bWindowOpen = pClChatRoom->m_bWindowOpen;
-		const bool bSent = JoinChatRoom( pClChatRoom->m_TavokID );
-		pClChatRoom->m_bWindowOpen = bWindowOpen;  // nobody has asked for a window
+		const bool bSent = BJoinChatRoom( pClChatRoom->m_TavokID, false );
 		AssertAs( bSent, "JoinChatRoom( pClChatRoom->m_TavokID )" );
 		AssertAs( pClChatRoom->m_eState == ClChatRoom_t::k_EStateRejoining, "pClChatRoom->m_bReJoiningChat" );
 	}

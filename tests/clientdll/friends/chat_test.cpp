@@ -232,6 +232,20 @@ TEST_F( Chat, AReconnectOpensNoWindowForARoomThatOnlyGamesUse )
 	WaitForService( strMembers, "-" );
 }
 
+// Games join again when they hear that the connection is back, and so before the answer to the client's own join.
+TEST_F( Chat, AnOpenWindowLearnsThatItsRoomIsBackWhenAGameJoinsToo )
+{
+	CClient game = m_ui.NewPipe( k_nGame );
+	Join( m_idClanRoom );
+	Reconnect( [&] { Service( "once 801 hold; usual" ); } );
+	const TavokAPICall_t hCall = FriendsOf( game ).JoinClanChatRoom( m_idClan );
+	WaitForMessages( 801, 2 );
+	Service( "release 801" );
+	EXPECT_EQ( game.WaitForResult< InGameClanChatJoinResult_t >( hCall ).m_EChatRoomEnterResponse, 1 );
+	EXPECT_EQ( m_ui.WaitFor< ChatRoomEnterResult_t >().m_tavokIDChat, m_idClanRoom );
+	EXPECT_TRUE( FriendsOf( game ).IsClanChatWindowOpenInTavok( m_idClan ) );
+}
+
 TEST_F( Chat, AGameLearnsThatItsJoinWasRefused )
 {
 	Service( "room-act " + Text( m_idClanRoom ) + " bob 3 alice" );
