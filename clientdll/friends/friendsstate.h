@@ -82,6 +82,7 @@ struct FriendsState_t
 
 	// The user's own persona.
 	CUtlString m_sPersonaName;
+	bool m_bNameChosenOffline = false;  // the next logon tells the service
 	EPersonaState m_ePersonaState = k_EPersonaStateOnline;
 	bool m_bAutoAway = false;  // the state was set because the user is idle
 	bool m_bSignedInToFriends = false;

@@ -61,8 +61,9 @@ public:
 	void SetPersonaState( EPersonaState ePersonaState ) override;
 	bool NotifyUIOfMenuChange( bool b1, bool b2, bool b3, bool b4 ) override;
 
-	void AdoptPersonaName( const char *pchName );  // a name from the service or the settings; nothing is sent
-	void SetDefaultPersonaName();                  // unless the user has chosen a name
+	void AdoptPersonaName( const char *pchName );       // a name from the service or the settings; nothing is sent
+	void OnAccountNameReceived( const char *pchName );  // keeps a name that the user has chosen since the last session
+	void SetDefaultPersonaName();                       // unless the user has chosen a name
 	void SetFacebookInfo( uint64 ulFacebookID, const char *pchFacebookName );
 	EResult ChangeStatus( bool bForce = false, JobID_t jobIDSource = 0 );  // see CCMInterface::ChangeStatus
 

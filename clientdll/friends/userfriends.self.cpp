@@ -68,6 +68,7 @@ TavokAPICall_t CUserFriends::SetPersonaNameEx( const char *pchName, bool bNeedAP
 	const bool bFirst = BMarkPersonaNameChosen();
 	if ( !BTakePersonaName( pchName, bFirst ) )
 		return Finish( k_EResultDuplicateRequest );
+	m_state.m_bNameChosenOffline = !m_pUser->BLoggedOn();
 
 	if ( !bNeedAPICall )
 	{
@@ -83,6 +84,19 @@ TavokAPICall_t CUserFriends::SetPersonaNameEx( const char *pchName, bool bNeedAP
 void CUserFriends::AdoptPersonaName( const char *pchName )
 {
 	BTakePersonaName( pchName, BMarkPersonaNameChosen() );
+}
+
+// A logon sends the name in this client's settings. If the user has changed his name on another computer, that changes it
+// back, and only the account's message, which left earlier, still has the new one. So the service is told once more.
+void CUserFriends::OnAccountNameReceived( const char *pchName )
+{
+	if ( std::exchange( m_state.m_bNameChosenOffline, false ) )
+		return;
+
+	const bool bMayHaveSentOldName = !m_state.m_sPersonaName.IsEmpty() && m_pUser->BHasChatDestination();
+	AdoptPersonaName( pchName );
+	if ( bMayHaveSentOldName )
+		ChangeStatus();
 }
 
 void CUserFriends::SetDefaultPersonaName()

@@ -217,6 +217,21 @@ TEST_F( FriendsList, ReportsEveryOutcomeOfAChangeOfName )
 	EXPECT_EQ( std::get< 0 >( SetName( "Limited" ) ), k_EResultInsufficientPrivilege );
 }
 
+TEST_F( FriendsList, ANewNameOutlastsTheNextLogon )
+{
+	auto ExpectName = [&]( const char *pchName ) {
+		SignIn();
+		EXPECT_STREQ( Friends().GetPersonaName(), pchName );
+		EXPECT_EQ( Service( "get alice persona" ), pchName );
+		m_ui.LogOff();
+	};
+	ExpectName( "alice" );
+	Service( "persona alice name=Alicia" );  // as from another computer
+	ExpectName( "Alicia" );
+	Friends().SetPersonaName( "Ally" );
+	ExpectName( "Ally" );
+}
+
 TEST_F( FriendsList, OnlyAnAccountWithoutANameGetsOneFromItsAddress )
 {
 	Service( "amend 768 1=absent 7=0" );
