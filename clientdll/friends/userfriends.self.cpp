@@ -28,14 +28,16 @@ private:
 		PostAPIResult( SetPersonaNameResponse_t{
 			.m_bSuccess = bSuccess, .m_bLocalSuccess = bSuccess || eResult == k_EResultNotLoggedOn, .m_eResult = eResult } );
 
-		// The service may have corrected the name.
-		if ( !m_msgReply.Body().player_name().empty() )
-			m_pUser->UserFriends().AdoptPersonaName( m_msgReply.Body().player_name().c_str() );
+		// The service may have corrected the name. The user may have chosen the next one meanwhile.
+		CUserFriends &friends = m_pUser->UserFriends();
+		if ( !m_msgReply.Body().player_name().empty() && m_sSent == friends.GetPersonaName() )
+			friends.AdoptPersonaName( m_msgReply.Body().player_name().c_str() );
 		return true;
 	}
 
 	EResult YieldingSendName()
 	{
+		m_sSent = m_pUser->UserFriends().GetPersonaName();
 		const EResult eSent = m_pUser->UserFriends().ChangeStatus( m_bForce, GetJobID() );
 		if ( eSent != k_EResultOK )
 			return eSent;
@@ -48,6 +50,7 @@ private:
 
 	const std::optional< EResult > m_eResult;
 	const bool m_bForce;
+	CUtlString m_sSent;
 	CProtoBufMsg< CMsgPersonaChangeResponse > m_msgReply;
 };
 }  // namespace

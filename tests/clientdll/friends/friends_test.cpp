@@ -203,6 +203,16 @@ TEST_F( FriendsList, ReportsEveryOutcomeOfAChangeOfName )
 	EXPECT_STREQ( Friends().GetPersonaName(), "Corrected" );
 	EXPECT_STREQ( Friends().GetFriendPersonaNameHistory( m_idAlice, 2 ), "Alicia" );
 
+	// The answer to an earlier change does not undo the next one.
+	Service( "once 716 hold; reply 5584 1=1 2=Anna" );
+	Service( "forget" );
+	const TavokAPICall_t hFirst = Friends().SetPersonaNameEx( "Anna", true );
+	WaitForMessages( 716 );
+	EXPECT_EQ( SetName( "Ann" ), std::tuple( k_EResultOK, true, true ) );
+	Service( "release 716" );
+	m_ui.WaitForResult< SetPersonaNameResponse_t >( hFirst );
+	EXPECT_STREQ( Friends().GetPersonaName(), "Ann" );
+
 	m_ui.LogOff();
 	EXPECT_EQ( SetName( "Offline" ), std::tuple( k_EResultNotLoggedOn, false, true ) );
 	OnUser( []( CUser &user ) { user.UserFriends().SetUserRestrictions( k_EUserRestrictionNoChat ); } );
