@@ -579,6 +579,7 @@ private:
 	// userfriends.richpresence.cpp
 	KeyValues *FindRichPresenceKV( AppId_t nAppID, CTavokID tavokID );
 	void NoteRichPresenceUse( AppId_t nAppID );
+	bool BAnyPipeUsesRichPresence( AppId_t nAppID ) const;
 	void ScheduleRichPresenceUpload( AppId_t nAppID, int64 cMicroSecDelay );
 	void RepeatRichPresenceUpload();
 	void UploadRichPresence();

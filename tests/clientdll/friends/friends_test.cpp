@@ -825,6 +825,21 @@ TEST_F( FriendsList, RichPresenceIsUploadedAgainAfterAReconnect )
 	EXPECT_EQ( Service( "field 7501 1 2#" ), "1" );
 }
 
+TEST_F( FriendsList, TheServiceDoesNotReplaceTheKeysOfTheUsersOwnGame )
+{
+	SignIn();
+	CClient game = m_ui.NewPipe( k_nGame );
+	FriendsOf( game ).SetRichPresence( 0, "connect", "+join 7" );
+	WaitForService( "rich-presence alice 480", "connect=+join 7" );
+	game.TakeCallbackIDs();
+	Advance( 6 );
+
+	Service( "once 7502 reply 7503 header={ 3=480 } 1={ 1=id:alice }" );  // as if the session were new
+	FriendsOf( game ).RequestFriendRichPresence( 0, m_idAlice );
+	EXPECT_EQ( game.WaitFor< FriendRichPresenceUpdate_t >().m_tavokIDFriend, m_idAlice );
+	EXPECT_STREQ( FriendsOf( game ).GetFriendRichPresence( 0, m_idAlice, "connect" ), "+join 7" );
+}
+
 TEST_F( FriendsList, ALobbyTellsTheNamesOfItsMembers )
 {
 	SignIn();
