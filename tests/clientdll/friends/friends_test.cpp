@@ -128,13 +128,19 @@ TEST_F( FriendsList, CountsAndListsFollowEveryChange )
 	EXPECT_STREQ( Friends().GetFriendPersonaName( m_idCarol ), "[unknown]" );
 }
 
-TEST_F( FriendsList, ARefusedRequestDoesNotEndAFriendship )
+TEST_F( FriendsList, TheAnswerToARequestDoesNotEndAFriendship )
 {
 	Service( "friends alice bob" );
 	SignIn();
-	EXPECT_NE( Friends().AddFriendByName( "bob" ), 0 );
-	EXPECT_EQ( m_ui.WaitFor< FriendAdded_t >().m_eResult, k_EResultDuplicateName );
-	EXPECT_EQ( Friends().GetFriendRelationship( m_idBob ), k_EFriendRelationshipFriend );
+
+	// A request for somebody who has asked first makes both friends, and the friends list can tell so before the answer.
+	for ( auto [pchScript, eResult] : { std::pair( "usual", k_EResultDuplicateName ), { "reply 792 1=1 2=id:bob", k_EResultOK } } )
+	{
+		Service( std::string( "once 791 " ) + pchScript );
+		EXPECT_NE( Friends().AddFriendByName( "bob" ), 0 );
+		EXPECT_EQ( m_ui.WaitFor< FriendAdded_t >().m_eResult, eResult );
+		EXPECT_EQ( Friends().GetFriendRelationship( m_idBob ), k_EFriendRelationshipFriend );
+	}
 }
 
 TEST_F( FriendsList, ARequestIsAnnouncedWhenTheUserComesOnline )
