@@ -86,6 +86,7 @@ struct FriendsState_t
 	EPersonaState m_ePersonaState = k_EPersonaStateOnline;
 	bool m_bAutoAway = false;  // the state was set because the user is idle
 	bool m_bSignedInToFriends = false;
+	bool m_bSignOutUnconfirmed = false;  // the user's own; the service's confirmation drops what it has sent until then
 	uint32 m_unUserRestrictions = 0;
 	uint64 m_ulFacebookID = 0;
 	CUtlString m_sFacebookName;

@@ -71,15 +71,12 @@ public:
 	// other state that the user has chosen is left alone.
 	void ApplyIdleTime( uint32 cSecIdle );
 
-	// The user is signed in to friends while the service shows the user as online. Signing out shows everybody else as
-	// offline and empties the rooms. Signing in joins the rooms again, and repeats what the service forgets with a session:
-	// subscriptions and rich presence.
+	// The user is signed in to friends while the service shows the user as online. Signing in joins the rooms again, and
+	// repeats what the service forgets with a session: subscriptions and rich presence. Signing out shows everybody else as
+	// offline and empties the rooms. It also gives up joins that began before the sign-in, which the service may not answer
+	// any more; so call it whenever the connection is lost.
 	void OnFriendsSignIn();
 	void OnFriendsSignOut();
-
-	// Call it when the connection is lost. It signs out, and also gives up joins of rooms that began before the sign-in,
-	// because a room that waits for its answer is not joined again.
-	void EndFriendsSession();
 
 	// Known users (userfriends.users.cpp). The lists leave out the local user. Their flags are EFriendFlags.
 

@@ -196,7 +196,11 @@ void CUserFriends::SetPersonaStateInternal( EPersonaState ePersonaState, bool bA
 	if ( !bAuto )
 		m_pUser->SetUserConfigInt( k_EUserConfigSectionFriends, "PersonaStateDesired", ePersonaState );
 	if ( ePersonaState == k_EPersonaStateOffline )
-		EndFriendsSession();
+	{
+		const bool bWasSignedIn = m_state.m_bSignedInToFriends;
+		OnFriendsSignOut();
+		m_state.m_bSignOutUnconfirmed = bWasSignedIn;
+	}
 }
 
 void CUserFriends::CheckForAutoAway()
@@ -235,6 +239,7 @@ void CUserFriends::OnFriendsSignIn()
 		AssertAs( pClChatRoom->m_eState == ClChatRoom_t::k_EStateRejoining, "pClChatRoom->m_bReJoiningChat" );
 	}
 	m_state.m_bSignedInToFriends = true;
+	m_state.m_bSignOutUnconfirmed = false;
 	SendPersonaFeedSubscriptions();
 	RepeatRichPresenceUpload();
 	PostOutstandingRequestFriendshipCallbacks();  // those that came while the user was offline
@@ -242,19 +247,14 @@ void CUserFriends::OnFriendsSignIn()
 
 void CUserFriends::OnFriendsSignOut()
 {
-	if ( !std::exchange( m_state.m_bSignedInToFriends, false ) )
-		return;
-
-	ZPROF_SCOPE( "CUserFriends::OnFriendsSignOut", ClientDLL );
-	MarkFriendsOffline();
-	for ( const auto &pRoom : m_state.m_vecPClChatRooms )
-		RemoveAllChatMembers( pRoom.get() );
-	ResetChatRoomsJoinedState();
-}
-
-void CUserFriends::EndFriendsSession()
-{
-	OnFriendsSignOut();
+	const bool bUnconfirmed = std::exchange( m_state.m_bSignOutUnconfirmed, false );
+	if ( std::exchange( m_state.m_bSignedInToFriends, false ) || bUnconfirmed )
+	{
+		ZPROF_SCOPE( "CUserFriends::OnFriendsSignOut", ClientDLL );
+		MarkFriendsOffline();
+		for ( const auto &pRoom : m_state.m_vecPClChatRooms )
+			RemoveAllChatMembers( pRoom.get() );
+	}
 	ResetChatRoomsJoinedState();
 }
 

@@ -134,7 +134,8 @@ TEST_F( FriendsList, TheAnswerToARequestDoesNotEndAFriendship )
 	SignIn();
 
 	// A request for somebody who has asked first makes both friends, and the friends list can tell so before the answer.
-	for ( auto [pchScript, eResult] : { std::pair( "usual", k_EResultDuplicateName ), { "reply 792 1=1 2=id:bob", k_EResultOK } } )
+	for ( auto [pchScript, eResult] :
+		{ std::pair( "usual", k_EResultDuplicateName ), { "reply 792 1=1 2=id:bob", k_EResultOK } } )
 	{
 		Service( std::string( "once 791 " ) + pchScript );
 		EXPECT_NE( Friends().AddFriendByName( "bob" ), 0 );
