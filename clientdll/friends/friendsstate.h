@@ -82,11 +82,11 @@ struct FriendsState_t
 
 	// The user's own persona.
 	CUtlString m_sPersonaName;
-	bool m_bNameChosenOffline = false;  // the next logon tells the service
+	bool m_bNameChosenOffline = false;  // and so the service's own name for the user is older
 	EPersonaState m_ePersonaState = k_EPersonaStateOnline;
 	bool m_bAutoAway = false;  // the state was set because the user is idle
 	bool m_bSignedInToFriends = false;
-	bool m_bSignOutUnconfirmed = false;  // the user's own; the service's confirmation drops what it has sent until then
+	bool m_bSignOutUnconfirmed = false;  // the user went offline, but the service may not have heard of it yet
 	uint32 m_unUserRestrictions = 0;
 	uint64 m_ulFacebookID = 0;
 	CUtlString m_sFacebookName;

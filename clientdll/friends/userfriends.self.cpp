@@ -197,6 +197,7 @@ void CUserFriends::SetPersonaStateInternal( EPersonaState ePersonaState, bool bA
 		m_pUser->SetUserConfigInt( k_EUserConfigSectionFriends, "PersonaStateDesired", ePersonaState );
 	if ( ePersonaState == k_EPersonaStateOffline )
 	{
+		// The service goes on reporting until it hears of this. Its confirmation signs out once more and drops those reports.
 		const bool bWasSignedIn = m_state.m_bSignedInToFriends;
 		OnFriendsSignOut();
 		m_state.m_bSignOutUnconfirmed = bWasSignedIn;
