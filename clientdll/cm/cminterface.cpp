@@ -378,7 +378,7 @@ void CCMInterface::ConnectionDisconnected( HConnection hConnection, EResult eRes
 
 	// Signing out posts callbacks, which a listener of the callback below could not do.
 	if ( CUser *pUser = m_pBaseUser->GetCUser() )
-		pUser->UserFriends().EndFriendsSession();
+		pUser->UserFriends().OnFriendsSignOut();
 
 	if ( ended.m_eLogonState == k_ELogonStateLoggedOn || ended.m_eLogonState == k_ELogonStateLoggingOff )
 		m_pBaseUser->PostCallbackToAll( TavokServersDisconnected_t{ eSessionResult } );

@@ -82,9 +82,11 @@ struct FriendsState_t
 
 	// The user's own persona.
 	CUtlString m_sPersonaName;
+	bool m_bNameChosenOffline = false;  // and so the service's own name for the user is older
 	EPersonaState m_ePersonaState = k_EPersonaStateOnline;
 	bool m_bAutoAway = false;  // the state was set because the user is idle
 	bool m_bSignedInToFriends = false;
+	bool m_bSignOutUnconfirmed = false;  // the user went offline, but the service may not have heard of it yet
 	uint32 m_unUserRestrictions = 0;
 	uint64 m_ulFacebookID = 0;
 	CUtlString m_sFacebookName;
@@ -107,6 +109,7 @@ struct FriendsState_t
 	CUtlHashMap< CTavokID, bool > m_mapPersonaFeedSubscriptions;  // false: the service has yet to be told of the end
 	CUtlMap< GID_t, ClClanEvent_t > m_mapEvents;
 	CUtlVector< std::unique_ptr< ClChatRoom_t > > m_vecPClChatRooms;
+	CUtlVector< CTavokID > m_vecAbandonedJoins;  // rooms that the user left before the service had answered the join
 
 	CUtlMap< CTavokID, ClPersonaNameHistory_t > m_mapNameHistories;
 	CUtlMap< CTavokID, TavokAPICall_t > m_mapPersonaHistoryInFlight;

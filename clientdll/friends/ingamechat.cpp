@@ -26,7 +26,7 @@ private:
 			m_bJoined = true;
 			friends.NotifyInGameChatsOfJoin( pRoom );
 		}
-		else if ( friends.JoinChatRoom( m_tavokIDChat ) )
+		else if ( friends.BJoinChatRoom( m_tavokIDChat, false ) )
 		{
 			for ( int iFrame = 0; iFrame < k_cFramesToWait && !m_bJoined; iFrame++ )
 				BYieldingSleepOneFrame();

@@ -97,16 +97,17 @@ void CUserFriends::OnChatRoomEntered( ClChatRoom_t *pRoom )
 void CUserFriends::ReportChatRoomEnterResult( const ChatRoomEnterResult_t &result )
 {
 	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( result.m_tavokIDChat );
-	bool bOnlyForGames = pRoom && pRoom->m_cInGameUses > 0 && !pRoom->m_bWindowOpen;
+	bool bForGames = pRoom && pRoom->m_cInGameUses > 0;
 	for ( const auto &[nAppID, pInGameChat] : m_mapAppToInGameChat )
-		bOnlyForGames |= pInGameChat->BJoinPending( result.m_tavokIDChat );
+		bForGames |= pInGameChat->BJoinPending( result.m_tavokIDChat );
 
+	const bool bForWindow = !bForGames || ( pRoom && pRoom->m_bWindowOpen );
 	if ( pRoom )
 	{
 		pRoom->m_enterResult = result;
-		pRoom->m_bWindowOpen = !bOnlyForGames;
+		pRoom->m_bWindowOpen = bForWindow;
 	}
-	if ( !bOnlyForGames )
+	if ( bForWindow )
 		m_pUser->PostCallbackToUI( result );
 }
 

@@ -58,7 +58,7 @@ ClChatRoom_t *CUserFriends::GetChatRoomForCall( const char *pchMethod, CTavokID 
 	return pRoom;
 }
 
-bool CUserFriends::JoinChatRoom( CTavokID tavokIDChat )
+bool CUserFriends::BJoinChatRoom( CTavokID tavokIDChat, bool bOpenWindow )
 {
 	const char *pchRefusal = NULL;
 	if ( !m_pUser->BLoggedOn() )
@@ -77,7 +77,7 @@ bool CUserFriends::JoinChatRoom( CTavokID tavokIDChat )
 		SetPersonaState( k_EPersonaStateOnline );
 
 	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
-	if ( pRoom && !pRoom->BJoined() )
+	if ( pRoom && !pRoom->BJoined() && bOpenWindow )
 		pRoom->m_bWindowOpen = true;
 	if ( !pRoom || pRoom->m_eState == ClChatRoom_t::k_EStateDisconnected )
 	{
@@ -109,6 +109,8 @@ void CUserFriends::LeaveChatRoom( CTavokID tavokIDChat )
 		pRoom->m_bWindowOpen = false;
 	else if ( pRoom )
 	{
+		if ( pRoom->m_eState == ClChatRoom_t::k_EStateRejoining )
+			m_state.m_vecAbandonedJoins.AddToTail( tavokIDChat );
 		RemoveClChatRoom( tavokIDChat );
 
 		CClientMsg< MsgClientChatMemberInfo_t > msg;

@@ -61,8 +61,9 @@ public:
 	void SetPersonaState( EPersonaState ePersonaState ) override;
 	bool NotifyUIOfMenuChange( bool b1, bool b2, bool b3, bool b4 ) override;
 
-	void AdoptPersonaName( const char *pchName );  // a name from the service or the settings; nothing is sent
-	void SetDefaultPersonaName();                  // unless the user has chosen a name
+	void AdoptPersonaName( const char *pchName );       // a name from the service or the settings; nothing is sent
+	void OnAccountNameReceived( const char *pchName );  // keeps a name that the user has chosen since the last session
+	void SetDefaultPersonaName();                       // unless the user has chosen a name
 	void SetFacebookInfo( uint64 ulFacebookID, const char *pchFacebookName );
 	EResult ChangeStatus( bool bForce = false, JobID_t jobIDSource = 0 );  // see CCMInterface::ChangeStatus
 
@@ -70,15 +71,12 @@ public:
 	// other state that the user has chosen is left alone.
 	void ApplyIdleTime( uint32 cSecIdle );
 
-	// The user is signed in to friends while the service shows the user as online. Signing out shows everybody else as
-	// offline and empties the rooms. Signing in joins the rooms again, and repeats what the service forgets with a session:
-	// subscriptions and rich presence.
+	// The user is signed in to friends while the service shows the user as online. Signing in joins the rooms again, and
+	// repeats what the service forgets with a session: subscriptions and rich presence. Signing out shows everybody else as
+	// offline and empties the rooms. It also gives up joins that began before the sign-in, which the service may not answer
+	// any more; so call it whenever the connection is lost.
 	void OnFriendsSignIn();
 	void OnFriendsSignOut();
-
-	// Call it when the connection is lost. It signs out, and also gives up joins of rooms that began before the sign-in,
-	// because a room that waits for its answer is not joined again.
-	void EndFriendsSession();
 
 	// Known users (userfriends.users.cpp). The lists leave out the local user. Their flags are EFriendFlags.
 
@@ -126,8 +124,8 @@ public:
 	// Asks the service for all missing data of users and clans: in 1 ms, or else within 5 seconds.
 	void ScheduleRequestFriendsDetails( bool bNow );
 
-	// Before a complete friends list: drops all clans, sources and groups, and all users but the local one and those whom
-	// RequestUserInformation awaits.
+	// Before a complete friends list: drops all clans and groups, all sources but the rooms that the user is in, and all users
+	// but the local one and those whom RequestUserInformation awaits.
 	void ClearFriendsList();
 	void OnFriendsListApplied();
 
@@ -255,7 +253,7 @@ public:
 
 	// Chat rooms (userfriends.chatrooms.cpp). Joining, inviting and sending are limited.
 
-	bool JoinChatRoom( CTavokID tavokIDChat ) override;
+	bool JoinChatRoom( CTavokID tavokIDChat ) override { return BJoinChatRoom( tavokIDChat, true ); }
 	void LeaveChatRoom( CTavokID tavokIDChat ) override;
 	void CreateChatRoom( int32 eType, uint64 ulGameID, const char *pchName, int32 eLobbyType, CTavokID tavokIDClan,
 		CTavokID tavokIDFriend, CTavokID tavokIDInvited, uint32 unPermissions1, uint32 unPermissions2,
@@ -281,6 +279,9 @@ public:
 	bool BGetChatRoomMemberDetails(
 		CTavokID tavokIDChat, CTavokID tavokIDMember, uint32 *punDetails, uint32 *punDetails2 ) override;
 
+	// Like JoinChatRoom, but for a room that has a record, the caller says whether the user interface is to show it.
+	bool BJoinChatRoom( CTavokID tavokIDChat, bool bOpenWindow );
+
 	// These only carry data between the windows of the user interface. A dialog belongs to a room or to a user.
 	bool SerializeChatRoomDlg( CTavokID tavokID, const void *pvData, int32 cubData ) override;
 	int32 GetSizeOfSerializedChatRoomDlg( CTavokID tavokID ) override;
@@ -297,7 +298,12 @@ public:
 	void AddClChatMember( ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 unDetails );
 	void RemoveAllChatMembers( ClChatRoom_t *pRoom );  // they stay in the room's friend source
 	void OnChatRoomEntered( ClChatRoom_t *pRoom );     // after its members have been added
+
 	void ReportChatRoomEnterResult( const ChatRoomEnterResult_t &result );
+
+	// Call it once for each answer to a join. It returns true if the user has left the room meanwhile, so that nobody waits for
+	// the answer.
+	bool BTakeAbandonedJoin( CTavokID tavokIDChat ) { return m_state.m_vecAbandonedJoins.FindAndRemove( tavokIDChat ); }
 
 	// Limited. Returns false, storing nothing, if it is refused.
 	[[nodiscard]] bool BAddChatRoomEntry(
@@ -575,6 +581,7 @@ private:
 	// userfriends.richpresence.cpp
 	KeyValues *FindRichPresenceKV( AppId_t nAppID, CTavokID tavokID );
 	void NoteRichPresenceUse( AppId_t nAppID );
+	bool BAnyPipeUsesRichPresence( AppId_t nAppID ) const;
 	void ScheduleRichPresenceUpload( AppId_t nAppID, int64 cMicroSecDelay );
 	void RepeatRichPresenceUpload();
 	void UploadRichPresence();

@@ -32,7 +32,8 @@ int32 CUserFriends::AddFriendByName( const char *pchName )
 		if ( added.m_eResult == k_EResultOK )
 		{
 			ClFriend_t *pFriend = FindOrCreateClFriend( added.m_tavokID );
-			pFriend->SetRelationship( k_EFriendRelationshipPendingInviter );
+			if ( pFriend->m_eRelationship != k_EFriendRelationshipFriend )  // the friends list can come first
+				pFriend->SetRelationship( k_EFriendRelationshipPendingInviter );
 			SetFriendPersonaName( pFriend, sName );
 			SetFriendPersonaName( pFriend, pReply->Body().persona_name_added().c_str() );
 		}

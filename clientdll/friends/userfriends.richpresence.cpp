@@ -230,14 +230,23 @@ void CUserFriends::UploadRichPresence()
 	}
 }
 
+bool CUserFriends::BAnyPipeUsesRichPresence( AppId_t nAppID ) const
+{
+	return std::ranges::count( m_vecPipesUsingRichPresence, nAppID, &AppIdAndPipe_t::m_nAppID ) > 0;
+}
+
 // Another user wrote the tree. Of a damaged one, what could be read stays.
 void CUserFriends::OnRichPresenceReceived( AppId_t nAppID, CTavokID tavokID, std::string_view binaryTree )
 {
 	RichPresence_t &presence = m_state.m_mapFriendToRichPresence.FindOrInsert( { nAppID, tavokID.GetAccountID() } );
 	presence.m_flUpdateTime = Plat_FloatTime();
-	if ( binaryTree.empty() )
+
+	// A game that asks about every player also gets its own keys. What it has set here is newer, and after a reconnect the
+	// service has none.
+	const bool bSetHere = tavokID.GetAccountID() == m_pUser->GetAccountID() && BAnyPipeUsesRichPresence( nAppID );
+	if ( !bSetHere && binaryTree.empty() )
 		presence.m_pkv->Clear();
-	else
+	else if ( !bSetHere )
 		presence.m_pkv.reset( KeyValues::CreateFromBinary( binaryTree.data(), binaryTree.size(), k_EKeyValuesFromOutside ) );
 
 	const FriendRichPresenceUpdate_t update{ tavokID, nAppID };
@@ -256,7 +265,7 @@ void CUserFriends::ReleaseRichPresenceOfPipe( HTavokPipe hPipe )
 		if ( use.m_hPipe != hPipe )
 			continue;
 		vecUses.Remove( iUse );
-		if ( std::ranges::count( vecUses, use.m_nAppID, &AppIdAndPipe_t::m_nAppID ) > 0 )
+		if ( BAnyPipeUsesRichPresence( use.m_nAppID ) )
 			continue;
 
 		for ( int i : m_state.m_mapFriendToRichPresence.Indices() )

@@ -28,14 +28,16 @@ private:
 		PostAPIResult( SetPersonaNameResponse_t{
 			.m_bSuccess = bSuccess, .m_bLocalSuccess = bSuccess || eResult == k_EResultNotLoggedOn, .m_eResult = eResult } );
 
-		// The service may have corrected the name.
-		if ( !m_msgReply.Body().player_name().empty() )
-			m_pUser->UserFriends().AdoptPersonaName( m_msgReply.Body().player_name().c_str() );
+		// The service may have corrected the name. The user may have chosen the next one meanwhile.
+		CUserFriends &friends = m_pUser->UserFriends();
+		if ( !m_msgReply.Body().player_name().empty() && m_sSent == friends.GetPersonaName() )
+			friends.AdoptPersonaName( m_msgReply.Body().player_name().c_str() );
 		return true;
 	}
 
 	EResult YieldingSendName()
 	{
+		m_sSent = m_pUser->UserFriends().GetPersonaName();
 		const EResult eSent = m_pUser->UserFriends().ChangeStatus( m_bForce, GetJobID() );
 		if ( eSent != k_EResultOK )
 			return eSent;
@@ -48,6 +50,7 @@ private:
 
 	const std::optional< EResult > m_eResult;
 	const bool m_bForce;
+	CUtlString m_sSent;
 	CProtoBufMsg< CMsgPersonaChangeResponse > m_msgReply;
 };
 }  // namespace
@@ -68,6 +71,7 @@ TavokAPICall_t CUserFriends::SetPersonaNameEx( const char *pchName, bool bNeedAP
 	const bool bFirst = BMarkPersonaNameChosen();
 	if ( !BTakePersonaName( pchName, bFirst ) )
 		return Finish( k_EResultDuplicateRequest );
+	m_state.m_bNameChosenOffline = !m_pUser->BLoggedOn();
 
 	if ( !bNeedAPICall )
 	{
@@ -83,6 +87,19 @@ TavokAPICall_t CUserFriends::SetPersonaNameEx( const char *pchName, bool bNeedAP
 void CUserFriends::AdoptPersonaName( const char *pchName )
 {
 	BTakePersonaName( pchName, BMarkPersonaNameChosen() );
+}
+
+// A logon sends the name in this client's settings. If the user has changed his name on another computer, that changes it
+// back, and only the account's message, which left earlier, still has the new one. So the service is told once more.
+void CUserFriends::OnAccountNameReceived( const char *pchName )
+{
+	if ( std::exchange( m_state.m_bNameChosenOffline, false ) )
+		return;
+
+	const bool bMayHaveSentOldName = !m_state.m_sPersonaName.IsEmpty() && m_pUser->BHasChatDestination();
+	AdoptPersonaName( pchName );
+	if ( bMayHaveSentOldName )
+		ChangeStatus();
 }
 
 void CUserFriends::SetDefaultPersonaName()
@@ -179,7 +196,12 @@ void CUserFriends::SetPersonaStateInternal( EPersonaState ePersonaState, bool bA
 	if ( !bAuto )
 		m_pUser->SetUserConfigInt( k_EUserConfigSectionFriends, "PersonaStateDesired", ePersonaState );
 	if ( ePersonaState == k_EPersonaStateOffline )
-		EndFriendsSession();
+	{
+		// The service goes on reporting until it hears of this. Its confirmation signs out once more and drops those reports.
+		const bool bWasSignedIn = m_state.m_bSignedInToFriends;
+		OnFriendsSignOut();
+		m_state.m_bSignOutUnconfirmed = bWasSignedIn;
+	}
 }
 
 void CUserFriends::CheckForAutoAway()
@@ -205,20 +227,20 @@ void CUserFriends::ApplyIdleTime( uint32 cSecIdle )
 
 void CUserFriends::OnFriendsSignIn()
 {
-	if ( m_state.m_bSignedInToFriends )
+	// The report can be older than the user's wish to be offline. Joining the rooms again would undo that wish.
+	if ( m_state.m_bSignedInToFriends || m_state.m_ePersonaState == k_EPersonaStateOffline )
 		return;
 
 	for ( const auto &pClChatRoom : m_state.m_vecPClChatRooms )
 	{
 		if ( pClChatRoom->m_eState != ClChatRoom_t::k_EStateDisconnected )
 			continue;
-		const bool bWindowOpen = pClChatRoom->m_bWindowOpen;
-		const bool bSent = JoinChatRoom( pClChatRoom->m_TavokID );
-		pClChatRoom->m_bWindowOpen = bWindowOpen;  // nobody has asked for a window
+		const bool bSent = BJoinChatRoom( pClChatRoom->m_TavokID, false );
 		AssertAs( bSent, "JoinChatRoom( pClChatRoom->m_TavokID )" );
 		AssertAs( pClChatRoom->m_eState == ClChatRoom_t::k_EStateRejoining, "pClChatRoom->m_bReJoiningChat" );
 	}
 	m_state.m_bSignedInToFriends = true;
+	m_state.m_bSignOutUnconfirmed = false;
 	SendPersonaFeedSubscriptions();
 	RepeatRichPresenceUpload();
 	PostOutstandingRequestFriendshipCallbacks();  // those that came while the user was offline
@@ -226,19 +248,14 @@ void CUserFriends::OnFriendsSignIn()
 
 void CUserFriends::OnFriendsSignOut()
 {
-	if ( !std::exchange( m_state.m_bSignedInToFriends, false ) )
-		return;
-
-	ZPROF_SCOPE( "CUserFriends::OnFriendsSignOut", ClientDLL );
-	MarkFriendsOffline();
-	for ( const auto &pRoom : m_state.m_vecPClChatRooms )
-		RemoveAllChatMembers( pRoom.get() );
-	ResetChatRoomsJoinedState();
-}
-
-void CUserFriends::EndFriendsSession()
-{
-	OnFriendsSignOut();
+	const bool bUnconfirmed = std::exchange( m_state.m_bSignOutUnconfirmed, false );
+	if ( std::exchange( m_state.m_bSignedInToFriends, false ) || bUnconfirmed )
+	{
+		ZPROF_SCOPE( "CUserFriends::OnFriendsSignOut", ClientDLL );
+		MarkFriendsOffline();
+		for ( const auto &pRoom : m_state.m_vecPClChatRooms )
+			RemoveAllChatMembers( pRoom.get() );
+	}
 	ResetChatRoomsJoinedState();
 }
 
@@ -263,4 +280,5 @@ void CUserFriends::ResetChatRoomsJoinedState()
 {
 	for ( const auto &pRoom : m_state.m_vecPClChatRooms )
 		pRoom->m_eState = ClChatRoom_t::k_EStateDisconnected;
+	m_state.m_vecAbandonedJoins.RemoveAll();
 }

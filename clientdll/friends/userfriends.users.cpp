@@ -90,6 +90,13 @@ void CUserFriends::ClearFriendsList()
 	m_state.m_groups = {};
 	FindOrCreateClFriend( m_pUser->GetTavokID() );
 
+	// The list can arrive after the rooms have been joined, and says nothing about their members.
+	for ( const auto &pRoom : m_state.m_vecPClChatRooms )
+	{
+		for ( const auto &[tavokID, member] : pRoom->m_mapChatMembers )
+			AddFriendToSource( tavokID, pRoom->m_TavokID );
+	}
+
 	// Their callers still wait for a callback. The connection may have broken before the service was asked.
 	for ( CTavokID tavokID : vecAwaited )
 		RequestUserInformation( tavokID, false );

@@ -40,7 +40,7 @@ void OnAccountInfo( CUser &user, CProtoBufMsg< CMsgClientAccountInfo > &msg )
 {
 	const CMsgClientAccountInfo &body = msg.Body();
 	if ( body.has_persona_name() )
-		user.UserFriends().AdoptPersonaName( body.persona_name().c_str() );
+		user.UserFriends().OnAccountNameReceived( body.persona_name().c_str() );
 	else
 		user.UserFriends().SetDefaultPersonaName();
 

@@ -232,6 +232,20 @@ TEST_F( Chat, AReconnectOpensNoWindowForARoomThatOnlyGamesUse )
 	WaitForService( strMembers, "-" );
 }
 
+// Games join again when they hear that the connection is back, and so before the answer to the client's own join.
+TEST_F( Chat, AnOpenWindowLearnsThatItsRoomIsBackWhenAGameJoinsToo )
+{
+	CClient game = m_ui.NewPipe( k_nGame );
+	Join( m_idClanRoom );
+	Reconnect( [&] { Service( "once 801 hold; usual" ); } );
+	const TavokAPICall_t hCall = FriendsOf( game ).JoinClanChatRoom( m_idClan );
+	WaitForMessages( 801, 2 );
+	Service( "release 801" );
+	EXPECT_EQ( game.WaitForResult< InGameClanChatJoinResult_t >( hCall ).m_EChatRoomEnterResponse, 1 );
+	EXPECT_EQ( m_ui.WaitFor< ChatRoomEnterResult_t >().m_tavokIDChat, m_idClanRoom );
+	EXPECT_TRUE( FriendsOf( game ).IsClanChatWindowOpenInTavok( m_idClan ) );
+}
+
 TEST_F( Chat, AGameLearnsThatItsJoinWasRefused )
 {
 	Service( "room-act " + Text( m_idClanRoom ) + " bob 3 alice" );
@@ -293,6 +307,18 @@ TEST_F( Chat, RoomsAreJoinedAgainAndARefusalBlocksNothing )
 	EXPECT_EQ( Join( m_idRoom ).m_eResponse, 1 );
 }
 
+TEST_F( Chat, ARoomThatWasLeftDuringItsRejoinStaysClosed )
+{
+	Join( m_idRoom );
+	Reconnect( [&] { Service( "once 801 silence" ); } );
+	WaitForMessages( 801, 2 );
+	Friends().LeaveChatRoom( m_idRoom );
+	Play( "send 807 struct u64:" + m_strRoom + " u64:0 u32:2 u64:0 u64:0 u8:0 u32:1 u32:0 str:\"Lounge\"" );
+	EXPECT_EQ( Friends().GetChatRoomCount(), 0 );
+	EXPECT_FALSE( m_ui.BHasCallback( ChatRoomEnterResult_t::k_iCallback ) );
+	EXPECT_EQ( Join( m_idRoom ).m_eResponse, 1 );
+}
+
 TEST_F( Chat, ARoomIsJoinedAgainIfTheLineBrokeDuringTheJoin )
 {
 	Join( m_idRoom );
@@ -306,6 +332,49 @@ TEST_F( Chat, ARoomIsJoinedAgainIfTheLineBrokeDuringTheJoin )
 	WaitForMessages( 801, 2 );
 	Reconnect( [&] { Service( "unmute 766" ); } );
 	EXPECT_EQ( m_ui.WaitFor< ChatRoomEnterResult_t >().m_eResponse, 1 );
+}
+
+TEST_F( Chat, ARoomKeepsItsMembersWhenTheFriendsListArrivesLate )
+{
+	Service( "room-enter " + m_strRoom + " bob" );
+	Join( m_idRoom );
+	Play( "send 767" );
+	EXPECT_EQ( Friends().GetFriendCountFromSource( m_idRoom ), 2 );
+	Play( "room-leave " + m_strRoom + " bob" );
+	EXPECT_EQ( Friends().GetFriendCountFromSource( m_idRoom ), 1 );
+}
+
+// All that the service sends before it hears that the user is offline arrives after the client has signed out.
+TEST_F( Chat, WhatArrivesDuringASignOutIsOutdated )
+{
+	Service( "friends alice bob" );
+	Play( "persona bob state=1" );
+	OnUser( [&]( CUser &user ) {
+		user.UserFriends().JoinChatRoom( m_idRoom );
+		user.UserFriends().SetPersonaState( k_EPersonaStateOffline );
+		user.UserFriends().SetPersonaState( k_EPersonaStateOnline );
+	} );
+	Settle();
+	WaitForService( "room-members " + m_strRoom, Text( m_idAlice ) );
+
+	Service( "once 716 hold; usual" );
+	Friends().SetPersonaState( k_EPersonaStateOffline );
+	WaitForMessages( 716, 4 );
+	Play( "persona bob state=2" );
+	Service( "release 716" );
+	Settle();
+	EXPECT_EQ( Friends().GetFriendPersonaState( m_idBob ), k_EPersonaStateOffline );
+}
+
+TEST_F( Chat, AnOldReportDoesNotBringAUserBackOnline )
+{
+	Join( m_idRoom );
+	Friends().SetPersonaState( k_EPersonaStateOffline );
+	Settle();
+	Play( "send 766 1=1 2={ 1=id:alice 2=1 }" );
+	EXPECT_EQ( Friends().GetPersonaState(), k_EPersonaStateOffline );
+	EXPECT_EQ( Service( "persona-of alice state" ), "0" );
+	EXPECT_EQ( Service( "count 801" ), "1" );
 }
 
 TEST_F( Chat, AFriendWhoWasMetInARoomStaysOnlineAfterLeavingIt )

@@ -128,13 +128,20 @@ TEST_F( FriendsList, CountsAndListsFollowEveryChange )
 	EXPECT_STREQ( Friends().GetFriendPersonaName( m_idCarol ), "[unknown]" );
 }
 
-TEST_F( FriendsList, ARefusedRequestDoesNotEndAFriendship )
+TEST_F( FriendsList, TheAnswerToARequestDoesNotEndAFriendship )
 {
 	Service( "friends alice bob" );
 	SignIn();
-	EXPECT_NE( Friends().AddFriendByName( "bob" ), 0 );
-	EXPECT_EQ( m_ui.WaitFor< FriendAdded_t >().m_eResult, k_EResultDuplicateName );
-	EXPECT_EQ( Friends().GetFriendRelationship( m_idBob ), k_EFriendRelationshipFriend );
+
+	// A request for somebody who has asked first makes both friends, and the friends list can tell so before the answer.
+	for ( auto [pchScript, eResult] :
+		{ std::pair( "usual", k_EResultDuplicateName ), { "reply 792 1=1 2=id:bob", k_EResultOK } } )
+	{
+		Service( std::string( "once 791 " ) + pchScript );
+		EXPECT_NE( Friends().AddFriendByName( "bob" ), 0 );
+		EXPECT_EQ( m_ui.WaitFor< FriendAdded_t >().m_eResult, eResult );
+		EXPECT_EQ( Friends().GetFriendRelationship( m_idBob ), k_EFriendRelationshipFriend );
+	}
 }
 
 TEST_F( FriendsList, ARequestIsAnnouncedWhenTheUserComesOnline )
@@ -203,6 +210,16 @@ TEST_F( FriendsList, ReportsEveryOutcomeOfAChangeOfName )
 	EXPECT_STREQ( Friends().GetPersonaName(), "Corrected" );
 	EXPECT_STREQ( Friends().GetFriendPersonaNameHistory( m_idAlice, 2 ), "Alicia" );
 
+	// The answer to an earlier change does not undo the next one.
+	Service( "once 716 hold; reply 5584 1=1 2=Anna" );
+	Service( "forget" );
+	const TavokAPICall_t hFirst = Friends().SetPersonaNameEx( "Anna", true );
+	WaitForMessages( 716 );
+	EXPECT_EQ( SetName( "Ann" ), std::tuple( k_EResultOK, true, true ) );
+	Service( "release 716" );
+	m_ui.WaitForResult< SetPersonaNameResponse_t >( hFirst );
+	EXPECT_STREQ( Friends().GetPersonaName(), "Ann" );
+
 	m_ui.LogOff();
 	EXPECT_EQ( SetName( "Offline" ), std::tuple( k_EResultNotLoggedOn, false, true ) );
 	OnUser( []( CUser &user ) { user.UserFriends().SetUserRestrictions( k_EUserRestrictionNoChat ); } );
@@ -215,6 +232,21 @@ TEST_F( FriendsList, ReportsEveryOutcomeOfAChangeOfName )
 	EXPECT_EQ( std::get< 0 >( SetName( "Limited" ) ), k_EResultLimitExceeded );
 	Advance( 251 );
 	EXPECT_EQ( std::get< 0 >( SetName( "Limited" ) ), k_EResultInsufficientPrivilege );
+}
+
+TEST_F( FriendsList, ANewNameOutlastsTheNextLogon )
+{
+	auto ExpectName = [&]( const char *pchName ) {
+		SignIn();
+		EXPECT_STREQ( Friends().GetPersonaName(), pchName );
+		EXPECT_EQ( Service( "get alice persona" ), pchName );
+		m_ui.LogOff();
+	};
+	ExpectName( "alice" );
+	Service( "persona alice name=Alicia" );  // as from another computer
+	ExpectName( "Alicia" );
+	Friends().SetPersonaName( "Ally" );
+	ExpectName( "Ally" );
 }
 
 TEST_F( FriendsList, OnlyAnAccountWithoutANameGetsOneFromItsAddress )
@@ -798,6 +830,21 @@ TEST_F( FriendsList, RichPresenceIsUploadedAgainAfterAReconnect )
 	AdvanceUntil( [&] { return Service( "count 7501" ) == "2"; }, 60 );
 	EXPECT_EQ( Service( "rich-presence alice 480" ), "connect=+join 7 map=harbour" );
 	EXPECT_EQ( Service( "field 7501 1 2#" ), "1" );
+}
+
+TEST_F( FriendsList, TheServiceDoesNotReplaceTheKeysOfTheUsersOwnGame )
+{
+	SignIn();
+	CClient game = m_ui.NewPipe( k_nGame );
+	FriendsOf( game ).SetRichPresence( 0, "connect", "+join 7" );
+	WaitForService( "rich-presence alice 480", "connect=+join 7" );
+	game.TakeCallbackIDs();
+	Advance( 6 );
+
+	Service( "once 7502 reply 7503 header={ 3=480 } 1={ 1=id:alice }" );  // as if the session were new
+	FriendsOf( game ).RequestFriendRichPresence( 0, m_idAlice );
+	EXPECT_EQ( game.WaitFor< FriendRichPresenceUpdate_t >().m_tavokIDFriend, m_idAlice );
+	EXPECT_STREQ( FriendsOf( game ).GetFriendRichPresence( 0, m_idAlice, "connect" ), "+join 7" );
 }
 
 TEST_F( FriendsList, ALobbyTellsTheNamesOfItsMembers )
