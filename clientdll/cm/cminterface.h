@@ -119,6 +119,8 @@ public:
 	bool BTryingToLogin() const { return !BLoggedOn() && m_ScheduledAttemptReconnect.BIsScheduled(); }
 	// True when LogOn would be refused with "already logging on", which includes being logged on.
 	bool BLogOnUnderWay() const;
+	// True from the logon message until the session ends or is told to end. Meanwhile the service knows it by its account.
+	bool BAccountInUse() const { return BLoggedOn() || m_SessionState.m_bWaitingForLogonResponse; }
 	// A game server's secure flag. It outlasts a short disconnection.
 	bool BSecure();
 

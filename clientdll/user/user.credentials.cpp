@@ -34,6 +34,14 @@ static CFormatBuffer< 128 > BuildConnectCacheKeyName( const char *pchAccountName
 		GTavokEngine().GetConnectedUniverse() );
 }
 
+// Returns false if the store has no key for the account. A damaged entry counts as none.
+static bool BReadCachedLoginKey( CConfigStore &store, const char *pchAccountName, CachedLoginKey_t *pKey )
+{
+	uint32 cubKey = store.GetBinaryWatermarked(
+		k_EConfigStoreInstall, BuildConnectCacheKeyName( pchAccountName ), pKey->m_rgch, sizeof( pKey->m_rgch ) );
+	return cubKey != 0 && cubKey <= sizeof( pKey->m_rgch ) && pKey->m_rgch[sizeof( pKey->m_rgch ) - 1] == '\0';
+}
+
 static CUtlString BuildTavokIDKeyName( const char *pchAccountName )
 {
 	CUtlString strKey = k_szKeyAccounts;
@@ -63,8 +71,19 @@ void CUser::SetSessionAccountName( const char *pchAccountName )
 	GetCMInterface().SetAccountName( pchAccountName );
 }
 
+// A session cannot change its account. The new name is for another session, so the service must see the end of this one, and
+// the former account's settings must be saved while its id is known.
+void CUser::EndSessionOfOtherAccount( const char *pchAccountName )
+{
+	const bool bSameAccount =
+		!GetTavokID().BAnonAccount() && Q_stricmp( OrEmpty( pchAccountName ), GetCMInterface().GetAccountName() ) == 0;
+	if ( GetCMInterface().BAccountInUse() && !bSameAccount )
+		LogOff();
+}
+
 void CUser::SetLoginInformation( const char *pchAccountName, const char *pchPassword, bool bRemember )
 {
+	EndSessionOfOtherAccount( pchAccountName );
 	SetSessionAccountName( pchAccountName );
 	GetCMInterface().SetPassword( pchPassword );
 	GetCMInterface().SetRememberPassword( bRemember );
@@ -82,6 +101,12 @@ void CUser::SetLoginInformation( const char *pchAccountName, const char *pchPass
 
 bool CUser::SetAccountNameForCachedCredentialLogin( const char *pchAccountName, bool bKnownIdentity )
 {
+	// Without a key no other logon can follow, so a live session stays as it is.
+	CachedLoginKey_t key;
+	if ( !bKnownIdentity && GetCMInterface().BAccountInUse() && !BReadCachedLoginKey( GetConfigStore(), pchAccountName, &key ) )
+		return false;
+
+	EndSessionOfOtherAccount( pchAccountName );
 	SetSessionAccountName( pchAccountName );
 	GetCMInterface().SetRememberPassword( true );
 
@@ -107,13 +132,11 @@ bool CUser::SetAccountNameForCachedCredentialLogin( const char *pchAccountName, 
 	return true;
 }
 
-// Gives the session the account's cached key. A damaged entry counts as none.
+// Gives the session the account's cached key, if there is one.
 bool CUser::BInstallCachedLoginKey( const char *pchAccountName )
 {
 	CachedLoginKey_t key;
-	uint32 cubKey = GetConfigStore().GetBinaryWatermarked(
-		k_EConfigStoreInstall, BuildConnectCacheKeyName( pchAccountName ), key.m_rgch, sizeof( key.m_rgch ) );
-	if ( cubKey == 0 || cubKey > sizeof( key.m_rgch ) || key.m_rgch[sizeof( key.m_rgch ) - 1] != '\0' )
+	if ( !BReadCachedLoginKey( GetConfigStore(), pchAccountName, &key ) )
 		return false;
 
 	GetCMInterface().SetLoginKey( key.m_rgch );
@@ -126,12 +149,13 @@ void CUser::ForgetLoginKey()
 	GetCMInterface().SetLoginKey( NULL );
 }
 
-// Gives the session the id that is remembered for the account, or else the provisional one. Returns true if both the
-// id and the account's old-protocol ticket were remembered.
+// Gives the session the id that is remembered for the account, or else the provisional one. A live session has the account's
+// id already. Returns true if both the id and the account's old-protocol ticket were remembered.
 bool CUser::GetTavokIDForAccountName( const char *pchAccountName )
 {
 	CTavokID tavokID( GetConfigStore().GetUint64( k_EConfigStoreInstall, BuildTavokIDKeyName( pchAccountName ), 0 ) );
-	SetSessionAccount( tavokID.IsValid() ? tavokID : GetProvisionalTavokID() );
+	if ( !GetCMInterface().BAccountInUse() )
+		SetSessionAccount( tavokID.IsValid() ? tavokID : GetProvisionalTavokID() );
 	return LoadTavok2Ticket( true );
 }
 

@@ -95,7 +95,7 @@ public:
 	void PostUIResultToClientJob( JobID_t jobID, EResult eResult ) override;
 
 	// Logging on and off (user.logon.cpp). The outcome comes as a callback of the session. LogOn changes nothing while
-	// a logon is under way or complete; the two methods after it still replace the credentials.
+	// a logon is under way or complete; the two methods after it still replace the credentials until these have been sent.
 	void LogOn( bool bInteractive, CTavokID tavokID ) override;
 	void LogOnWithPassword( bool bInteractive, const char *pchAccountName, const char *pchPassword ) override;
 	void LogOnAndCreateNewTavokAccountIfNeeded( bool bInteractive ) override;
@@ -116,6 +116,7 @@ public:
 
 	// Credentials (user.credentials.cpp). After a logon the service sends a login key, which replaces the password. With
 	// bRemember the key is cached on disk; a password never is. Setting a password deletes the account's cached key.
+	// Naming another account than that of a live session logs the user off.
 	void SetLoginInformation( const char *pchAccountName, const char *pchPassword, bool bRemember ) override;
 
 	// Prepares a logon with the cached key, and returns false if there is none. With bKnownIdentity it returns instead
@@ -484,6 +485,7 @@ private:
 	void ClaimAccountValues();
 	void ClaimCloudStorage();
 
+	void EndSessionOfOtherAccount( const char *pchAccountName );
 	void SetSessionAccountName( const char *pchAccountName );
 	bool BInstallCachedLoginKey( const char *pchAccountName );
 	void ForgetLoginKey();

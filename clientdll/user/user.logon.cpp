@@ -53,17 +53,23 @@ void CUser::LogOn( bool, CTavokID tavokID )
 
 void CUser::LogOnWithPassword( bool bInteractive, const char *pchAccountName, const char *pchPassword )
 {
-	SetSessionAccountName( pchAccountName );
-	GetCMInterface().SetPassword( pchPassword );
-	ForgetLoginKey();
+	if ( !GetCMInterface().BAccountInUse() )
+	{
+		SetSessionAccountName( pchAccountName );
+		GetCMInterface().SetPassword( pchPassword );
+		ForgetLoginKey();
+	}
 	LogOn( bInteractive, GetProvisionalTavokID() );
 }
 
 void CUser::LogOnAndCreateNewTavokAccountIfNeeded( bool bInteractive )
 {
-	SetSessionAccountName( "" );
-	GetCMInterface().SetPassword( "" );
-	GetCMInterface().SetCreateAccountIfNeeded();
+	if ( !GetCMInterface().BAccountInUse() )
+	{
+		SetSessionAccountName( "" );
+		GetCMInterface().SetPassword( "" );
+		GetCMInterface().SetCreateAccountIfNeeded();
+	}
 	LogOn( bInteractive, GetProvisionalTavokID() );
 }
 

@@ -77,6 +77,40 @@ TEST_F( UserLogon, AnAnonymousLogonLeavesALiveSessionItsAccount )
 	EXPECT_EQ( StringFrom( m_ui, &IClientUser::GetAccountName ), "alice" );
 }
 
+TEST_F( UserLogon, NamingAnotherAccountEndsTheSessionAndNothingElseChangesItsAccount )
+{
+	auto NameAndID = [&] { return StringFrom( m_ui, &IClientUser::GetAccountName ) + ' ' + User().GetTavokID().FormatText(); };
+	LogOn( "alice" );
+	const std::string strAlice = NameAndID();
+
+	// Nothing on disk tells the id of the account.
+	OnUser( []( CUser &user ) { user.SaveTavokIDForAccountName( "alice", CTavokID() ); } );
+	User().SetLoginInformation( "ALICE", "secret", false );
+	User().LogOnWithPassword( false, "bob", "secret" );
+	EXPECT_FALSE( User().SetAccountNameForCachedCredentialLogin( "bob", false ) );
+	EXPECT_TRUE( User().BLoggedOn() );
+	EXPECT_TRUE( Q_stricmp( NameAndID().c_str(), strAlice.c_str() ) == 0 ) << NameAndID();
+
+	// Alice's settings are saved under her id.
+	User().SetLoginInformation( "bob", "secret", false );
+	WaitForMessages( 706 );
+	m_ui.WaitFor< TavokServersDisconnected_t >();
+	m_ui.LogOn( "bob" );
+	EXPECT_EQ( User().GetTavokID(), m_idBob );
+}
+
+TEST_F( UserLogon, AResponseForTheFormerAccountDoesNotLogOnTheNext )
+{
+	Service( "once 5514 silence" );
+	m_ui.BeginLogOn( "alice" );
+	WaitForMessages( 5514 );
+	User().SetLoginInformation( "bob", "secret", false );
+	EXPECT_FALSE( User().BConnected() );
+	m_ui.TakeCallbackIDs();
+	m_ui.LogOn( "bob" );
+	EXPECT_EQ( User().GetTavokID(), m_idBob );
+}
+
 TEST_F( UserLogon, NeedsTheGuardCodeAndTellsWhereItWasMailed )
 {
 	Service( "account alice guard-code=K7X2P email=alice@mail.test" );
