@@ -125,7 +125,7 @@ private:
 			YieldingLogOnAnonymously();
 
 		typename Base_t::Reply_t *pReply = this->YieldingAsk();
-		if ( bAnonymous )
+		if ( bAnonymous && BStillAnonymous() )
 		{
 			YieldingLogOff( m_request.m_cSecFinalLogOffTimeout );
 			if ( m_request.m_eAnonymous == k_EAnonymousAlways )
@@ -146,6 +146,9 @@ private:
 	{
 		AssertAs( BLoggedOff(), "m_pUser->GetCMInterface().GetLogonState() == k_ELogonStateNotLoggedOn" );
 	}
+
+	// The anonymous session may have ended early, and a person may have logged on since.
+	bool BStillAnonymous() const { return this->m_pUser->GetTavokID().GetEAccountType() == k_EAccountTypeAnonUser; }
 
 	// Whether the session will stay logged off, instead of only waiting for its next attempt.
 	bool BIdle() const

@@ -206,3 +206,16 @@ TEST_F( AccountJobs, ALookUpWhileTheSessionReconnectsLeavesItToItsAccount )
 	EXPECT_TRUE( User().BLoggedOn() );
 	EXPECT_EQ( User().GetTavokID(), m_idAlice );
 }
+
+TEST_F( AccountJobs, TheEndOfARequestDoesNotLogOffAPersonWhoLoggedOnMeanwhile )
+{
+	Service( "on 5549 silence" );
+	User().IsAccountNameInUse( "carol" );
+	WaitForMessages( 5549 );
+	m_ui.LogOff();
+	m_ui.TakeCallbackIDs();
+	LogOn( "alice" );
+	AdvanceUntil( [&] { return m_ui.BHasCallback( AccountNameInUseResult_t::k_iCallback ); }, 60 );
+	EXPECT_TRUE( User().BLoggedOn() );
+	EXPECT_EQ( Story( 5549 ), "on ask off on " );
+}
