@@ -8,6 +8,8 @@
 #include "core1/validateptr.h"
 #include "public/callbacks/http.h"
 
+#include <vector>
+
 // Keeps the headers and chunks of a streamed response until the game fetches them, and announces each.
 class CClientHTTPStreamingResponseHandler final : public IHTTPStreamingResponseHandler
 {
@@ -144,6 +146,7 @@ CClientHTTP::~CClientHTTP()
 uint32 CClientHTTP::CreateHTTPRequest( EHTTPMethod eMethod, const char *pchAbsoluteURL )
 {
 	ClientHTTPRequest_t &record = m_MapRequests.FindOrInsert( ++m_unNextRequestHandle );
+	record.m_hPipe = GTavokEngine().GetCurrentServerPipe();
 	record.m_pClientRequest = AdoptRef( new CHTTPClientRequest( eMethod, pchAbsoluteURL ? pchAbsoluteURL : "" ) );
 	return m_unNextRequestHandle;
 }
@@ -154,6 +157,18 @@ bool CClientHTTP::ReleaseHTTPRequest( uint32 hRequest )
 	if ( pRecord && pRecord->m_pStreamingHandler )
 		pRecord->m_pStreamingHandler->DiscardChunks();
 	return m_MapRequests.Remove( hRequest );
+}
+
+void CClientHTTP::OnTavokPipeClosed( HTavokPipe hPipe )
+{
+	std::vector< uint32 > vecRequests;
+	for ( const auto &[hRequest, record] : m_MapRequests )
+	{
+		if ( record.m_hPipe == hPipe )
+			vecRequests.push_back( hRequest );
+	}
+	for ( uint32 hRequest : vecRequests )
+		ReleaseHTTPRequest( hRequest );
 }
 
 CClientHTTP::ClientHTTPRequest_t *CClientHTTP::FindUnsent( uint32 hRequest )

@@ -13,6 +13,7 @@
 //    handle or a NULL pointer, returns false.
 //  - A streamed response is announced piece by piece (public/callbacks/http.h), to the sender's app and to the UI.
 //  - Releasing a request does not cancel it: its callbacks still come.
+//  - A request that was never released ends with the pipe that created it, so a game that crashes leaves no bodies behind.
 
 #include "core1/refcount.h"
 #include "core1/utlmap.h"
@@ -69,6 +70,7 @@ public:
 	// Takes the chunk that a ClientHTTPDataReceived_t has announced.
 	bool GetHTTPStreamingResponseBodyData( uint32 hRequest, uint32 unOffset, void *pvChunk, int32 cubChunk ) override;
 
+	void OnTavokPipeClosed( HTavokPipe hPipe );
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
@@ -76,6 +78,7 @@ private:
 	{
 		void Validate( CValidator &validator, const char *pchName );
 
+		HTavokPipe m_hPipe = k_hTavokPipeInvalid;
 		CRefPtr< CHTTPClientRequest > m_pClientRequest;  // until the send
 		CRefPtr< CHTTPRequestHandle > m_pRequestHandle;  // from the send on
 		uint64 m_ulContextValue = 0;

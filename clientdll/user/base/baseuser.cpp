@@ -57,6 +57,7 @@ void CBaseUser::RemoveServerPipe( HTavokPipe hPipe )
 	m_mapHServerPipes.Remove( hPipe );
 	m_pCMInterface->ResetConnectionPrioritiesForPipe( hPipe );
 	m_pClientNetworkingAPI->OnTavokPipeClosed( hPipe );
+	m_pClientHTTP->OnTavokPipeClosed( hPipe );
 	OnServerPipeReleased( hPipe );
 }
 

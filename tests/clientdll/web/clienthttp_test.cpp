@@ -173,6 +173,23 @@ TEST_F( GameHTTP, APostTakesParametersOrOneRawBody )
 	EXPECT_FALSE( m_http.SetHTTPRequestRawPostBody( put, "text/plain", "x", 1 ) );
 }
 
+TEST_F( GameHTTP, ARequestThatWasNeverReleasedEndsWithItsPipe )
+{
+	Route( "*", Response( "", "ok" ) );
+	CClient crashing = m_ui.NewPipe( k_nGame );
+	CGameRequest lost( crashing, URL( "/lost" ) );
+	CGameRequest kept( m_game, URL( "/kept" ) );
+	lost.Send();
+	EXPECT_EQ( lost.WaitForStatus(), 200 );
+	kept.Send();
+
+	crashing.Release();
+	uint32 cubBody = 0;
+	EXPECT_FALSE( m_http.GetHTTPResponseBodySize( lost, &cubBody ) );
+	EXPECT_EQ( kept.WaitForStatus(), 200 );
+	EXPECT_EQ( kept.Body(), "ok" );
+}
+
 TEST_F( GameHTTP, EachMethodWorksOnlyInItsStateOfTheRequest )
 {
 	Route( "/slow", "HTTP/1.1 200 OK\r\nContent-Length: 2048\r\n\r\n" + std::string( 512, 'x' ), "wait" );
