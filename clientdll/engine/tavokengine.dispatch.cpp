@@ -56,6 +56,14 @@ bool BIsUserOfKind( CBaseUser &user, EOwner eOwner )
 		( eOwner == EOwner::CContentServer && user.GetCContentServer() );
 }
 
+// The reply to a call that nobody can serve: its caller reads 0 for every result. Without a reply, a game that calls with the
+// handle of its game server, or of a user that is gone, would stand still for 180 seconds.
+bool BReplyWithoutResults( CUtlBuffer &bufOut )
+{
+	bufOut.PutUnsignedChar( k_EClientCommandInterface );
+	return true;
+}
+
 // The user is of the kind that owns the interface. Each component has its line here.
 void DispatchToUser( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlBuffer &bufOut )
 {
@@ -100,9 +108,9 @@ void DispatchToUser( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CUtlB
 	case IClientHTTP::k_nInterfaceID:
 		return DispatchIClientHTTP( &user.GetClientHTTP(), bufIn, bufOut );
 	default:
-		// A new interface of the table lacks its line above. Without any reply the caller would wait for minutes.
+		// A new interface of the table lacks its line above.
 		AssertMsg( false, "Interface type not found" );
-		return bufOut.PutUnsignedChar( k_EClientCommandInterface );
+		BReplyWithoutResults( bufOut );
 	}
 }
 
@@ -113,7 +121,7 @@ bool BDispatchUserCall( uint8 nInterface, CBaseUser &user, CUtlBuffer &bufIn, CU
 	if ( !BIsUserOfKind( user, eOwner ) )
 	{
 		AssertMsg( nInterface == IClientApps::k_nInterfaceID, "Narrowing inPtr to toClass returned NULL." );
-		return false;
+		return BReplyWithoutResults( bufOut );
 	}
 
 	DispatchToUser( nInterface, user, bufIn, bufOut );
@@ -135,7 +143,7 @@ bool CTavokEngine::HandleInterfaceCall( CUtlBuffer &bufIn, CUtlBuffer &bufOut )
 	}
 
 	CBaseUser *pBaseUser = FindUser( hUser );
-	AssertOrReturn( pBaseUser, false );
+	AssertOrReturn( pBaseUser, BReplyWithoutResults( bufOut ) );
 
 	m_pUserBeingServed = pBaseUser;
 	SendPendingAPIDebugText();

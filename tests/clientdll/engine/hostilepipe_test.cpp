@@ -71,13 +71,18 @@ protected:
 
 TEST_F( HostilePipe, NonsenseCostsOnlyItsSenderThePipe )
 {
-	const std::pair< const char *, const char * > rgCases[] = {
-		{ "write u32:0", "ok" },
-		{ "frame u8:99", "ok" },
-		{ "frame u8:1", "ok" },
-		{ "frame u8:1 u8:1 u32:77 u32:1", "ok" },
-		{ "frame u8:1 u8:14 u32:1 u32:1", "ok" },
-		{ "write u32:4294967295", "closed" },
+	const struct
+	{
+		const char *m_pchNonsense;
+		const char *m_pchReply;  // NULL for none
+		const char *m_pchPingAfterwards;
+	} rgCases[] = {
+		{ "write u32:0", NULL, "ok" },
+		{ "frame u8:99", NULL, "ok" },
+		{ "frame u8:1", "01", "ok" },
+		{ "frame u8:1 u8:1 u32:77 u32:1", "01", "ok" },
+		{ "frame u8:1 u8:14 u32:1 u32:1", NULL, "ok" },
+		{ "write u32:4294967295", NULL, "closed" },
 	};
 
 	CSpewCapture spew;
@@ -85,10 +90,14 @@ TEST_F( HostilePipe, NonsenseCostsOnlyItsSenderThePipe )
 	ExpectOthersAreServed();
 
 	CStandIn &hostile = NewClient();
-	for ( const auto &[pchNonsense, pchPingAfterwards] : rgCases )
+	for ( const auto &[pchNonsense, pchReply, pchPingAfterwards] : rgCases )
 	{
 		SCOPED_TRACE( pchNonsense );
 		hostile.Ask( pchNonsense );
+		if ( pchReply )
+		{
+			EXPECT_EQ( hostile.Ask( "read" ), pchReply );
+		}
 		EXPECT_EQ( hostile.Ask( "ping" ), pchPingAfterwards );
 		ExpectOthersAreServed();
 	}
