@@ -17,13 +17,14 @@ LobbyEnter_t LobbyEntered( CTavokID tavokIDLobby, uint32 unLobbyFlags )
 		.m_eResponse = k_EChatRoomEnterResponseSuccess };
 }
 
-// For a lobby that no game knows of any more. Without this the service would keep the user in it until the logoff.
+// For a lobby that no game knows of any more. Without this the service would keep the user in it until the logoff. It keeps
+// members through a lost connection too, so while the user is not logged on, the message waits for the next logon.
 void AbandonLobby( CUser &user, AppId_t nAppID, uint64 ulLobby )
 {
-	CProtoBufMsg< CMsgClientMMSLeaveLobby > msg( k_EMsgClientMMSLeaveLobby );
-	AddressToApp( msg, nAppID );
-	msg.Body().set_tavok_id_lobby( ulLobby );
-	user.GetCMInterface().BSendProtoBufMsg( msg );
+	auto pMsg = std::make_unique< CProtoBufMsg< CMsgClientMMSLeaveLobby > >( k_EMsgClientMMSLeaveLobby );
+	AddressToApp( *pMsg, nAppID );
+	pMsg->Body().set_tavok_id_lobby( ulLobby );
+	user.GetHeldMessages().SendOrHold( std::move( pMsg ) );
 }
 }  // namespace
 
@@ -118,11 +119,15 @@ void CUserMatchmaking::LeaveLobby( CTavokID tavokIDLobby )
 	SendPendingLobbyData();
 	m_mapActiveLobbies.Remove( tavokIDLobby );
 
-	// The reply does not matter, but the job waits for the logon if the session is down.
+	// Without a reply, the link may have been lost before the service heard of it. The user may be back in the lobby by then.
 	auto *pJob = new CRequestJob< CMsgClientMMSLeaveLobby, CMsgClientMMSLeaveLobbyResponse >( &m_user,
 		{ "CAPIJobMatchmakingLeaveLobby", k_EMsgClientMMSLeaveLobby, k_EMsgClientMMSLeaveLobbyResponse,
 			k_EConnectionPriorityMedium, k_cSecMembershipTimeout },
-		[]( CBaseAPIJob &, auto * ) {} );
+		[&user = m_user, nAppID = m_nAppID, tavokIDLobby]( CBaseAPIJob &, auto *pReply ) {
+			const CUserMatchmaking *pThis = user.GetUserMatchmaking( nAppID, false );
+			if ( !pReply && !( pThis && pThis->BIsActiveLobby( tavokIDLobby ) ) )
+				AbandonLobby( user, nAppID, tavokIDLobby.ToUint64() );
+		} );
 	AddressToApp( pJob->Request(), m_nAppID );
 	pJob->Request().Body().set_tavok_id_lobby( tavokIDLobby.ToUint64() );
 	m_user.StartAPIJob( pJob );

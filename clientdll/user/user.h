@@ -404,6 +404,9 @@ public:
 	bool BFindLobbyMembership( CGameID *pGameID, CTavokID *pTavokIDLobby ) const;
 	bool GetGameIDForLobby( CTavokID tavokIDLobby, CGameID *pGameID ) const;
 
+	// For messages that the service must get even if the user is logged off now.
+	CHeldMessages &GetHeldMessages() { return m_heldMessages; }
+
 	// IClientMatchmaking (user.matchmaking.cpp). CFavorites, CMasterServerQueries and CUserMatchmaking explain the methods.
 	int32 GetFavoriteGameCount() override;
 	bool GetFavoriteGame( int32 iFavorite, AppId_t *pnAppID, uint32 *punIP, uint16 *pusConnectionPort, uint16 *pusQueryPort,

@@ -459,6 +459,25 @@ TEST_F( Lobbies, AChangeThatIsLostWithTheLinkIsSentAgain )
 	EXPECT_EQ( Service( "lobby-get " + Decimal( idLobby ) + " data" ), "map=harbour" );
 }
 
+TEST_F( Lobbies, LeavingWhileTheLinkIsDownReachesTheServiceAfterTheNextLogon )
+{
+	const CTavokID idLobby = Host(), idNext = Host();
+	Service( "account bob" );
+	for ( CTavokID id : { idLobby, idNext } )
+		Service( "lobby-join " + Decimal( id ) + " bob" );
+	Service( "set tcp=refuse udp=swallow" );
+	Service( "drop" );
+	alice.m_ui.WaitFor< TavokServersDisconnected_t >();
+
+	alice->LeaveLobby( idLobby );
+	Advance( 0.1 );
+	Advance( 15 );  // the request has given up
+	alice.m_game.Release();
+	Service( "set tcp=open udp=open" );
+	for ( CTavokID id : { idLobby, idNext } )
+		AdvanceUntil( [&] { return Service( "lobby-get " + Decimal( id ) + " members" ) == Service( "get bob id" ); }, 600, 5 );
+}
+
 TEST_F( Lobbies, AnotherAccountTakesOverNoLobby )
 {
 	const CTavokID idLobby = Host();
