@@ -44,6 +44,24 @@ bool ClUserGameStats::BReconcileWith( ClUserGameStats &fetched )
 	return true;
 }
 
+void ClUserGameStats::TakeValuesAround( ClUserGameStats &fetched )
+{
+	// A stat that the service has left out has its default value there.
+	for ( const auto &[nStatID, pFetched] : fetched.m_mapStats )
+		GetStat( nStatID );
+	for ( const auto &[nStatID, pStat] : m_mapStats )
+	{
+		const uint32 unFetched = fetched.GetStat( nStatID )->m_unValue;
+		if ( pStat->m_eState == k_EStatStateClean )
+			pStat->SetConfirmedValue( unFetched );
+		else if ( BIsAchievementStatType( pStat->GetType() ) )
+			pStat->MergeServiceBits( unFetched );
+	}
+	for ( const auto &[nStatID, times] : fetched.m_mapAchievementTimes )
+		GetStat( nStatID )->SetServiceUnlockTimes( times );
+	m_unCRC = fetched.m_unCRC;
+}
+
 // Each stat votes: a positive sum means that the fetched values are further advanced than these.
 int ClUserGameStats::ScoreAgainst( const ClUserGameStats &fetched ) const
 {

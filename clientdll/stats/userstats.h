@@ -76,6 +76,9 @@ public:
 	// are not loaded or the owner may not store them; a game server must call it while it still has the player's record.
 	bool StartStoreStatsJob( CTavokID tavokID, CGameID gameID, bool bForce, bool bExplicitReset );
 
+	// For a game server that has logged on. Sends what its earlier stores could not, also of players who have left.
+	void ResumeStores();
+
 	// Listing a game's schema, in the order of the names (userstats.values.cpp). A string is valid until the next request ends.
 	uint32 GetNumStats( CGameID gameID ) override;
 	const char *GetStatName( CGameID gameID, uint32 iStat ) override;
@@ -235,6 +238,7 @@ private:
 
 	// userstats.store.cpp
 	void YieldingSaveOwnValues( CGameID gameID );
+	void ResumeStore( CGameID gameID, ClUserGameStats &values );
 
 	// userstats.values.cpp. T is int32 or float.
 	template < class T >

@@ -280,6 +280,14 @@ void CUserStats::CAPIJobRequestUserStats::YieldingMerge()
 	const bool bHadLocalChanges = bReconcile && m_pFiled->BHasLocalChanges();
 	if ( bReconcile && m_pFiled->BReconcileWith( *m_pFetched ) )
 		m_pFetched.reset();
+
+	// A game server's changes that no store has got through. Their player may have left, so nobody would make them again.
+	const bool bResumeStore = !m_bLocalUser && m_pFetched && m_pFiled && m_pFiled->m_bPendingChanges;
+	if ( bResumeStore )
+	{
+		m_pFiled->TakeValuesAround( *m_pFetched );
+		m_pFetched.reset();
+	}
 	m_pSchema->SetUserGameStats( m_tavokID, std::move( m_pFetched ) );
 	m_pFiled = m_pSchema->FindUserGameStats( m_tavokID );
 
@@ -293,6 +301,8 @@ void CUserStats::CAPIJobRequestUserStats::YieldingMerge()
 		m_stats.m_pCache->YieldingSaveStatsToDisk( m_gameID, *m_pSchema, m_bSchemaUpdated );
 	if ( bStore )
 		m_stats.StoreStats( m_gameID );
+	if ( bResumeStore )
+		m_stats.ResumeStore( m_gameID, *m_pFiled );
 }
 
 // A new schema or a merge may have brought a stat to the goal of an achievement.

@@ -104,6 +104,14 @@ public:
 	// Returns std::nullopt if there is something to send; the job must then run. Otherwise posts the result and returns it.
 	std::optional< EResult > DecideStart();
 
+	// In place of DecideStart, for changes that an earlier store was allowed to send.
+	void Resume( ClUserGameStats &values )
+	{
+		m_bStartDecided = true;
+		values.m_jobIDStore = GetJobID();
+		StartJob();
+	}
+
 private:
 	struct UnlockedBits_t
 	{
@@ -294,11 +302,14 @@ bool CUserStats::CAPIJobStoreUserStats::BYieldingTakeReply( const CMsgClientStor
 		return true;
 	}
 
-	// A client merges its changes with the service's newer values and stores again. A game server's changes are dropped.
+	// The changes are merged with the service's newer values and stored again. But a game that has asked for the store, and
+	// may ask again, gets the newer values alone: its changes may follow from the old ones.
 	if ( reply.stats_out_of_date() )
 	{
 		if ( bGameServer )
 			PostResults( eResult == k_EResultOK ? k_EResultFail : eResult );
+		if ( bGameServer && GetHTavokPipe() != k_hTavokPipeInvalid && m_stats.BMayStoreForPlayer( m_tavokID ) )
+			pStats->m_bPendingChanges = false;
 		m_stats.StartRefetch( m_tavokID, m_gameID, *this );
 		return false;
 	}
@@ -367,6 +378,24 @@ bool CUserStats::ResetAllStats( CGameID gameID, bool bAchievementsToo )
 			pStat->ResetToDefault();
 	}
 	return StartStoreStatsJob( k_TavokIDLocalUser, gameID, true, true );
+}
+
+void CUserStats::ResumeStore( CGameID gameID, ClUserGameStats &values )
+{
+	if ( !FindJob< CAPIJobStoreUserStats >( values.m_jobIDStore ) )
+		( new CAPIJobStoreUserStats( *this, values.GetAccount(), gameID, true, false ) )->Resume( values );
+}
+
+void CUserStats::ResumeStores()
+{
+	for ( const auto &[gameID, pSchema] : m_mapStatsSchema )
+	{
+		for ( const auto &[tavokID, pStats] : pSchema->GetUsers() )
+		{
+			if ( pStats->m_bPendingChanges )
+				ResumeStore( gameID, *pStats );
+		}
+	}
 }
 
 void CUserStats::YieldingSaveOwnValues( CGameID gameID )

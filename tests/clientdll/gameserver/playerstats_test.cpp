@@ -128,6 +128,47 @@ TEST_F( PlayerStats, AStoreThatIsOutOfDateFailsAndFetchesTheNewerValues )
 	WaitUntil( [&] { return Kills( m_idAlice ) == 20; } );
 }
 
+// Alice's own client stores at the same time, so the server's store is out of date.
+TEST_F( PlayerStats, ChangesOfAPlayerWhoHasLeftSurviveNewerValues )
+{
+	Fetch( m_idAlice );
+	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 9 );
+	m_stats.SetUserAchievement( m_idAlice, k_gameID, "WINNER" );
+	Service( "user-stat alice 480 clicks 50" );
+	Service( "unlock alice 480 LOSER" );
+	m_server.SendUserDisconnect( m_idAlice );
+	WaitForService( "user-stat alice 480 kills", "9" );
+	EXPECT_EQ( Service( "user-stat alice 480 clicks" ), "50" );
+	EXPECT_EQ( Service( "unlocked alice 480" ), "LOSER WINNER" );
+	EXPECT_EQ( Kills( m_idAlice ), 9 );
+
+	// She leaves while a store that the game has asked for is on its way.
+	Join( m_idAlice );
+	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 10 );
+	Service( "user-stat alice 480 clicks 60" );
+	Service( "forget" );
+	Service( "once 5466 hold; usual" );
+	Advance( 301 );  // stores are five minutes apart
+	m_stats.StoreUserStats( m_idAlice, k_gameID );
+	WaitForMessages( 5466 );
+	m_server.SendUserDisconnect( m_idAlice );
+	Service( "release 5466" );
+	WaitForService( "user-stat alice 480 kills", "10" );
+}
+
+TEST_F( PlayerStats, ChangesOfAPlayerWhoLeavesDuringAnOutageAreStoredAfterIt )
+{
+	Fetch( m_idAlice );
+	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 9 );
+	Service( "set tcp=refuse udp=swallow" );
+	Service( "drop" );
+	m_host.WaitFor< TavokServersDisconnected_t >();
+	m_server.SendUserDisconnect( m_idAlice );
+	Advance( 15 );  // the store has given up
+	Service( "set tcp=open udp=open" );
+	AdvanceUntil( [&] { return Service( "user-stat alice 480 kills" ) == "9"; }, 600, 5 );
+}
+
 TEST_F( PlayerStats, AnOldGameAsksForOneAchievementOfAPlayerWhoIsNotDenied )
 {
 	Service( "unlock alice 480 WINNER" );
