@@ -758,6 +758,23 @@ TEST_F( CloudSync, ABrokenDownloadKeepsTheOldSaveAndDoesNotDisturbTheNextApp )
 	EXPECT_EQ( player.Read( "a" ), "old" );
 }
 
+TEST_F( CloudSync, TheLateReplyToADownloadDoesNotFailTheUploadAfterIt )
+{
+	PutInCloud( "theirs", "x" );
+	CPlayer player;
+	ASSERT_EQ( player.Write( "mine", "y" ), k_EResultOK );
+	Service( "once 5210 hold; usual" );
+	Service( "once 5202 hold; usual" );
+	player->SynchronizeApp( 0, true, true );
+	WaitForMessages( 5210 );
+	AdvanceUntil( [&] { return Service( "count 5202" ) == "1"; }, 30, 5 );
+	Service( "release 5210" );
+	Service( "release 5202" );
+	EXPECT_EQ( player.Result< RemoteStorageAppSyncedClient_t >(), k_EResultTimeout );
+	EXPECT_EQ( player.Result< RemoteStorageAppSyncedServer_t >(), k_EResultOK );
+	EXPECT_EQ( InCloud( "mine" ), "y" );
+}
+
 TEST_F( CloudSync, ADamagedCloudCopyIsReplacedOrDropped )
 {
 	PutInCloud( "here", "local" );
