@@ -713,6 +713,12 @@ TEST_F( CloudSync, AFailedUploadIsReportedAndRepeatedByTheNextJob )
 	EXPECT_EQ( player.Upload(), k_EResultOK );
 	EXPECT_EQ( Service( "count 5204" ), "1" );
 
+	// A resolution is also reported as one.
+	ASSERT_EQ( player.Write( "a", "more" ), k_EResultOK );
+	Service( "set cloud=refuse" );
+	EXPECT_EQ( player.Resolve( true ), k_EResultNoConnection );
+	EXPECT_EQ( player.Result< RemoteStorageAppSyncedServer_t >(), k_EResultNoConnection );
+
 	player.m_ui.Utils().SetOfflineMode( true );
 	EXPECT_EQ( player.Evaluate(), k_EResultFail );
 	EXPECT_EQ( player.Download(), k_EResultFail );
