@@ -181,7 +181,13 @@ bool BWriteBuffersToFile( const CUtlVector< CUtlBuffer * > &vecBuffers, const ch
 
 static bool BWriteAndClose( CFileDescriptor &file, const CUtlBuffer &buffer )
 {
-	return file.BIsOpen() && BWriteWholeToDescriptor( file.Get(), buffer.Base(), buffer.TellPut() ) && file.BClose();
+	if ( !file.BIsOpen() || !BWriteWholeToDescriptor( file.Get(), buffer.Base(), buffer.TellPut() ) )
+		return false;
+
+	// Some file systems record a rename long before the contents, and a power loss in between leaves an empty file. This sends
+	// the contents on their way. Waiting for the disk would hold up the main loop, at times by 100 ms.
+	std::ignore = sync_file_range( file.Get(), 0, 0, SYNC_FILE_RANGE_WRITE );
+	return file.BClose();
 }
 
 // Gives a file the owner and permissions of the file that it will replace, if there is one. Failures are ignored, because only
