@@ -181,7 +181,13 @@ bool BWriteBuffersToFile( const CUtlVector< CUtlBuffer * > &vecBuffers, const ch
 
 static bool BWriteAndClose( CFileDescriptor &file, const CUtlBuffer &buffer )
 {
-	return file.BIsOpen() && BWriteWholeToDescriptor( file.Get(), buffer.Base(), buffer.TellPut() ) && file.BClose();
+	if ( !file.BIsOpen() || !BWriteWholeToDescriptor( file.Get(), buffer.Base(), buffer.TellPut() ) )
+		return false;
+
+	// Some file systems record a rename long before the contents, and a power loss in between leaves an empty file. This sends
+	// the contents on their way. Waiting for the disk would hold up the main loop, at times by 100 ms.
+	std::ignore = sync_file_range( file.Get(), 0, 0, SYNC_FILE_RANGE_WRITE );
+	return file.BClose();
 }
 
 // Gives a file the owner and permissions of the file that it will replace, if there is one. Failures are ignored, because only
@@ -195,10 +201,25 @@ static void InheritAccess( int fdNew, const char *pchOldPath )
 	fchmod( fdNew, old.st_mode & ACCESSPERMS );
 }
 
-// Each thread has a name of its own, so threads can replace the same file at once.
-static CUtlStringBuilder ReplacementPath( const char *pchPath, uint32 unThreadId )
+// The lower half of the number is the writing thread's id.
+static CUtlStringBuilder ReplacementPath( const char *pchPath, uint64 ulNumber )
 {
-	return CUtlStringBuilder( "%s.%u.tmp", pchPath, unThreadId );
+	return CUtlStringBuilder( "%s.%llu.tmp", pchPath, ulNumber );
+}
+
+// Creates the file that will replace another one, and returns its descriptor or -1.
+static int CreateReplacement( const char *pchPath, CUtlString *pstrReplacement )
+{
+	// If the name is taken, a thread with this id was killed. Or it is writing, in another container that shares the folder.
+	int fd;
+	uint64 ulNumber = ThreadGetCurrentId();
+	do
+	{
+		*pstrReplacement = ReplacementPath( pchPath, ulNumber );
+		fd = open( *pstrReplacement, k_nCreateFlags | O_EXCL, k_modePrivate );
+		ulNumber += 1ull << 32;
+	} while ( fd < 0 && errno == EEXIST );
+	return fd;
 }
 
 // Resolves links. If a link's target does not exist, creates it as an empty file. Returns NULL if that fails.
@@ -223,10 +244,8 @@ bool BReplaceFile( const CUtlBuffer &buffer, const char *pchPath )
 	if ( !pchTarget )
 		return false;
 
-	// The name contains this thread's id. So if such a file exists, an earlier thread with the same id was killed.
-	CUtlStringBuilder strBeside = ReplacementPath( pchTarget, ThreadGetCurrentId() );
-	unlink( strBeside );
-	CFileDescriptor beside( open( strBeside, k_nCreateFlags | O_EXCL, k_modePrivate ) );
+	CUtlString strBeside;
+	CFileDescriptor beside( CreateReplacement( pchTarget, &strBeside ) );
 	if ( !beside.BIsOpen() )
 	{
 		if ( errno != EACCES && errno != EPERM && errno != EROFS )
@@ -247,10 +266,11 @@ void RemoveAbandonedReplacements( const char *pchPath )
 	int cchBeforeId = Q_strlen( Q_UnqualifiedFileName( pchPath ) ) + 1;
 	for ( CDirIterator it( CUtlStringBuilder( "%s.*.tmp", pchPath ) ); it.BNextFile(); )
 	{
-		// tkill finds a thread of any process.
-		int nThreadId = Q_atoi( it.CurrentFileName() + cchBeforeId );
+		// tkill finds a thread of any process, but not one of another container.
+		const uint64 ulNumber = strtoull( it.CurrentFileName() + cchBeforeId, NULL, 10 );
+		const int nThreadId = int( ulNumber );
 		if ( nThreadId > 0 && syscall( SYS_tkill, nThreadId, 0 ) != 0 && errno == ESRCH )
-			BUnlinkFile( ReplacementPath( pchPath, nThreadId ) );
+			BUnlinkFile( ReplacementPath( pchPath, ulNumber ) );
 	}
 }
 

@@ -36,6 +36,10 @@ bool CClientJobRemoteStorageSync::BYieldingTransferFiles( EDirection eDirection 
 		{
 			CloudLog( "[AppID %u] %s failed, couldn't connect", app.m_nAppID, PchNameFromDirection( eDirection ) );
 			PostTransferResult( app.m_nAppID, eDirection, eResult );
+
+			// Whoever has asked for the resolution waits for this callback only.
+			if ( app.BHas( k_EAppSyncCommandResolveConflict ) )
+				ReportTransfers( app, eDirection, eResult );
 			continue;
 		}
 

@@ -134,11 +134,7 @@ void CRemoteStorageSyncHelpers::RecvPkt( CNetPacket *pPacket )
 	if ( !pMsg || m_JobIDWaiting == k_GIDNil || pMsg->GetTargetJobID() != m_JobIDWaiting )
 		return;
 
-	// The server sends all of a download that was broken off. Those chunks must not pass for the answer to the next request.
 	const EMsg eMsg = pMsg->GetEMsg();
-	if ( eMsg == k_EMsgClientUFSDownloadChunk && eMsg != m_eMsgAwaited )
-		return;
-
 	if ( GMessageList()->BGetMessage( eMsg, NULL, k_EMsgFlagClientReceivable ) )
 		GTavokEngine().GetJobMgr().BRouteMsgToJob( this, pMsg, { pMsg->GetSourceJobID(), m_JobIDWaiting, eMsg } );
 }
@@ -151,20 +147,25 @@ bool CRemoteStorageSyncHelpers::BYieldingAsk( IProtoBufMsg &msgRequest, IProtoBu
 	return msgRequest.BAsyncSend( m_hConnectionUFS ) && BYieldingWaitForReply( msgReply, eReply );
 }
 
-// The packet is held by msgReply only. A job that kept them all would run out of memory in a large synchronization.
+// Passes over the late reply to a request that has timed out, and the rest of a download that was broken off. The packet is
+// held by msgReply only. A job that kept them all would run out of memory in a large synchronization.
 bool CRemoteStorageSyncHelpers::BYieldingWaitForReply( IProtoBufMsg &msgReply, EMsg eReply )
 {
 	CJob &job = GJobCur();
-	IMsgNetPacket *pPacket = NULL;
-	m_JobIDWaiting = job.GetJobID();
-	m_eMsgAwaited = eReply;
-	bool bReceived = job.BYieldingWaitForMsg( &pPacket );
-	m_JobIDWaiting = k_GIDNil;
+	while ( true )
+	{
+		IMsgNetPacket *pPacket = NULL;
+		m_JobIDWaiting = job.GetJobID();
+		const bool bReceived = job.BYieldingWaitForMsg( &pPacket );
+		m_JobIDWaiting = k_GIDNil;
 
-	bReceived = bReceived && pPacket->GetEMsg() == eReply && BReadMsg( msgReply, pPacket );
-	if ( pPacket )
-		job.ReleaseNetPacket( pPacket );
-	return bReceived;
+		const bool bIsReply = bReceived && pPacket->GetEMsg() == eReply;
+		const bool bRead = bIsReply && BReadMsg( msgReply, pPacket );
+		if ( pPacket )
+			job.ReleaseNetPacket( pPacket );
+		if ( !bReceived || bIsReply )
+			return bRead;
+	}
 }
 
 // Returns false if the file has no record.

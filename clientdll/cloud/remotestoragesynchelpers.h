@@ -112,7 +112,6 @@ private:
 	bool m_bConnectingUFS = false;
 	CJobEvent m_eventConnectEnded;
 	JobID_t m_JobIDWaiting = k_GIDNil;  // the job that waits for a reply, if one does
-	EMsg m_eMsgAwaited = k_EMsgInvalid;
 	uint32 m_cChunksSinceHeartbeat = 0;
 
 	RemoteFileCacheKey_t m_KeyCurrentFile;

@@ -121,6 +121,9 @@ public:
 	bool BLogOnUnderWay() const;
 	// True from the logon message until the session ends or is told to end. Meanwhile the service knows it by its account.
 	bool BAccountInUse() const { return BLoggedOn() || m_SessionState.m_bWaitingForLogonResponse; }
+	// Whether the user's session token is that of this connection. The service sends a new one soon after each logon.
+	bool BTokenReceived() const { return m_SessionState.m_bTokenReceived; }
+	void OnTokenReceived() { m_SessionState.m_bTokenReceived = true; }
 	// A game server's secure flag. It outlasts a short disconnection.
 	bool BSecure();
 
@@ -246,6 +249,7 @@ private:
 		int32 m_nSessionID = 0;
 		bool m_bUserInitiatedLogoff = false;
 		bool m_bDisconnectRequested = false;            // by this side
+		bool m_bTokenReceived = false;
 		EResult m_eResultLogonSession = k_EResultFail;  // the service's last word on the session
 	};
 

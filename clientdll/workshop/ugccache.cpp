@@ -45,6 +45,7 @@ void DownloadedUGC_t::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "DownloadedUGC_t", this, pchName );
 	ValidateObj( m_sFileName );
+	ValidateObj( m_vecReaders );
 	ValidateObj( m_bufContents );
 }
 

@@ -13,6 +13,7 @@
 #include "core1/filestream.h"
 #include "core1/utlbuffer.h"
 #include "core1/utlstring.h"
+#include "core1/utlvector.h"
 #include "public/tavokid.h"
 
 // One complete file: in memory if m_bufContents has any bytes, and otherwise on the disk.
@@ -33,6 +34,7 @@ struct DownloadedUGC_t
 	CUtlBuffer m_bufContents;
 	CFileReader m_FileReader;
 	int64 m_cubOnDisk = 0;
+	CUtlVector< HTavokPipe > m_vecReaders;  // the processes that have been told of it, and have not read its end
 };
 
 // Whether a name stays inside the handle's folder and is not that of the metadata. Both slashes separate folders.

@@ -30,6 +30,7 @@ private:
 	}
 
 	bool BYieldingRunAPIJob() override;
+	void NoteReader();
 
 	CUserRemoteStorage &m_storage;
 	const CUserRemoteStorage::UGCRequest_t m_request;
@@ -48,6 +49,8 @@ bool CAPIJobDownloadUGC::BYieldingRunAPIJob()
 	if ( result.m_eResult == k_EResultOK &&
 		!m_storage.GetUGCDetails( hUGC, &result.m_nAppID, &pchName, &result.m_cubFile, &result.m_idCreator ) )
 		result.m_eResult = k_EResultFail;
+	if ( result.m_eResult == k_EResultOK )
+		NoteReader();
 	Q_strncpy( result.m_rgchFileName, pchName, sizeof( result.m_rgchFileName ) );
 
 	if ( m_bLongResult )
@@ -56,6 +59,14 @@ bool CAPIJobDownloadUGC::BYieldingRunAPIJob()
 		PostAPIResult(
 			DownloadUGCResultOld_t{ result.m_eResult, hUGC, result.m_nAppID, result.m_cubFile, 0, result.m_idCreator } );
 	return true;
+}
+
+void CAPIJobDownloadUGC::NoteReader()
+{
+	const auto &[hUGC, hPipe] = m_request;
+	CUtlVector< HTavokPipe > &vecReaders = ( *m_storage.m_mapDownloadedUGC.FindElement( hUGC ) )->m_vecReaders;
+	if ( !vecReaders.HasElement( hPipe ) )
+		vecReaders.AddToTail( hPipe );
 }
 
 TavokAPICall_t CUserRemoteStorage::UGCDownload( UGCHandle_t hUGC, bool bLongResult, uint32 unPriority )
@@ -103,8 +114,10 @@ bool CUserRemoteStorage::GetUGCDownloadProgress( UGCHandle_t hUGC, int32 *pcubDo
 
 void CUserRemoteStorage::AddDownloadedUGC( std::unique_ptr< DownloadedUGC_t > pUGC )
 {
-	const UGCHandle_t hUGC = pUGC->m_hUGC;
-	m_mapDownloadedUGC.FindOrInsert( hUGC ) = std::move( pUGC );
+	std::unique_ptr< DownloadedUGC_t > &pHeld = m_mapDownloadedUGC.FindOrInsert( pUGC->m_hUGC );
+	if ( pHeld )
+		pUGC->m_vecReaders.Swap( pHeld->m_vecReaders );
+	pHeld = std::move( pUGC );
 }
 
 bool CUserRemoteStorage::GetUGCDetails(
@@ -138,7 +151,11 @@ int32 CUserRemoteStorage::UGCRead( UGCHandle_t hUGC, void *pvData, int32 cubData
 
 	DownloadedUGC_t &ugc = **ppUGC;
 	const uint32 cubRead = ugc.Read( pvData, std::max( cubData, 0 ), unOffset );
-	if ( int64( unOffset ) + cubRead >= ugc.GetSize() )
+	if ( int64( unOffset ) + cubRead < ugc.GetSize() )
+		return cubRead;
+
+	ugc.m_vecReaders.FindAndRemove( GTavokEngine().GetCurrentServerPipe() );
+	if ( std::ranges::none_of( ugc.m_vecReaders, [this]( HTavokPipe hPipe ) { return m_user.BHasServerPipe( hPipe ); } ) )
 		m_mapDownloadedUGC.Remove( hUGC );
 	return cubRead;
 }

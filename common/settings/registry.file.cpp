@@ -6,6 +6,7 @@
 #include "core0/validator.h"
 #include "core1/KeyValues.parser.h"
 #include "core1/fileio.h"
+#include "core1/folderlock.h"
 #include "core1/pathmatch.h"
 #include "core1/utlbuffer.h"
 #include "core1/utlstring.h"
@@ -14,13 +15,12 @@
 
 static constexpr const char *k_pchRootName = "Registry";
 
-// Creates the file's folder if necessary, but no folder above it.
-static bool BWriteRegistryFile( const CUtlBuffer &bufText, const char *pchPath )
+// Creates no folder above the file's own.
+static void CreateFolderOf( const char *pchPath )
 {
 	char rgchFolder[PATH_MAX];
 	if ( !BFileExists( pchPath ) && Q_ExtractFilePath( pchPath, rgchFolder, sizeof( rgchFolder ) ) )
 		BCreateDirectory( rgchFolder );
-	return BReplaceFile( bufText, pchPath );
 }
 
 static bool BIsSameFile( const char *pchPathA, const char *pchPathB )
@@ -50,6 +50,7 @@ CRegistryFile::CRegistryFile() : m_timeLastSave( Plat_time() )
 	if ( TavokRealPath( m_szFileName, rgchResolved, sizeof( rgchResolved ) ) )
 		Q_strncpy( m_szFileName, rgchResolved, sizeof( m_szFileName ) );
 
+	const CFolderLock lock( m_szFileName );
 	RemoveAbandonedReplacements( m_szFileName );
 	MigrateOlderFile( rgchHome );
 }
@@ -62,7 +63,8 @@ void CRegistryFile::MigrateOlderFile( const char *pchHome )
 	CUtlBuffer bufText;
 	if ( BIsSameFile( strOlder, m_szFileName ) || !BLoadFileIntoBuffer( strOlder, bufText, false ) )
 		return;
-	if ( BWriteRegistryFile( bufText, m_szFileName ) )
+	CreateFolderOf( m_szFileName );
+	if ( BReplaceFile( bufText, m_szFileName ) )
 		std::ignore = BRenameFile( strOlder, CUtlStringBuilder( "%s.old", strOlder.Get() ) );
 }
 
@@ -122,8 +124,13 @@ void CRegistryFile::ReadFile()
 
 void CRegistryFile::Save()
 {
+	if ( m_vecUnsavedPaths.IsEmpty() )
+		return;
+
 	// Without the changes of other processes, or without keys that could not be read (say, EMFILE), saving would erase them.
-	if ( !m_vecUnsavedPaths.IsEmpty() && ( BChangedOnDisk() || BBecameReadable() ) )
+	CreateFolderOf( m_szFileName );
+	const CFolderLock lock( m_szFileName );
+	if ( BChangedOnDisk() || BBecameReadable() )
 		Load();
 	if ( m_vecUnsavedPaths.IsEmpty() )
 		return;
@@ -131,7 +138,7 @@ void CRegistryFile::Save()
 	AssertMsg( !m_bUnread || m_bSaveFailing, "on disk registry has changed and is marked dirty - we're about to lose data." );
 
 	CUtlBuffer bufText( 0, 0, CUtlBuffer::TEXT_BUFFER );
-	bool bSaved = m_pRegistryKV->WriteAsText( bufText ) && BWriteRegistryFile( bufText, m_szFileName );
+	bool bSaved = m_pRegistryKV->WriteAsText( bufText ) && BReplaceFile( bufText, m_szFileName );
 	if ( !bSaved && !m_bSaveFailing )
 		Warning( "Failed to write registry file %s\n", m_szFileName );
 	if ( bSaved )

@@ -11,7 +11,7 @@
 // Deletes the key at a path such as "HKCU/Software". Returns false if there is none.
 bool BDeleteKey( KeyValues &tree, const char *pchPath );
 
-// The registry's tree, kept in step with a file that other processes read and replace too. It takes no lock.
+// The registry's tree, kept in step with a file that other processes read and replace too. Threads must take turns.
 class CRegistryFile
 {
 public:

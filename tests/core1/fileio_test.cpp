@@ -1,5 +1,6 @@
 #include "core1/fileio.h"
 
+#include "core0/threadtools.h"
 #include "core1/dirwatcher.h"
 #include "core1/filewrapper.h"
 #include "core1/utlbuffer.h"
@@ -154,6 +155,25 @@ TEST_F( FileIO, ReplacingKeepsALinkThatLeadsNowhereYet )
 	ASSERT_TRUE( fs::is_symlink( "link" ) );
 	EXPECT_EQ( ReadWholeFile( "elsewhere/file" ), "state" );
 	EXPECT_EQ( fs::status( "elsewhere/file" ).permissions(), fs::perms( 0600 ) );
+}
+
+// Thread ids repeat in containers, and those can share a folder.
+TEST_F( FileIO, AReplacementLeavesThatOfAnotherContainerAlone )
+{
+	const std::string strTheirs = "state." + std::to_string( ThreadGetCurrentId() ) + ".tmp";
+	WriteWholeFile( strTheirs, "half" );
+	CUtlBuffer buffer;
+	Fill( buffer, "ours" );
+	EXPECT_TRUE( BReplaceFile( buffer, "state" ) );
+	EXPECT_EQ( ReadWholeFile( "state" ) + " " + ReadWholeFile( strTheirs ), "ours half" );
+	EXPECT_EQ( std::distance( fs::directory_iterator( "." ), {} ), 2 );
+
+	// The lower half of the number is the id of the thread, which is dead.
+	const std::string strDead = "state." + std::to_string( ( 5ull << 32 ) + 2147483000 ) + ".tmp";
+	WriteWholeFile( strDead, "half" );
+	RemoveAbandonedReplacements( "state" );
+	EXPECT_TRUE( fs::exists( strTheirs ) );
+	EXPECT_FALSE( fs::exists( strDead ) );
 }
 
 TEST_F( FileIO, ThreadsReplaceTheSameFileAtOnce )

@@ -130,10 +130,10 @@ bool CMDSInterface::BYieldingOpenFor( const char *pchOperation )
 
 bool CMDSInterface::BYieldingLogonToMDS()
 {
-	// The token follows the user's logon in a message of its own, so a build that starts at once may be ahead of it.
-	// If it never comes, the service refuses the logon.
+	// The token follows the user's logon in a message of its own, so a build that starts or reconnects at once may be ahead of
+	// it. If none comes, the service decides whether the former session's token still counts.
 	(void)BYieldingWaitUntil(
-		[this] { return m_pUser->GetCurrentSessionToken() != 0 || !BIsConnected(); }, k_cMicroSecWaitForToken );
+		[this] { return m_pUser->GetCMInterface().BTokenReceived() || !BIsConnected(); }, k_cMicroSecWaitForToken );
 
 	if ( !BIsConnected() )
 	{

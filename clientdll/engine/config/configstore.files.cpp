@@ -9,6 +9,7 @@
 #include "common/settings/clientdirectories.h"
 #include "common/settings/deployment.h"
 #include "core1/fileio.h"
+#include "core1/folderlock.h"
 #include "core1/utlbuffer.h"
 #include "core1/zprofscope.h"
 #include "interfaces/iclientremotestorage.h"
@@ -146,6 +147,7 @@ bool CConfigStore::BLoadFromFile( EConfigStore eStore )
 	ZPROF_SCOPE( NamesOf( eStore ).m_pchLoadScope, ClientDLL );
 	CUtlString strPath = BuildPath( eStore );
 	std::unique_ptr< CConfigTree > pTree = NewTree( eStore );
+	const CFolderLock lock( strPath );
 	if ( strPath.IsEmpty() || !BReadTree( *pTree, strPath ) )
 		return false;
 
@@ -310,6 +312,10 @@ bool CConfigStore::BSaveToFile( EConfigStore eStore, bool bShutdown )
 {
 	Store_t &store = GetStore( eStore );
 	std::unique_ptr< CConfigTree > pTheirTree = NewTree( eStore );
+
+	// Only a folder that exists can be locked.
+	BCreateParentDirectories( store.m_strPath );
+	const CFolderLock lock( store.m_strPath );
 	if ( BSavedByOthers( *store.m_pTree, store.m_strPath ) && BReadTree( *pTheirTree, store.m_strPath ) )
 	{
 		// Whatever else is only in our tree, the other process has removed.

@@ -33,6 +33,7 @@ void OnNewLoginKey( CUser &user, CProtoBufMsg< CMsgClientNewLoginKey > &msg )
 void OnSessionToken( CUser &user, CProtoBufMsg< CMsgClientSessionToken > &msg )
 {
 	user.SetCurrentSessionToken( msg.Body().token() );
+	user.GetCMInterface().OnTokenReceived();
 }
 
 void OnAuthListAck( CBaseUser &user, CProtoBufMsg< CMsgClientAuthListAck > &msg )

@@ -265,11 +265,13 @@ TEST( DepotUploadOfALocalUser, EndsWithItsUserAtAnyStep )
 	EXPECT_TRUE( CStudio( alice ).Build().BCompleted() );
 }
 
-TEST_F( DepotUpload, WaitsForASessionTokenThatIsStillOnItsWay )
+TEST_F( DepotUpload, WaitsForTheTokenOfANewSession )
 {
 	Settle();
 	const uint64 ulToken = m_ui.User().GetCurrentSessionToken();
-	OnEngine( [&] { GTavokEngine().FindUser( m_ui.GetUser() )->SetCurrentSessionToken( 0 ); } );
+	Service( "mute 850" );
+	m_ui.LogOff();
+	m_ui.LogOn( "alice" );
 
 	const HDepotBuild hTest = m_studio->StartUploadTest( 1000, 1000 );
 	Advance( 1 );

@@ -713,6 +713,12 @@ TEST_F( CloudSync, AFailedUploadIsReportedAndRepeatedByTheNextJob )
 	EXPECT_EQ( player.Upload(), k_EResultOK );
 	EXPECT_EQ( Service( "count 5204" ), "1" );
 
+	// A resolution is also reported as one.
+	ASSERT_EQ( player.Write( "a", "more" ), k_EResultOK );
+	Service( "set cloud=refuse" );
+	EXPECT_EQ( player.Resolve( true ), k_EResultNoConnection );
+	EXPECT_EQ( player.Result< RemoteStorageAppSyncedServer_t >(), k_EResultNoConnection );
+
 	player.m_ui.Utils().SetOfflineMode( true );
 	EXPECT_EQ( player.Evaluate(), k_EResultFail );
 	EXPECT_EQ( player.Download(), k_EResultFail );
@@ -756,6 +762,23 @@ TEST_F( CloudSync, ABrokenDownloadKeepsTheOldSaveAndDoesNotDisturbTheNextApp )
 	EXPECT_EQ( player.m_ui.TakeAll< RemoteStorageAppSyncedClient_t >().back().m_eResult, k_EResultTimeout );
 	EXPECT_EQ( Service( "count 5210" ), "1" );
 	EXPECT_EQ( player.Read( "a" ), "old" );
+}
+
+TEST_F( CloudSync, TheLateReplyToADownloadDoesNotFailTheUploadAfterIt )
+{
+	PutInCloud( "theirs", "x" );
+	CPlayer player;
+	ASSERT_EQ( player.Write( "mine", "y" ), k_EResultOK );
+	Service( "once 5210 hold; usual" );
+	Service( "once 5202 hold; usual" );
+	player->SynchronizeApp( 0, true, true );
+	WaitForMessages( 5210 );
+	AdvanceUntil( [&] { return Service( "count 5202" ) == "1"; }, 30, 5 );
+	Service( "release 5210" );
+	Service( "release 5202" );
+	EXPECT_EQ( player.Result< RemoteStorageAppSyncedClient_t >(), k_EResultTimeout );
+	EXPECT_EQ( player.Result< RemoteStorageAppSyncedServer_t >(), k_EResultOK );
+	EXPECT_EQ( InCloud( "mine" ), "y" );
 }
 
 TEST_F( CloudSync, ADamagedCloudCopyIsReplacedOrDropped )

@@ -257,6 +257,30 @@ TEST_F( SharedFile, EachProcessThatAsksForARunningDownloadIsAnswered )
 	EXPECT_EQ( Service( "http-count /ugc/*" ), "1" );
 }
 
+TEST_F( SharedFile, StaysUntilEveryProcessThatHasDownloadedItHasReadItsEnd )
+{
+	const UGCHandle_t hUGC = Share( "0123456789" );
+	CPlayer alice;
+	CClient other = alice.m_ui.NewPipe( k_nOtherGame );
+	IClientRemoteStorage &otherStorage = other.Get( &IClientEngine::GetIClientRemoteStorage );
+	auto DownloadBoth = [&] {
+		EXPECT_EQ( Download( alice, hUGC ).m_eResult, k_EResultOK );
+		const TavokAPICall_t hCall = otherStorage.UGCDownload( hUGC, true, 0 );
+		EXPECT_EQ( other.WaitForResult< DownloadUGCResult_t >( hCall ).m_eResult, k_EResultOK );
+	};
+	DownloadBoth();
+	EXPECT_EQ( ReadUGC( alice, hUGC ), "0123456789" );
+	char rgchData[10];
+	EXPECT_EQ( otherStorage.UGCRead( hUGC, rgchData, 10, 0 ), 10 );
+	EXPECT_EQ( alice->GetCachedUGCCount(), 0 );
+
+	// One that has left does not count.
+	DownloadBoth();
+	other.Release();
+	EXPECT_EQ( alice->UGCRead( hUGC, rgchData, 10, 0 ), 10 );
+	EXPECT_EQ( alice->GetCachedUGCCount(), 0 );
+}
+
 TEST_F( SharedFile, TheEngineServesOthersWhenTheCallerDiesAndTheUserMayEndInMidDownload )
 {
 	const std::string strFile = RandomFile( 3 * k_cubMiB );

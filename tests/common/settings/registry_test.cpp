@@ -7,6 +7,7 @@
 #include "tests/support/matchers.h"
 #include "tests/support/ownhome.h"
 #include "tests/support/process.h"
+#include "tests/support/saveunderway.h"
 #include "tests/support/spewcapture.h"
 
 #include <filesystem>
@@ -372,6 +373,17 @@ TEST_F( Registry, ClearsAwayTheHalfSavesOfDeadProcessesOnly )
 	EXPECT_FALSE( fs::exists( strDead ) );
 	EXPECT_TRUE( fs::exists( strAlive ) );
 	EXPECT_TRUE( fs::exists( Beside( "notes" ) ) );
+}
+
+TEST_F( Registry, ASaveKeepsTheChangeThatAnotherProcessIsSaving )
+{
+	WriteWholeFile( m_strFile, FileWith( "old" ) );
+	RunWithHome( m_home, [&] {
+		EXPECT_EQ( Get( "K", "V" ), "old" );
+		const CSaveUnderWay theirs( m_strFile, FileWith( "theirs" ) );
+		EXPECT_TRUE( BSet( "K", "W", "ours" ) );
+	} );
+	RunWithHome( m_home, [] { EXPECT_EQ( Get( "K", "V" ) + " " + Get( "K", "W" ), "theirs ours" ); } );
 }
 
 TEST_F( Registry, ThreadsLoseNoneOfEachOthersValues )

@@ -3,6 +3,7 @@
 #include "core1/utlbuffer.h"
 #include "tests/clientdll/engine/config/configstorefixture.h"
 #include "tests/support/machine.h"
+#include "tests/support/saveunderway.h"
 
 #include <random>
 #include <unistd.h>
@@ -314,7 +315,8 @@ TEST_F( ConfigStore, ProcessesThatShareAFileKeepEachOthersChanges )
 	IClientConfigStore &store = StoreOf( client );
 	EXPECT_EQ( store.GetInt( k_eInstall, "a/theirs", 0 ), 1 );
 
-	WriteWholeFile( InstallFile(), R"("InstallConfigStore" { "a" { "ours" "1" "theirs" "2" "both" "2" "gone" { "x" "2" } } "b" "2"
+	const CSaveUnderWay theirs( InstallFile(),
+		R"("InstallConfigStore" { "a" { "ours" "1" "theirs" "2" "both" "2" "gone" { "x" "2" } } "b" "2"
 		"logins" { "new" "2" } })" );
 	store.SetInt( k_eInstall, "a/ours", 3 );
 	store.SetInt( k_eInstall, "a\\both", 3 );
