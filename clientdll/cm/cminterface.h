@@ -248,7 +248,7 @@ private:
 		bool m_bWaitingForLogonResponse = false;
 		int32 m_nSessionID = 0;
 		bool m_bUserInitiatedLogoff = false;
-		bool m_bDisconnectRequested = false;            // by this side
+		bool m_bDisconnectRequested = false;  // by this side
 		bool m_bTokenReceived = false;
 		EResult m_eResultLogonSession = k_EResultFail;  // the service's last word on the session
 	};
