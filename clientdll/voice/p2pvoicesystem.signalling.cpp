@@ -68,7 +68,7 @@ void CP2PVoiceSystem::OnRemoteCandidates( std::span< const uint8 > payload )
 
 	const VoiceCallParties_t parties = GetParties( header );
 	VoiceLog( parties.m_tavokIDRemote, "Incoming call\n" );
-	CVoiceClient *pCall = AcceptCall( parties, header.m_bDialing );
+	CVoiceClient *pCall = AcceptCall( parties );
 	if ( !pCall )
 	{
 		header.m_eKind = TrackerToClientRequestConnectionNack;
@@ -86,9 +86,8 @@ void CP2PVoiceSystem::OnRemoteCandidates( std::span< const uint8 > payload )
 		pCall->ScheduleAutoAnswer();
 }
 
-// Returns the call that the peer's candidates are for, which may be a new one, or NULL to refuse them. A peer that is not
-// dialing replies to a call of this side. If that call has ended meanwhile, the refusal stops the peer's ringing.
-CVoiceClient *CP2PVoiceSystem::AcceptCall( const VoiceCallParties_t &parties, bool bPeerDialing )
+// Returns the call that the peer's candidates are for, which may be a new one, or NULL to refuse them.
+CVoiceClient *CP2PVoiceSystem::AcceptCall( const VoiceCallParties_t &parties )
 {
 	const CTavokID tavokIDRemote = parties.m_tavokIDRemote;
 	if ( m_bDoNotDisturb )
@@ -97,8 +96,6 @@ CVoiceClient *CP2PVoiceSystem::AcceptCall( const VoiceCallParties_t &parties, bo
 		VoiceLog( tavokIDRemote, "Rejected (BAcceptCallFrom() false)\n" );
 	else if ( CVoiceClient *pCall = FindCall( parties ) )
 		return pCall;
-	else if ( !bPeerDialing )
-		VoiceLog( tavokIDRemote, "Rejected (reply to a call that has ended)\n" );
 	else if ( !GVoiceEngine().InitAudio() )
 		VoiceLog( tavokIDRemote, "Failed to initialize sound system\n" );
 	else if ( parties.BChatRoom() && !GetChatRoom( parties.m_tavokIDChatRoom ) )

@@ -242,8 +242,8 @@ TEST_F( Calls, ARoomHearsItsMembersButNoStranger )
 				system.AddChatRoomMember( idRoom, idAlice );
 				system.OnChatRoomMemberStartedSpeaking( idRoom, idAlice );
 				system.OnChatRoomMemberStartedSpeaking( idRoom, idEve );
+				system.VoiceAnswer( 100 );
 			} );
-			phone.m_friends.VoiceAnswer( phone.m_ui.WaitFor< IncomingVoiceCall_t >().m_hCall );
 			HearParent();
 		},
 		idRoom, idEve, m_idAlice );
