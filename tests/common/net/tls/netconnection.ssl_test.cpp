@@ -15,8 +15,6 @@ using testing::StartsWith;
 
 namespace
 {
-constexpr int k_cConnectionsAtOnce = 500;
-
 // Trusts the stand-in's authority, and notes the names of the certificate.
 class CSSLOwner final : public CRecordingOwner, public INetSSLConnectionCallback
 {
@@ -236,7 +234,7 @@ TEST_F( NetConnectionSSL, ABadFrameInsideEndsItAndNothingBehindItArrives )
 TEST_F( NetConnectionSSL, HundredsAreDestroyedAtOnceInTheirHandshakes )
 {
 	m_server.Set( "stall=certificate" );
-	BeginHandshakes( k_cConnectionsAtOnce );
+	BeginHandshakes( BEmulated() ? 200 : 500 );  // 500 would take the emulator a minute
 	DestroyConnections();
 	EXPECT_TRUE( BAwaitCounter( "open", 0 ) );
 }
