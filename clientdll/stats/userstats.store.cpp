@@ -128,8 +128,13 @@ private:
 	bool BYieldingTakeReply( const CMsgClientStoreUserStatsResponse &reply );
 	void PostResults( EResult eResult );
 
-	// The values are found only while their account is still the session's.
-	bool BSameAccount() const { return m_stats.ToRealID( m_tavokID ).GetAccountID() == m_tavokIDAccount.GetAccountID(); }
+	// The values are found only while their account is still the session's. While the service checks a password, the session
+	// has no account number yet.
+	bool BSameAccount() const
+	{
+		const uint32 unAccountID = m_stats.ToRealID( m_tavokID ).GetAccountID();
+		return unAccountID == 0 || unAccountID == m_tavokIDAccount.GetAccountID();
+	}
 	ClUserGameStats *FindValues() const { return BSameAccount() ? m_stats.FindUserGameStats( m_gameID, m_tavokID ) : NULL; }
 
 	CUserStats &m_stats;
