@@ -9,10 +9,25 @@
 #include <filesystem>
 
 using StatsRequest = CPlayingWorld;
-using StatsStore = CPlayingWorld;
 using StatsAccounts = CPlayingWorld;
 using StatsOffline = CStatsWorld;
 using StatsOfGameProcess = CStatsWorld;
+
+class StatsStore : public CPlayingWorld
+{
+protected:
+	// The reply to the first store is held back, so the job makes a second pass for "EXPLORER" after "release 5466".
+	void BeginTwoPasses()
+	{
+		ASSERT_EQ( m_game.Request(), k_EResultOK );
+		Service( "once 5466 hold; usual" );
+		m_game.Unlock( "WINNER" );
+		Stats().StoreStats( k_gameID );
+		WaitForMessages( 5466 );
+		m_game.Unlock( "EXPLORER" );
+		Stats().StoreStats( k_gameID );
+	}
+};
 
 namespace
 {
@@ -321,14 +336,7 @@ TEST_F( StatsStore, ChangesNoticesAndAResetWhileAStoreWaits )
 
 TEST_F( StatsStore, AFurtherPassThatFailsIsRepeatedAfterTheNextRequest )
 {
-	ASSERT_EQ( m_game.Request(), k_EResultOK );
-	Service( "once 5466 hold; usual" );
-	m_game.Unlock( "WINNER" );
-	Stats().StoreStats( k_gameID );
-	WaitForMessages( 5466 );
-	m_game.Unlock( "EXPLORER" );
-	Stats().StoreStats( k_gameID );
-
+	BeginTwoPasses();
 	Service( "once 5466 reply 821 2=20" );
 	Service( "release 5466" );
 	WaitForMessages( 5466, 2 );
@@ -343,13 +351,7 @@ TEST_F( StatsStore, AFurtherPassThatFailsIsRepeatedAfterTheNextRequest )
 
 TEST_F( StatsStore, AFurtherPassGoesOutInTheNextSession )
 {
-	ASSERT_EQ( m_game.Request(), k_EResultOK );
-	Service( "once 5466 hold; usual" );
-	m_game.Unlock( "WINNER" );
-	Stats().StoreStats( k_gameID );
-	WaitForMessages( 5466 );
-	m_game.Unlock( "EXPLORER" );
-	Stats().StoreStats( k_gameID );
+	BeginTwoPasses();
 	{
 		CBlockedDisk disk;
 		Service( "release 5466" );
