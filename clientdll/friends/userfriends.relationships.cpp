@@ -28,6 +28,7 @@ int32 CUserFriends::AddFriendByName( const char *pchName )
 		if ( !pReply )
 			return m_pUser->PostCallbackToUI( FriendAdded_t{ k_EResultFail, {} } );
 
+		// A refusal changes nothing: an earlier request or a friendship goes on.
 		const FriendAdded_t added{ EResult( pReply->Body().eresult() ), CTavokID( pReply->Body().tavok_id_added() ) };
 		if ( added.m_eResult == k_EResultOK )
 		{
@@ -37,10 +38,6 @@ int32 CUserFriends::AddFriendByName( const char *pchName )
 			SetFriendPersonaName( pFriend, sName );
 			SetFriendPersonaName( pFriend, pReply->Body().persona_name_added().c_str() );
 		}
-		else if ( ClFriend_t *pFriend = FindClFriend( added.m_tavokID );
-				  pFriend && pFriend->m_eRelationship == k_EFriendRelationshipPendingInviter )
-			pFriend->ClearRelationship();
-
 		m_pUser->PostCallbackToUI( added );
 		PostPersonaStateCallback( FindClFriend( added.m_tavokID ) );
 	};

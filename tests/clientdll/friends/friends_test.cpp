@@ -128,10 +128,15 @@ TEST_F( FriendsList, CountsAndListsFollowEveryChange )
 	EXPECT_STREQ( Friends().GetFriendPersonaName( m_idCarol ), "[unknown]" );
 }
 
-TEST_F( FriendsList, TheAnswerToARequestDoesNotEndAFriendship )
+TEST_F( FriendsList, TheAnswerToARequestUndoesNothing )
 {
 	Service( "friends alice bob" );
+	Service( "relation alice carol 4" );
 	SignIn();
+	Service( "once 791 reply 792 1=14 2=id:carol" );
+	EXPECT_NE( Friends().AddFriendByName( "carol" ), 0 );
+	EXPECT_EQ( m_ui.WaitFor< FriendAdded_t >().m_eResult, k_EResultDuplicateName );
+	EXPECT_EQ( Friends().GetFriendRelationship( m_idCarol ), k_EFriendRelationshipPendingInviter );
 
 	// A request for somebody who has asked first makes both friends, and the friends list can tell so before the answer.
 	for ( auto [pchScript, eResult] :
