@@ -190,7 +190,7 @@ public:
 	void RemovePlayerNicknameLocal( CTavokID tavokID ) { m_state.m_mapPlayerNicknames.Remove( tavokID ); }
 	void ClearPlayerNicknames() { m_state.m_mapPlayerNicknames.RemoveAll(); }
 
-	// Messages between two users (userfriends.messages.cpp). Sending is limited.
+	// Messages between two users (userfriends.messages.cpp). Sending needs a logon, and is limited.
 
 	int32 GetChatMessagesCount( CTavokID tavokID ) override;
 	int32 GetChatMessage( CTavokID tavokID, int32 iChatID, void *pvData, int32 cubData, EChatEntryType *peType,

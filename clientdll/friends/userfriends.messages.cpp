@@ -35,7 +35,7 @@ void CUserFriends::ClearChatHistory( CTavokID tavokID )
 
 bool CUserFriends::SendMsgToFriend( CTavokID tavokID, EChatEntryType eType, const void *pvData, int32 cubData )
 {
-	if ( !BPassFriendsActionGate() || BChatRestricted() )
+	if ( !m_pUser->BLoggedOn() || !BPassFriendsActionGate() || BChatRestricted() )
 		return false;
 	EchoFriendMessage( tavokID, eType, pvData, cubData );
 

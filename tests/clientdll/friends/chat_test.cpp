@@ -76,6 +76,15 @@ TEST_F( Chat, MessagesOfFriendsAreStoredAndReachListeningGames )
 	EXPECT_FALSE( Friends().ReplyToFriendMessage( m_idBob, "x" ) || Friends().JoinChatRoom( m_idRoom ) );
 }
 
+TEST_F( Chat, AMessageThatCannotBeSentIsNotShownAsSent )
+{
+	Play( "friends alice bob" );
+	Reconnect( [&] { EXPECT_FALSE( Friends().ReplyToFriendMessage( m_idBob, "lost" ) ); } );
+	EXPECT_FALSE( m_ui.BHasCallback( FriendChatMsg_t::k_iCallback ) );
+	EXPECT_TRUE( Friends().ReplyToFriendMessage( m_idBob, "sent" ) );
+	EXPECT_EQ( m_ui.WaitFor< FriendChatMsg_t >().m_iChatID, 0 );
+}
+
 TEST_F( Chat, AnOwnerCreatesRunsAndClosesARoom )
 {
 	using namespace std::string_literals;
