@@ -44,11 +44,10 @@ void ClFriend_t::SetRelationship( EFriendRelationship eRelationship )
 	SetFlags( FlagOfRelationship( eRelationship ), true );
 	m_unPersonaChangeFlags |= k_EPersonaChangeRelationship;
 
-	CUtlVector< CTavokID > &vecInvites = m_pUserFriends->m_state.m_vecTavokIDInvites;
 	if ( eFormer == k_EFriendRelationshipPendingInvitee )
-		vecInvites.FindAndRemove( m_TavokID );
+		m_pUserFriends->m_state.EndInvite( m_TavokID );
 	if ( eRelationship == k_EFriendRelationshipPendingInvitee )
-		vecInvites.AddToTail( m_TavokID );
+		m_pUserFriends->m_state.m_vecTavokIDInvites.AddToTail( m_TavokID );
 
 	m_cTrackingRefs += BIsReasonToTrack( eRelationship ) - BIsReasonToTrack( eFormer );
 	if ( m_cTrackingRefs == 0 )

@@ -159,6 +159,14 @@ TEST_F( FriendsList, ARequestIsAnnouncedWhenTheUserComesOnline )
 	EXPECT_FALSE( m_ui.BHasCallback( UserRequestingFriendship_t::k_iCallback ) );
 	Friends().SetPersonaState( k_EPersonaStateOnline );
 	EXPECT_EQ( m_ui.WaitFor< UserRequestingFriendship_t >().m_tavokID, m_idCarol );
+
+	// A reconnect does not announce it again. A new request does, once the first has been declined.
+	Play( "send 767 2={ 1=id:carol 2=2 }" );
+	EXPECT_FALSE( m_ui.BHasCallback( UserRequestingFriendship_t::k_iCallback ) );
+	EXPECT_TRUE( Friends().RemoveFriend( m_idCarol ) );
+	Settle();
+	Play( "relation alice carol 2" );
+	EXPECT_EQ( m_ui.WaitFor< UserRequestingFriendship_t >().m_tavokID, m_idCarol );
 }
 
 TEST_F( FriendsList, APersonaStateAppliesOnlyItsFlaggedFields )
