@@ -17,6 +17,7 @@ void FriendsState_t::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "FriendsState_t", this, pchName );
 	ValidateObj( m_sPersonaName );
+	ValidateObj( m_sPersonaNameReported );
 	ValidateObj( m_sFacebookName );
 	ValidateObj( m_mapFriends );
 	ValidateObj( m_mapClans );

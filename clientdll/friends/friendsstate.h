@@ -83,6 +83,7 @@ struct FriendsState_t
 
 	// The user's own persona.
 	CUtlString m_sPersonaName;
+	CUtlString m_sPersonaNameReported;  // the service's last report of it
 	bool m_bNameChosenOffline = false;  // and so the service's own name for the user is older
 	EPersonaState m_ePersonaState = k_EPersonaStateOnline;
 	bool m_bAutoAway = false;  // the state was set because the user is idle

@@ -63,6 +63,7 @@ public:
 
 	void AdoptPersonaName( const char *pchName );       // a name from the service or the settings; nothing is sent
 	void OnAccountNameReceived( const char *pchName );  // keeps a name that the user has chosen since the last session
+	void OnOwnNameReported( const char *pchName );      // the user may have changed it on another computer
 	void SetDefaultPersonaName();                       // unless the user has chosen a name
 	void SetFacebookInfo( uint64 ulFacebookID, const char *pchFacebookName );
 	EResult ChangeStatus( bool bForce = false, JobID_t jobIDSource = 0 );  // see CCMInterface::ChangeStatus

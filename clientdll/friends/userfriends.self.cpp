@@ -16,8 +16,8 @@ constexpr uint32 k_cSecIdleUntilSnooze = 7200;
 class CAPIJobSetPersonaName : public CAPIJob
 {
 public:
-	CAPIJobSetPersonaName( CUser *pUser, std::optional< EResult > eResult, bool bForce = false )
-		: CAPIJob( pUser, "CAPIJobSetPersonaName" ), m_eResult( eResult ), m_bForce( bForce )
+	CAPIJobSetPersonaName( CUser *pUser, std::optional< EResult > eResult )
+		: CAPIJob( pUser, "CAPIJobSetPersonaName" ), m_eResult( eResult )
 	{}
 
 private:
@@ -38,7 +38,9 @@ private:
 	EResult YieldingSendName()
 	{
 		m_sSent = m_pUser->UserFriends().GetPersonaName();
-		const EResult eSent = m_pUser->UserFriends().ChangeStatus( m_bForce, GetJobID() );
+
+		// Since the call, a change of state may have sent the name without asking for an answer.
+		const EResult eSent = m_pUser->UserFriends().ChangeStatus( true, GetJobID() );
 		if ( eSent != k_EResultOK )
 			return eSent;
 		if ( BYieldingWaitForReply( &m_msgReply, k_EMsgClientPersonaChangeResponse ) )
@@ -49,7 +51,6 @@ private:
 	}
 
 	const std::optional< EResult > m_eResult;
-	const bool m_bForce;
 	CUtlString m_sSent;
 	CProtoBufMsg< CMsgPersonaChangeResponse > m_msgReply;
 };
@@ -67,7 +68,6 @@ TavokAPICall_t CUserFriends::SetPersonaNameEx( const char *pchName, bool bNeedAP
 	if ( BChatRestricted() )
 		return Finish( k_EResultInsufficientPrivilege );
 
-	const CUtlString sFormerName = m_state.m_sPersonaName;
 	const bool bFirst = BMarkPersonaNameChosen();
 	if ( !BTakePersonaName( pchName, bFirst ) )
 		return Finish( k_EResultDuplicateRequest );
@@ -79,9 +79,7 @@ TavokAPICall_t CUserFriends::SetPersonaNameEx( const char *pchName, bool bNeedAP
 		return 0;
 	}
 
-	// The job begins a little later. By then a change of state may have sent the name, without asking for an answer.
-	const bool bForce = bFirst || sFormerName != m_state.m_sPersonaName;
-	return m_pUser->StartAPIJob( new CAPIJobSetPersonaName( m_pUser, std::nullopt, bForce ) );
+	return m_pUser->StartAPIJob( new CAPIJobSetPersonaName( m_pUser, std::nullopt ) );
 }
 
 void CUserFriends::AdoptPersonaName( const char *pchName )
@@ -100,6 +98,14 @@ void CUserFriends::OnAccountNameReceived( const char *pchName )
 	AdoptPersonaName( pchName );
 	if ( bMayHaveSentOldName )
 		ChangeStatus();
+}
+
+// Every change of status sends the name, so an old one here would replace the new one for everybody. A report that repeats the
+// last one can be older than a change that the user has just made here. An account without a name keeps its default.
+void CUserFriends::OnOwnNameReported( const char *pchName )
+{
+	if ( *pchName && BUpdate( m_state.m_sPersonaNameReported, pchName ) && IsPersonaNameSet() )
+		BTakePersonaName( pchName, false );
 }
 
 void CUserFriends::SetDefaultPersonaName()
@@ -138,10 +144,10 @@ bool CUserFriends::BMarkPersonaNameChosen()
 // Changes the name on this client. Returns false if it is the present name, unless that was only a default.
 bool CUserFriends::BTakePersonaName( const char *pchName, bool bFirstChosenName )
 {
-	CUtlString &sName = m_state.m_sPersonaName;
-	if ( !BUpdate( sName, pchName ) && !bFirstChosenName )
-		return false;
+	CUtlString sName = pchName;
 	BSanitizePersonaName( &sName );
+	if ( !BUpdate( m_state.m_sPersonaName, sName ) && !bFirstChosenName )
+		return false;
 
 	const CTavokID tavokID = m_pUser->GetTavokID();
 	if ( tavokID.IsValid() )

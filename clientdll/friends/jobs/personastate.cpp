@@ -156,7 +156,10 @@ void CPersonaStateReader::ApplyToUser( CTavokID tavokID, const Entry_t &entry )
 		ApplyStatus( record, entry );
 	if ( BHas( k_EPersonaFieldName ) )
 	{
-		m_friends.SetFriendPersonaName( &record, Cut( entry.player_name(), k_cchMaxName ) );
+		const CUtlString sName = Cut( entry.player_name(), k_cchMaxName );
+		m_friends.SetFriendPersonaName( &record, sName );
+		if ( m_friends.BIsOwnID( tavokID ) )
+			m_friends.OnOwnNameReported( sName );
 		m_bInviteMayBeReady |= bool( record.m_unPersonaChangeFlags & k_EPersonaChangeNameFirstKnown );
 	}
 	if ( BHas( k_EPersonaFieldAvatar ) )

@@ -247,7 +247,7 @@ TEST_F( FriendsList, ReportsEveryOutcomeOfAChangeOfName )
 	EXPECT_EQ( std::get< 0 >( SetName( "Limited" ) ), k_EResultInsufficientPrivilege );
 }
 
-TEST_F( FriendsList, ANewNameOutlastsTheNextLogon )
+TEST_F( FriendsList, ANewNameIsNotReplacedByTheOldOneOfAnotherComputer )
 {
 	auto ExpectName = [&]( const char *pchName ) {
 		SignIn();
@@ -260,6 +260,14 @@ TEST_F( FriendsList, ANewNameOutlastsTheNextLogon )
 	ExpectName( "Alicia" );
 	Friends().SetPersonaName( "Ally" );
 	ExpectName( "Ally" );
+
+	// The other computer can also change it while this one is logged on.
+	SignIn();
+	Play( "persona alice name=Ann" );
+	EXPECT_STREQ( Friends().GetPersonaName(), "Ann" );
+	Friends().SetPersonaState( k_EPersonaStateBusy );
+	WaitForService( "persona-of alice state", "2" );
+	EXPECT_EQ( Service( "get alice persona" ), "Ann" );
 }
 
 TEST_F( FriendsList, OnlyAnAccountWithoutANameGetsOneFromItsAddress )
