@@ -184,14 +184,13 @@ void CUserFriends::RequestFriendRichPresence( AppId_t nAppID, CTavokID tavokID )
 	m_pUser->GetCMInterface().BSendProtoBufMsg( msg );
 }
 
-// The service forgets the user's keys with the session, and the client has missed the changes of friends.
+// The service forgets the keys of this computer's games with the session, and the client has missed the changes of friends.
+// The user's keys for other apps come from other computers, which upload them.
 void CUserFriends::RepeatRichPresenceUpload()
 {
-	for ( const auto &[key, presence] : m_state.m_mapFriendToRichPresence )
+	for ( const AppIdAndPipe_t &use : m_vecPipesUsingRichPresence )
 	{
-		if ( key.m_unAccountID != m_pUser->GetAccountID() )
-			continue;
-		ScheduleRichPresenceUpload( key.m_nAppID, k_cMicroSecUploadDelayAfterSignIn );
+		ScheduleRichPresenceUpload( use.m_nAppID, k_cMicroSecUploadDelayAfterSignIn );
 		m_state.m_bRequestFriendsRichPresence = true;
 	}
 }

@@ -847,8 +847,12 @@ TEST_F( FriendsList, RichPresenceIsUploadedAgainAfterAReconnect )
 	FriendsOf( game ).SetRichPresence( 0, "connect", "+join 7" );
 	WaitForService( "rich-presence alice 480", "connect=+join 7" );
 
+	// What another computer has uploaded is left to that one.
+	Play( "send 7503 header={ 3=10 } 1={ 1=id:alice 2=kv:{ RP={ map=old } } }" );
 	Reconnect( [&] { FriendsOf( game ).SetRichPresence( 0, "map", "harbour" ); } );
-	AdvanceUntil( [&] { return Service( "count 7501" ) == "2"; }, 60 );
+	AdvanceUntil( [&] { return std::stoi( Service( "count 7501" ) ) >= 2; }, 60 );
+	Settle();
+	EXPECT_EQ( Service( "count 7501" ), "2" );
 	EXPECT_EQ( Service( "rich-presence alice 480" ), "connect=+join 7 map=harbour" );
 	EXPECT_EQ( Service( "field 7501 1 2#" ), "1" );
 }
