@@ -2,6 +2,7 @@
 
 #include "clientdll/friends/userfriends.internal.h"
 #include "clientdll/matchmaking/usermatchmaking.h"
+#include "clientdll/web/cdncache.h"
 #include "common/ids/namechecks.h"
 #include "common/messages/msgprotobuf.h"
 #include "core1/zprofscope.h"
@@ -88,6 +89,9 @@ void CUserFriends::ClearFriendsList()
 	m_state.m_vecClClans.RemoveAll();
 	m_state.m_mapClans.RemoveAll();
 	m_state.m_groups = {};
+
+	// The new records ask for their pictures again. When the last download failed, the network may have been down.
+	GTavokEngine().GetCDNCache().ForgetFailedImages();
 	FindOrCreateClFriend( m_pUser->GetTavokID() );
 
 	// The list can arrive after the rooms have been joined, and says nothing about their members.

@@ -158,6 +158,15 @@ void CCDNCache::RemoveCallbacksForObject( void *pOwner )
 	}
 }
 
+void CCDNCache::ForgetFailedImages()
+{
+	for ( int i : m_mapCDNFiles.Indices() )
+	{
+		if ( m_vecCDNFiles[m_mapCDNFiles.Element( i )].m_eState == k_EImageStateFailed )
+			m_mapCDNFiles.RemoveAt( i );
+	}
+}
+
 CCDNCache::EImageFormat CCDNCache::FormatOfPath( const char *pchPath )
 {
 	const char *pchExtension = Q_GetFileExtension( pchPath );

@@ -7,7 +7,8 @@
 //	if ( !cache.BImageLoadedOrPending( iImage ) )
 //		cache.RequestAvatarImage( rgubHash, k_EAvatarSizeMedium, &OnAvatarLoaded, this, friendID.ToUint64() );
 //
-//  - A handle is valid until the engine shuts down; 0 is no image. Nothing is evicted, and a failed download is not retried.
+//  - A handle is valid until the engine shuts down; 0 is no image. Nothing is evicted.
+//  - A failed download is not retried before ForgetFailedImages, so a game may ask for an image in every frame.
 //  - An owner calls RemoveCallbacksForObject before it is destroyed.
 //  - Only JPEG and TGA images can be read. They are kept as files, and decoded at every call of GetImageRGBA.
 
@@ -58,6 +59,9 @@ public:
 	int RequestAvatarImage(
 		const uint8 rgubHash[k_cubAvatarHash], EAvatarSize eSize, PFNCDNFileLoaded pfnCallback, void *pOwner, uint64 ulUserData );
 	void RemoveCallbacksForObject( void *pOwner );
+
+	// From now on, a request for an image whose download has failed starts a new one, with a new handle.
+	void ForgetFailedImages();
 
 	// True once the image's download has ended, also if it has failed.
 	bool BImageLoadedOrPending( int iImage ) const;

@@ -13,7 +13,15 @@
 namespace
 {
 class FriendsList : public CFriendsWorld
-{};
+{
+protected:
+	// The grey of a picture, by which the service tells pictures apart; -1 if there is none.
+	int Shade( int iImage )
+	{
+		std::vector< uint8 > vecPixels( 184 * 184 * 4 );
+		return m_ui.Utils().GetImageRGBA( iImage, vecPixels.data(), vecPixels.size() ) ? ( vecPixels[0] + 5 ) / 10 * 10 : -1;
+	}
+};
 
 CTavokID UserNumber( uint32 unAccountID )
 {
@@ -349,10 +357,6 @@ TEST_F( FriendsList, AsksForStrangersOnceAndEndsSubscriptionsLate )
 
 TEST_F( FriendsList, EverybodyWithAPictureGetsItAndALateOneIsDropped )
 {
-	auto Shade = [&]( int iImage ) {
-		std::vector< uint8 > vecPixels( 184 * 184 * 4 );
-		return m_ui.Utils().GetImageRGBA( iImage, vecPixels.data(), vecPixels.size() ) ? ( vecPixels[0] + 5 ) / 10 * 10 : -1;
-	};
 	Service( "friends alice bob" );
 	Service( "friends alice carol" );
 	SignIn();
@@ -381,6 +385,26 @@ TEST_F( FriendsList, EverybodyWithAPictureGetsItAndALateOneIsDropped )
 	Play( "clan-rank club alice 3" );
 	WaitUntil( [&] { return Shade( Friends().GetLargeFriendAvatar( idClan ) ) == 120; } );
 	EXPECT_EQ( Service( "http-count */gid/" + Text( idClan ) + "/clientavatar/*" ), "1" );
+}
+
+TEST_F( FriendsList, APictureThatFailedComesWithTheNextLogon )
+{
+	Service( "friends alice bob" );
+	Service( "persona bob state=1 avatar=200" );
+	Service( "http */avatars/* status=503" );
+	SignIn();
+	WaitUntil( [&] {
+		bool bEnded = false;
+		OnUser( [&]( CUser &user ) {
+			CCDNCache &cache = GTavokEngine().GetCDNCache();
+			const AvatarHash_t &hash = user.UserFriends().FindClFriend( m_idBob )->m_avatar.m_shaAvatarHash;
+			bEnded = cache.BImageLoadedOrPending( cache.FindAvatarImage( hash.data(), k_EAvatarSizeSmall ) );
+		} );
+		return bEnded;
+	} );
+	Service( "http-clear" );
+	Reconnect( [] {} );
+	WaitUntil( [&] { return Shade( Friends().GetSmallFriendAvatar( m_idBob ) ) == 200; } );
 }
 
 TEST_F( FriendsList, ManyDownloadsOfPicturesAreSpreadOverSeveralFrames )
