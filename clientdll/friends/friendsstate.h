@@ -74,6 +74,14 @@ struct RichPresence_t
 	double m_flUpdateTime = 0;  // by Plat_FloatTime
 };
 
+// Whether the service shows the user as online.
+enum EFriendsSession
+{
+	k_EFriendsSessionSignedOut,
+	k_EFriendsSessionSigningOut,  // the user went offline, but the service may not have heard of it yet
+	k_EFriendsSessionSignedIn,
+};
+
 struct FriendsState_t
 {
 	void EndInvite( CTavokID tavokID );  // the next one from the same user or clan is announced again
@@ -87,8 +95,7 @@ struct FriendsState_t
 	bool m_bNameChosenOffline = false;  // and so the service's own name for the user is older
 	EPersonaState m_ePersonaState = k_EPersonaStateOnline;
 	bool m_bAutoAway = false;  // the state was set because the user is idle
-	bool m_bSignedInToFriends = false;
-	bool m_bSignOutUnconfirmed = false;  // the user went offline, but the service may not have heard of it yet
+	EFriendsSession m_eSession = k_EFriendsSessionSignedOut;
 	uint32 m_unUserRestrictions = 0;
 	uint64 m_ulFacebookID = 0;
 	CUtlString m_sFacebookName;

@@ -204,9 +204,10 @@ void CUserFriends::SetPersonaStateInternal( EPersonaState ePersonaState, bool bA
 	if ( ePersonaState == k_EPersonaStateOffline )
 	{
 		// The service goes on reporting until it hears of this. Its confirmation signs out once more and drops those reports.
-		const bool bWasSignedIn = m_state.m_bSignedInToFriends;
+		const bool bWasSignedIn = m_state.m_eSession == k_EFriendsSessionSignedIn;
 		OnFriendsSignOut();
-		m_state.m_bSignOutUnconfirmed = bWasSignedIn;
+		if ( bWasSignedIn )
+			m_state.m_eSession = k_EFriendsSessionSigningOut;
 	}
 }
 
@@ -234,7 +235,7 @@ void CUserFriends::ApplyIdleTime( uint32 cSecIdle )
 void CUserFriends::OnFriendsSignIn()
 {
 	// The report can be older than the user's wish to be offline. Joining the rooms again would undo that wish.
-	if ( m_state.m_bSignedInToFriends || m_state.m_ePersonaState == k_EPersonaStateOffline )
+	if ( m_state.m_eSession == k_EFriendsSessionSignedIn || m_state.m_ePersonaState == k_EPersonaStateOffline )
 		return;
 
 	for ( const auto &pClChatRoom : m_state.m_vecPClChatRooms )
@@ -245,8 +246,7 @@ void CUserFriends::OnFriendsSignIn()
 		AssertAs( bSent, "JoinChatRoom( pClChatRoom->m_TavokID )" );
 		AssertAs( pClChatRoom->m_eState == ClChatRoom_t::k_EStateRejoining, "pClChatRoom->m_bReJoiningChat" );
 	}
-	m_state.m_bSignedInToFriends = true;
-	m_state.m_bSignOutUnconfirmed = false;
+	m_state.m_eSession = k_EFriendsSessionSignedIn;
 	SendPersonaFeedSubscriptions();
 	RepeatRichPresenceUpload();
 	PostOutstandingRequestFriendshipCallbacks();  // those that came while the user was offline
@@ -254,8 +254,7 @@ void CUserFriends::OnFriendsSignIn()
 
 void CUserFriends::OnFriendsSignOut()
 {
-	const bool bUnconfirmed = std::exchange( m_state.m_bSignOutUnconfirmed, false );
-	if ( std::exchange( m_state.m_bSignedInToFriends, false ) || bUnconfirmed )
+	if ( std::exchange( m_state.m_eSession, k_EFriendsSessionSignedOut ) != k_EFriendsSessionSignedOut )
 	{
 		ZPROF_SCOPE( "CUserFriends::OnFriendsSignOut", ClientDLL );
 		MarkFriendsOffline();
