@@ -111,6 +111,11 @@ void ClFriend_t::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_sGameExtraInfo );
 	ValidateObj( m_sFacebookName );
 	ValidatePtr( m_pkv.Get() );
+}
+
+void Conversation_t::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "Conversation_t", this, pchName );
 	ValidateObj( m_history );
 	ValidateObj( m_vecSerializedChatDlg );
 }

@@ -75,9 +75,6 @@ struct ClFriend_t
 	uint64 m_ulFacebookID = 0;
 	CKeyValuesAutoDelete m_pkv;  // the profile; NULL until it has been fetched
 
-	CChatHistory m_history;
-	CUtlVector< uint8 > m_vecSerializedChatDlg;
-
 private:
 	void ClearGameInfo();
 
@@ -85,6 +82,16 @@ private:
 	uint32 m_unFriendFlags = 0;
 	int m_cClanSources = 0;
 	int m_cTrackingRefs = 0;  // one for a relationship other than None and Blocked, and one for each friend source
+};
+
+// What the local user and one other user have written to each other. It outlasts the record of that user, which a reconnect
+// replaces.
+struct Conversation_t
+{
+	void Validate( CValidator &validator, const char *pchName );
+
+	CChatHistory m_history;
+	CUtlVector< uint8 > m_vecSerializedChatDlg;
 };
 
 struct ClClan_t

@@ -26,6 +26,7 @@ void FriendsState_t::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_groups );
 	ValidateObj( m_vecTavokIDInvites );
 	ValidateObj( m_treeTavokIDInvitesPosted );
+	ValidateObj( m_mapConversations );
 	ValidateObj( m_mapPlayerNicknames );
 	ValidateObj( m_mapPersonaFeedSubscriptions );
 	ValidateObj( m_mapEvents );

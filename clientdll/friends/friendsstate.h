@@ -115,6 +115,7 @@ struct FriendsState_t
 	CUtlVector< CTavokID > m_vecTavokIDInvites;
 	CUtlRBTree< CTavokID > m_treeTavokIDInvitesPosted;
 
+	CUtlHashMap< CTavokID, Conversation_t > m_mapConversations;
 	CUtlMap< CTavokID, CUtlString > m_mapPlayerNicknames;
 	CUtlHashMap< CTavokID, bool > m_mapPersonaFeedSubscriptions;  // false: the service has yet to be told of the end
 	CUtlMap< GID_t, ClClanEvent_t > m_mapEvents;

@@ -368,8 +368,8 @@ CUtlVector< uint8 > *CUserFriends::FindSerializedDlg( CTavokID tavokID )
 		ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokID );
 		return pRoom ? &pRoom->m_vecSerializedChatDlg : NULL;
 	}
-	ClFriend_t *pFriend = GetClFriendByTavokID( tavokID );
-	return pFriend ? &pFriend->m_vecSerializedChatDlg : NULL;
+	Conversation_t *pConversation = FindConversation( tavokID );
+	return pConversation ? &pConversation->m_vecSerializedChatDlg : NULL;
 }
 
 bool CUserFriends::SerializeChatRoomDlg( CTavokID tavokID, const void *pvData, int32 cubData )

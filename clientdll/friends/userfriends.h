@@ -545,6 +545,9 @@ private:
 	// userfriends.names.cpp
 	void AddPersonaNameHistory( CTavokID tavokID, const char *pchName );
 
+	// userfriends.messages.cpp
+	Conversation_t *FindConversation( CTavokID tavokID );
+
 	// userfriends.clans.cpp
 	const ClClan_t *GetClanForGame( const char *pchMethod, CTavokID tavokIDClan );
 	void PostDueEvents();

@@ -5,10 +5,17 @@
 #include "common/messages/msgprotobuf.h"
 #include "tavokmessages_clientserver.pb.h"
 
+// Returns NULL for an unknown user.
+Conversation_t *CUserFriends::FindConversation( CTavokID tavokID )
+{
+	const ClFriend_t *pFriend = GetClFriendByTavokID( tavokID );
+	return pFriend ? &m_state.m_mapConversations.FindOrInsert( pFriend->m_TavokID ) : NULL;
+}
+
 int32 CUserFriends::GetChatMessagesCount( CTavokID tavokID )
 {
-	const ClFriend_t *pFriend = !BChatRestricted() && tavokID.IsValid() ? GetClFriendByTavokID( tavokID ) : NULL;
-	return pFriend ? pFriend->m_history.Count() : 0;
+	const Conversation_t *pConversation = !BChatRestricted() && tavokID.IsValid() ? FindConversation( tavokID ) : NULL;
+	return pConversation ? pConversation->m_history.Count() : 0;
 }
 
 int32 CUserFriends::GetChatMessage(
@@ -16,10 +23,10 @@ int32 CUserFriends::GetChatMessage(
 {
 	if ( peType )
 		*peType = k_EChatEntryTypeInvalid;
-	const ClFriend_t *pFriend = BChatRestricted() ? NULL : GetClFriendByTavokID( tavokID );
-	if ( !pFriend || !pFriend->m_history.BHasEntry( iChatID ) )
+	const Conversation_t *pConversation = BChatRestricted() ? NULL : FindConversation( tavokID );
+	if ( !pConversation || !pConversation->m_history.BHasEntry( iChatID ) )
 		return 0;
-	return pFriend->m_history.Read( iChatID, pvData, cubData, peType, pTavokIDChatter );
+	return pConversation->m_history.Read( iChatID, pvData, cubData, peType, pTavokIDChatter );
 }
 
 int32 CUserFriends::GetFriendMessage( CTavokID tavokID, int32 iChatID, void *pvData, int32 cubData, EChatEntryType *peType )
@@ -29,8 +36,8 @@ int32 CUserFriends::GetFriendMessage( CTavokID tavokID, int32 iChatID, void *pvD
 
 void CUserFriends::ClearChatHistory( CTavokID tavokID )
 {
-	if ( ClFriend_t *pFriend = GetClFriendByTavokID( tavokID ) )
-		pFriend->m_history.Clear();
+	if ( Conversation_t *pConversation = FindConversation( tavokID ) )
+		pConversation->m_history.Clear();
 }
 
 bool CUserFriends::SendMsgToFriend( CTavokID tavokID, EChatEntryType eType, const void *pvData, int32 cubData )
@@ -54,12 +61,12 @@ bool CUserFriends::ReplyToFriendMessage( CTavokID tavokID, const char *pchText )
 
 void CUserFriends::EchoFriendMessage( CTavokID tavokID, EChatEntryType eType, const void *pvData, int cubData )
 {
-	ClFriend_t *pFriend = BIsStoredBySender( eType ) && !BChatRestricted() ? GetClFriendByTavokID( tavokID ) : NULL;
-	if ( !pFriend )
+	Conversation_t *pConversation = BIsStoredBySender( eType ) && !BChatRestricted() ? FindConversation( tavokID ) : NULL;
+	if ( !pConversation )
 		return;
 
 	FriendChatMsg_t callback{ tavokID, m_pUser->GetTavokID(), uint8( eType ) };
-	callback.m_iChatID = pFriend->m_history.Add( eType, m_pUser->GetTavokID(), pvData, cubData );
+	callback.m_iChatID = pConversation->m_history.Add( eType, m_pUser->GetTavokID(), pvData, cubData );
 	m_pUser->PostCallbackToUI( callback );
 }
 
@@ -69,9 +76,9 @@ void CUserFriends::OnFriendMessage(
 	if ( BChatRestricted() )
 		return;
 
-	ClFriend_t *pFriend = GetClFriendByTavokID( tavokID );
+	Conversation_t *pConversation = FindConversation( tavokID );
 	FriendChatMsg_t callback{ tavokID, tavokID, uint8( eType ), bLimitedAccount };
-	callback.m_iChatID = pFriend ? pFriend->m_history.Add( eType, tavokID, pvData, cubData ) : -1;
+	callback.m_iChatID = pConversation ? pConversation->m_history.Add( eType, tavokID, pvData, cubData ) : -1;
 
 	bool bRelayed = false;
 	for ( const auto &[nAppID, pInGameChat] : m_mapAppToInGameChat )

@@ -76,13 +76,17 @@ TEST_F( Chat, MessagesOfFriendsAreStoredAndReachListeningGames )
 	EXPECT_FALSE( Friends().ReplyToFriendMessage( m_idBob, "x" ) || Friends().JoinChatRoom( m_idRoom ) );
 }
 
-TEST_F( Chat, AMessageThatCannotBeSentIsNotShownAsSent )
+TEST_F( Chat, AConversationGoesOnAfterAReconnectWithoutWhatCouldNotBeSent )
 {
 	Play( "friends alice bob" );
-	Reconnect( [&] { EXPECT_FALSE( Friends().ReplyToFriendMessage( m_idBob, "lost" ) ); } );
-	EXPECT_FALSE( m_ui.BHasCallback( FriendChatMsg_t::k_iCallback ) );
-	EXPECT_TRUE( Friends().ReplyToFriendMessage( m_idBob, "sent" ) );
+	EXPECT_TRUE( Friends().ReplyToFriendMessage( m_idBob, "before" ) );
 	EXPECT_EQ( m_ui.WaitFor< FriendChatMsg_t >().m_iChatID, 0 );
+	Reconnect( [&] { EXPECT_FALSE( Friends().ReplyToFriendMessage( m_idBob, "lost" ) ); } );
+	Settle();
+	EXPECT_FALSE( m_ui.BHasCallback( FriendChatMsg_t::k_iCallback ) );
+	EXPECT_TRUE( Friends().ReplyToFriendMessage( m_idBob, "after" ) );
+	EXPECT_EQ( m_ui.WaitFor< FriendChatMsg_t >().m_iChatID, 1 );
+	EXPECT_EQ( Friends().GetChatMessagesCount( m_idBob ), 2 );
 }
 
 TEST_F( Chat, AnOwnerCreatesRunsAndClosesARoom )
