@@ -91,8 +91,7 @@ struct FriendsState_t
 
 	// The user's own persona.
 	CUtlString m_sPersonaName;
-	CUtlString m_sPersonaNameReported;  // the service's last report of it
-	bool m_bNameChosenOffline = false;  // and so the service's own name for the user is older
+	CUtlString m_sPersonaNameReported;  // what the service last called the user
 	EPersonaState m_ePersonaState = k_EPersonaStateOnline;
 	bool m_bAutoAway = false;  // the state was set because the user is idle
 	EFriendsSession m_eSession = k_EFriendsSessionSignedOut;

@@ -89,7 +89,11 @@ void CUserFriends::LoadUserSettings()
 
 	char rgchName[512];
 	if ( m_pUser->GetUserConfigString( k_EUserConfigSectionFriends, "PersonaName", rgchName, sizeof( rgchName ) ) )
+	{
 		AdoptPersonaName( rgchName );
+		if ( m_state.m_sPersonaNameReported.IsEmpty() )
+			m_state.m_sPersonaNameReported = rgchName;
+	}
 
 	LoadVoiceSettings();
 }

@@ -61,10 +61,14 @@ public:
 	void SetPersonaState( EPersonaState ePersonaState ) override;
 	bool NotifyUIOfMenuChange( bool b1, bool b2, bool b3, bool b4 ) override;
 
-	void AdoptPersonaName( const char *pchName );       // a name from the service or the settings; nothing is sent
-	void OnAccountNameReceived( const char *pchName );  // keeps a name that the user has chosen since the last session
-	void OnOwnNameReported( const char *pchName );      // the user may have changed it on another computer
-	void SetDefaultPersonaName();                       // unless the user has chosen a name
+	void AdoptPersonaName( const char *pchName );  // a name from the service or the settings; nothing is sent
+	void SetDefaultPersonaName();                  // unless the user has chosen a name
+
+	// The service tells the user's name with the account and with each persona state. A name that it has not told before was
+	// chosen on another computer, and is taken over. Any other may be older than the user's last choice here.
+	void OnAccountNameReceived( const char *pchName );
+	void OnOwnNameReported( const char *pchName );
+
 	void SetFacebookInfo( uint64 ulFacebookID, const char *pchFacebookName );
 	EResult ChangeStatus( bool bForce = false, JobID_t jobIDSource = 0 );  // see CCMInterface::ChangeStatus
 

@@ -71,15 +71,11 @@ TavokAPICall_t CUserFriends::SetPersonaNameEx( const char *pchName, bool bNeedAP
 	const bool bFirst = BMarkPersonaNameChosen();
 	if ( !BTakePersonaName( pchName, bFirst ) )
 		return Finish( k_EResultDuplicateRequest );
-	m_state.m_bNameChosenOffline = !m_pUser->BLoggedOn();
 
-	if ( !bNeedAPICall )
-	{
-		ChangeStatus( bFirst );
-		return 0;
-	}
-
-	return m_pUser->StartAPIJob( new CAPIJobSetPersonaName( m_pUser, std::nullopt ) );
+	if ( bNeedAPICall )
+		return m_pUser->StartAPIJob( new CAPIJobSetPersonaName( m_pUser, std::nullopt ) );
+	ChangeStatus( bFirst );
+	return 0;
 }
 
 void CUserFriends::AdoptPersonaName( const char *pchName )
@@ -91,7 +87,7 @@ void CUserFriends::AdoptPersonaName( const char *pchName )
 // back, and only the account's message, which left earlier, still has the new one. So the service is told once more.
 void CUserFriends::OnAccountNameReceived( const char *pchName )
 {
-	if ( std::exchange( m_state.m_bNameChosenOffline, false ) )
+	if ( !BUpdate( m_state.m_sPersonaNameReported, pchName ) )
 		return;
 
 	const bool bMayHaveSentOldName = !m_state.m_sPersonaName.IsEmpty() && m_pUser->BHasChatDestination();
@@ -100,11 +96,11 @@ void CUserFriends::OnAccountNameReceived( const char *pchName )
 		ChangeStatus();
 }
 
-// Every change of status sends the name, so an old one here would replace the new one for everybody. A report that repeats the
-// last one can be older than a change that the user has just made here. An account without a name keeps its default.
+// For an account without a name, the first report comes here. It does not replace the default name.
 void CUserFriends::OnOwnNameReported( const char *pchName )
 {
-	if ( *pchName && BUpdate( m_state.m_sPersonaNameReported, pchName ) && IsPersonaNameSet() )
+	const bool bFirstReport = m_state.m_sPersonaNameReported.IsEmpty();
+	if ( *pchName && BUpdate( m_state.m_sPersonaNameReported, pchName ) && !bFirstReport )
 		BTakePersonaName( pchName, false );
 }
 
