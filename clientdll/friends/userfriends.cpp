@@ -92,7 +92,7 @@ void CUserFriends::LoadUserSettings()
 	{
 		AdoptPersonaName( rgchName );
 		if ( m_state.m_sPersonaNameReported.IsEmpty() )
-			m_state.m_sPersonaNameReported = rgchName;
+			m_state.m_sPersonaNameReported = rgchName;  // at the end of the last session
 	}
 
 	LoadVoiceSettings();

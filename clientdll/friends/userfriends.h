@@ -130,7 +130,7 @@ public:
 	void ScheduleRequestFriendsDetails( bool bNow );
 
 	// Before a complete friends list: drops all clans and groups, all sources but the rooms that the user is in, and all users
-	// but the local one and those whom RequestUserInformation awaits.
+	// but the local one and those whom RequestUserInformation awaits. Conversations stay.
 	void ClearFriendsList();
 	void OnFriendsListApplied();
 

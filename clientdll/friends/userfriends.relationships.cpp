@@ -35,8 +35,8 @@ int32 CUserFriends::AddFriendByName( const char *pchName )
 			ClFriend_t *pFriend = FindOrCreateClFriend( added.m_tavokID );
 			if ( pFriend->m_eRelationship != k_EFriendRelationshipFriend )  // the friends list can come first
 				pFriend->SetRelationship( k_EFriendRelationshipPendingInviter );
-			SetFriendPersonaName( pFriend, sName );
-			SetFriendPersonaName( pFriend, pReply->Body().persona_name_added().c_str() );
+			const std::string &strName = pReply->Body().persona_name_added();
+			SetFriendPersonaName( pFriend, strName.empty() ? sName.Get() : strName.c_str() );
 		}
 		m_pUser->PostCallbackToUI( added );
 		PostPersonaStateCallback( FindClFriend( added.m_tavokID ) );
