@@ -112,28 +112,29 @@ void CUserFriends::LoadStoredAvatar( ClFriend_t *pFriend )
 
 bool CUserFriends::SetClFriendAvatar( ClFriend_t *pFriend, const AvatarHash_t &hash )
 {
-	Avatar_t &avatar = pFriend->m_avatar;
-	avatar.m_shaAvatarHash = hash;
-	if ( int iMedium = FindOrRequestAvatar( pFriend->m_TavokID, hash, k_EAvatarSizeMedium ) )
-		avatar.m_iAvatarMedium = iMedium;
-
-	const int iSmall = FindOrRequestAvatar( pFriend->m_TavokID, hash, k_EAvatarSizeSmall );
-	if ( iSmall == 0 )
+	const int iFormer = pFriend->m_avatar.m_iAvatarSmall;
+	if ( !BSetAvatar( pFriend->m_TavokID, pFriend->m_avatar, hash ) )
 		return false;
 	pFriend->m_bAvatarImageReady = true;
-	if ( BUpdate( avatar.m_iAvatarSmall, iSmall ) )
+	if ( pFriend->m_avatar.m_iAvatarSmall != iFormer )
 		pFriend->m_unPersonaChangeFlags |= k_EPersonaChangeAvatar;
 	return true;
 }
 
 bool CUserFriends::SetClClanAvatar( ClClan_t *pClan, const AvatarHash_t &hash )
 {
-	Avatar_t &avatar = pClan->m_avatar;
-	avatar.m_shaAvatarHash = hash;
-	if ( int iMedium = FindOrRequestAvatar( pClan->m_TavokID, hash, k_EAvatarSizeMedium ) )
+	return BSetAvatar( pClan->m_TavokID, pClan->m_avatar, hash );
+}
+
+// Until a new small or medium picture has arrived, the former one is shown. Returns true if the small one is at hand.
+bool CUserFriends::BSetAvatar( CTavokID tavokID, Avatar_t &avatar, const AvatarHash_t &hash )
+{
+	if ( BUpdate( avatar.m_shaAvatarHash, hash ) )
+		avatar.m_iAvatarLarge = Avatar_t::k_iImageNotLoaded;
+	if ( int iMedium = FindOrRequestAvatar( tavokID, hash, k_EAvatarSizeMedium ) )
 		avatar.m_iAvatarMedium = iMedium;
 
-	const int iSmall = FindOrRequestAvatar( pClan->m_TavokID, hash, k_EAvatarSizeSmall );
+	const int iSmall = FindOrRequestAvatar( tavokID, hash, k_EAvatarSizeSmall );
 	if ( iSmall != 0 )
 		avatar.m_iAvatarSmall = iSmall;
 	return iSmall != 0;

@@ -536,6 +536,7 @@ private:
 	static void OnAvatarDownloadEnded( void *, uint64, uint64, int iImage, bool bSuccess );
 	int GetFriendAvatar( CTavokID tavokID, EAvatarSize eSize );
 	void LoadStoredAvatar( ClFriend_t *pFriend );
+	bool BSetAvatar( CTavokID tavokID, Avatar_t &avatar, const AvatarHash_t &hash );
 	int FindOrRequestAvatar( CTavokID tavokID, const AvatarHash_t &hash, EAvatarSize eSize );
 	void AwaitAvatar( AvatarWaiter_t waiter, const AvatarHash_t &hash, int iImage );
 	void StartPostponedAvatarDownloads();

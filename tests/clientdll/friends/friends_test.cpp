@@ -381,6 +381,9 @@ TEST_F( FriendsList, EverybodyWithAPictureGetsItAndALateOneIsDropped )
 	WaitUntil( [&] { return Shade( Friends().GetSmallFriendAvatar( m_idCarol ) ) == 50; } );
 	EXPECT_EQ( Shade( Friends().GetSmallFriendAvatar( m_idBob ) ), 200 );
 
+	Play( "persona bob avatar=50" );
+	WaitUntil( [&] { return Shade( Friends().GetLargeFriendAvatar( m_idBob ) ) == 50; } );
+
 	const CTavokID idClan = ID( "clan club avatar=120" );
 	Play( "clan-rank club alice 3" );
 	WaitUntil( [&] { return Shade( Friends().GetLargeFriendAvatar( idClan ) ) == 120; } );
