@@ -83,8 +83,8 @@ void CUserFriends::AdoptPersonaName( const char *pchName )
 	BTakePersonaName( pchName, BMarkPersonaNameChosen() );
 }
 
-// A logon sends the name in this client's settings. If the user has changed his name on another computer, that changes it
-// back, and only the account's message, which left earlier, still has the new one. So the service is told once more.
+// A logon sends the name that this client knows. If the user has changed it on another computer, the logon changes it back at
+// the service. The message about the account was sent before that and has the new name, so this client sends it again.
 void CUserFriends::OnAccountNameReceived( const char *pchName )
 {
 	if ( !BUpdate( m_state.m_sPersonaNameReported, pchName ) )
