@@ -121,6 +121,7 @@ private:
 	bool BSyncLocalChunk( const CSHA &sha, LocalCSSync_t &sync );
 	bool BWriteLocalChunk( const CSHA &sha, const char *pchPath, LocalCSSync_t &sync );
 	bool BYieldingUploadManifestAndChunks();
+	bool BYieldingWaitToTryAgain( CSTime &stLastProgress );
 	bool BYieldingUploadWithRetries( GID_t *pgidManifest, uint64 *pcubUploaded );
 	bool BYieldingKeepFinalManifest( GID_t gidManifest );
 	bool BWriteFinalManifest();

@@ -15,6 +15,9 @@ namespace
 {
 constexpr int k_cSecBetweenProgressLines = 5;
 constexpr int k_cWriteAttempts = 3;
+
+constexpr int64 k_cMicroSecWithoutProgress = 1'800'000'000;
+constexpr uint32 k_cMicroSecBetweenAttempts = 15'000'000;
 }  // namespace
 
 struct CDepotBuild::LocalCSSync_t
@@ -130,30 +133,45 @@ bool CDepotBuild::BYieldingUploadManifestAndChunks()
 	return true;
 }
 
-// Tries again for as long as the connection fails and each attempt moves some bytes. Each attempt begins with the manifest,
-// so it sends only the chunks that the service still lacks.
+// Call this after a failed request. It returns true when it is time to try again, and false if the service has refused, or could
+// not be reached for half an hour. So a break of the line does not cost a whole night's upload.
+bool CDepotBuild::BYieldingWaitToTryAgain( CSTime &stLastProgress )
+{
+	m_MDSInterface.YieldingCloseConnection();
+	if ( !m_MDSInterface.BHasConnectionFailed() )
+		return false;
+
+	BUILDER_LOG( Important, "Chunks transfer stalled, retrying ...\n" );
+	if ( m_MDSInterface.BHasUploadProgress() )
+	{
+		stLastProgress.SetToServerTime();
+		return true;
+	}
+	return GJobCur().BYieldingSleepUnlessExpired( k_cMicroSecBetweenAttempts, stLastProgress, k_cMicroSecWithoutProgress );
+}
+
+// Each attempt begins with the manifest, so it sends only the chunks that the service still lacks.
 bool CDepotBuild::BYieldingUploadWithRetries( GID_t *pgidManifest, uint64 *pcubUploaded )
 {
-	for ( ;; )
+	CSTime stLastProgress;
+	bool bUploaded;
+	do
 	{
 		uint64 cubAttempt;
-		bool bConnectionFailed;
-		const bool bUploaded = m_MDSInterface.BYieldingUploadNewDepotVersion( &m_Manifest, &m_ChunkStore, m_bMakePublic,
-			BIsForLocalCS(), m_unBuildID, &cubAttempt, pgidManifest, &m_bPreviousManifestReused, &bConnectionFailed );
+		bUploaded = m_MDSInterface.BYieldingUploadNewDepotVersion( &m_Manifest, &m_ChunkStore, m_bMakePublic, BIsForLocalCS(),
+			m_unBuildID, &cubAttempt, pgidManifest, &m_bPreviousManifestReused );
 		*pcubUploaded += cubAttempt;
-		if ( bUploaded )
-			return true;
-
-		m_MDSInterface.YieldingCloseConnection();
-		if ( !bConnectionFailed || cubAttempt == 0 )
-			return false;
-		BUILDER_LOG( Important, "Chunks transfer stalled, retrying ...\n" );
-	}
+	} while ( !bUploaded && BYieldingWaitToTryAgain( stLastProgress ) );
+	return bUploaded;
 }
 
 bool CDepotBuild::BYieldingKeepFinalManifest( GID_t gidManifest )
 {
-	const EResult eResult = m_MDSInterface.EYieldingFetchDepotManifest( m_uDepotID, gidManifest, &m_FinalManifest );
+	CSTime stLastProgress;
+	EResult eResult;
+	do
+		eResult = m_MDSInterface.EYieldingFetchDepotManifest( m_uDepotID, gidManifest, &m_FinalManifest );
+	while ( eResult != k_EResultOK && BYieldingWaitToTryAgain( stLastProgress ) );
 	if ( eResult != k_EResultOK )
 		return BFail( "ERROR! Failed download final manifest (%s)", PchNameFromEResult( eResult ) );
 	if ( !m_FinalManifest.BIs( m_uDepotID, gidManifest ) || !m_FinalManifest.BAreFilenamesEncrypted() )

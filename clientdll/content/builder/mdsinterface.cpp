@@ -124,6 +124,7 @@ bool CMDSInterface::BYieldingOpenFor( const char *pchOperation )
 {
 	if ( BYieldingOpenConnection() )
 		return true;
+	m_uploadWindow.SetResult( k_EResultNoConnection );
 	BUILDER_LOG( Important, "CMDSInterface::%s: No connection to MDS.", pchOperation );
 	return false;
 }
@@ -233,10 +234,14 @@ void CMDSInterface::RecvPkt( CNetPacket *pNetPacket )
 // Waits while the connection can take no more data.
 EResult CMDSInterface::SafeAsyncSend( IProtoBufMsg &msg )
 {
-	if ( !BYieldingWaitUntil( [this] { return !CNet::BIsSendBlocked( m_hConnectionMDS ); }, k_cMicroSecSendTimeout ) )
-		return k_EResultBusy;
+	const bool bBlocked =
+		!BYieldingWaitUntil( [this] { return !CNet::BIsSendBlocked( m_hConnectionMDS ); }, k_cMicroSecSendTimeout );
 	msg.SetTavokID( m_pUser->GetTavokID() );
-	return msg.BAsyncSend( m_hConnectionMDS ) ? k_EResultOK : k_EResultNoConnection;
+	if ( !bBlocked && msg.BAsyncSend( m_hConnectionMDS ) )
+		return k_EResultOK;
+
+	m_uploadWindow.SetResult( k_EResultNoConnection );
+	return bBlocked ? k_EResultBusy : k_EResultNoConnection;
 }
 
 EResult CMDSInterface::EYieldingSendRequest( IProtoBufMsg &msg, const char *pchLogPrefix )
@@ -261,6 +266,7 @@ bool CMDSInterface::BYieldingWaitForMDSResponseMsg( IProtoBufMsg &msgResponse, E
 		if ( !bReceived )
 		{
 			BUILDER_LOG( Progress, "CMDSInterface::BYieldingWaitForMDSResponseMsg timed out\n" );
+			m_uploadWindow.SetResult( k_EResultTimeout );
 			YieldingCloseConnection();
 			return false;
 		}

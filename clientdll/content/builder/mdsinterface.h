@@ -25,7 +25,8 @@ class CVariableBitStringBase;
 class IMsgNetPacket;
 class IProtoBufMsg;
 
-// Counts the upload packets that the service has not yet acknowledged.
+// Counts the upload packets that the service has not yet acknowledged, and keeps the reason for which uploading on this
+// connection has failed.
 struct CNetWindowResponse
 {
 	// Waits until at most this many packets are pending. Returns false if the transfer has failed.
@@ -34,16 +35,17 @@ struct CNetWindowResponse
 	// Asserts and returns false if no packet was pending.
 	bool BDecreasePendingRequest();
 
-	// Only the first failure counts.
+	// Only the first failure counts: a service that refuses a packet may hang up afterwards.
 	void SetResult( EResult eResult );
 
-	// Whether the transfer failed by a stall or a lost connection, as opposed to a refusal by the service.
+	// Whether a stall or a lost connection was the reason, as opposed to a refusal by the service.
 	bool BHasConnectionFailed() const { return m_eResult == k_EResultNoConnection || m_eResult == k_EResultTimeout; }
 
 	EResult m_eResult = k_EResultOK;
 	uint32 m_unWindowSize = 2;
 	uint32 m_unPendingRequests = 0;
 	HConnection m_hConnection = k_hConnectionInvalid;
+	uint32 m_cAcknowledged = 0;
 };
 
 class CMDSInterface final : IConnectionCallback
@@ -79,11 +81,15 @@ public:
 		AppId_t unAppID, uint32 unBuildID, const char *pchBetaKey, bool bSetLive, uint32 cSkipDepots );
 
 	// Uploads a finalized manifest, and then the chunks that the service lacks; with bForLocalCS only their descriptions.
-	// *pbConnectionFailed tells that another attempt may succeed. If the store proves damaged, its files are deleted.
-	// A pool thread reads the manifest and the store, so neither may lie on the job's stack.
+	// If the store proves damaged, its files are deleted. A pool thread reads the manifest and the store, so neither may lie
+	// on the job's stack.
 	[[nodiscard]] bool BYieldingUploadNewDepotVersion( CContentManifest *pManifest, CChunkDataStore *pChunkStore,
-		bool bMakePublic, bool bForLocalCS, uint32 unBuildID, uint64 *pcubUploaded, GID_t *pgidManifest, bool *pbPreviousReused,
-		bool *pbConnectionFailed );
+		bool bMakePublic, bool bForLocalCS, uint32 unBuildID, uint64 *pcubUploaded, GID_t *pgidManifest, bool *pbPreviousReused );
+
+	// These tell of an upload that has failed: whether only the connection was the reason, so that another attempt may succeed,
+	// and whether the service took any chunks.
+	bool BHasConnectionFailed() const { return m_uploadWindow.BHasConnectionFailed(); }
+	bool BHasUploadProgress() const { return m_uploadWindow.m_cAcknowledged > 0; }
 
 	// Uploads random bytes. The rate is 0 for a test that takes less than a second.
 	EResult EYieldingRunUploadTest( uint32 cubTotal, uint32 cubPerMessage, uint32 *pcubPerSecond );
@@ -105,13 +111,13 @@ private:
 
 	void ResetUploadWindow();
 	void OnAcknowledgement( IMsgNetPacket *pPacket );
-	bool BSendUploadPacket( IProtoBufMsg &msg, bool *pbConnectionFailed );
+	bool BSendUploadPacket( IProtoBufMsg &msg );
 	bool BYieldingSendManifest( const CContentManifest &manifest, bool bMakePublic, uint32 unBuildID, bool bLocalCSBuild );
 	bool BYieldingInternalUploadManifestToMDS( CContentManifest *pManifest, int cUniqueChunks,
 		CVariableBitStringBase *pbsMissingChunks, bool bMakePublic, uint32 unBuildID, bool bLocalCSBuild, GID_t *pgidManifest,
 		bool *pbPreviousReused );
 	bool BYieldingInternalUploadChunksToMDS( CContentManifest *pManifest, const CSHA *rgChunks, int cChunks,
-		CChunkDataStore *pChunkStore, bool bOnlyMetaData, uint32 *pcubSent, bool *pbConnectionFailed );
+		CChunkDataStore *pChunkStore, bool bOnlyMetaData, uint32 *pcubSent );
 
 	CBaseUser *const m_pUser;
 	HConnection m_hConnectionMDS = k_hConnectionInvalid;

@@ -211,6 +211,7 @@ bool CNetWindowResponse::BDecreasePendingRequest()
 {
 	AssertAsOrReturn( m_unPendingRequests > 0, "Sliding Window - too many acks", false );
 	m_unPendingRequests--;
+	m_cAcknowledged++;
 	return true;
 }
 
@@ -244,31 +245,24 @@ void CMDSInterface::OnAcknowledgement( IMsgNetPacket *pPacket )
 					   : CProtoBufMsg< CMsgClientMDSUploadDepotChunksResponse >( pPacket ).Body().eresult() ) );
 }
 
-// A refusal by the service is no failure of the connection, even if the service then hangs up: the same packet would be
-// refused again, for ever.
-bool CMDSInterface::BSendUploadPacket( IProtoBufMsg &msg, bool *pbConnectionFailed )
+bool CMDSInterface::BSendUploadPacket( IProtoBufMsg &msg )
 {
-	auto BFailToSend = [&] {
-		m_uploadWindow.SetResult( k_EResultNoConnection );
-		*pbConnectionFailed = m_uploadWindow.BHasConnectionFailed();
-		return false;
-	};
-
 	if ( !BIsConnected() )
 	{
 		BUILDER_LOG( Important, "CMDSInterface::BSendUploadPacket: no connection\n" );
-		return BFailToSend();
+		m_uploadWindow.SetResult( k_EResultNoConnection );
+		return false;
 	}
 	if ( !m_uploadWindow.BYieldUntilWindowSize( m_uploadWindow.m_unWindowSize - 1 ) )
 	{
 		BUILDER_LOG( Important, "CMDSInterface::BSendUploadPacket: wait window failed (%s)\n",
 			PchNameFromEResult( m_uploadWindow.m_eResult ) );
-		return BFailToSend();
+		return false;
 	}
 	if ( EResult eResult = SafeAsyncSend( msg ); eResult != k_EResultOK )
 	{
 		BUILDER_LOG( Important, "CMDSInterface::BSendUploadPacket: SafeAsyncSend failed (%s)\n", PchNameFromEResult( eResult ) );
-		return BFailToSend();
+		return false;
 	}
 	m_uploadWindow.m_unPendingRequests++;
 	return GJobCur().BYieldingYieldIfTimeSliceUsed();
@@ -312,7 +306,10 @@ bool CMDSInterface::BYieldingInternalUploadManifestToMDS( CContentManifest *pMan
 {
 	BUILDER_LOG( Trace, "CMDSInterface::BYieldingInternalUploadManifestToMDS\n" );
 	if ( !BIsConnected() )
+	{
+		m_uploadWindow.SetResult( k_EResultNoConnection );
 		return BManifestUploadFailed( "Not connected" );
+	}
 	if ( !BYieldingSendManifest( *pManifest, bMakePublic, unBuildID, bLocalCSBuild ) )
 		return false;
 
@@ -333,7 +330,7 @@ bool CMDSInterface::BYieldingInternalUploadManifestToMDS( CContentManifest *pMan
 }
 
 bool CMDSInterface::BYieldingInternalUploadChunksToMDS( CContentManifest *pManifest, const CSHA *rgChunks, int cChunks,
-	CChunkDataStore *pChunkStore, bool bOnlyMetaData, uint32 *pcubSent, bool *pbConnectionFailed )
+	CChunkDataStore *pChunkStore, bool bOnlyMetaData, uint32 *pcubSent )
 {
 	CJobLocal< std::unique_ptr< CChunkPacker > > pOwnedPacker(
 		std::make_unique< CChunkPacker >( *pManifest, std::span( rgChunks, cChunks ), *pChunkStore, bOnlyMetaData ) );
@@ -343,8 +340,7 @@ bool CMDSInterface::BYieldingInternalUploadChunksToMDS( CContentManifest *pManif
 	CRTime rtLastMark;
 	while ( !pPacker->BIsDone() )
 	{
-		if ( !BYieldingRunOnThread( [pPacker] { return pPacker->BFillPacket(); } ) ||
-			!BSendUploadPacket( pPacker->GetPacket(), pbConnectionFailed ) )
+		if ( !BYieldingRunOnThread( [pPacker] { return pPacker->BFillPacket(); } ) || !BSendUploadPacket( pPacker->GetPacket() ) )
 			return false;
 
 		*pcubSent += pPacker->GetPacketBytes();
@@ -359,15 +355,13 @@ bool CMDSInterface::BYieldingInternalUploadChunksToMDS( CContentManifest *pManif
 }
 
 bool CMDSInterface::BYieldingUploadNewDepotVersion( CContentManifest *pManifest, CChunkDataStore *pChunkStore, bool bMakePublic,
-	bool bForLocalCS, uint32 unBuildID, uint64 *pcubUploaded, GID_t *pgidManifest, bool *pbPreviousReused,
-	bool *pbConnectionFailed )
+	bool bForLocalCS, uint32 unBuildID, uint64 *pcubUploaded, GID_t *pgidManifest, bool *pbPreviousReused )
 {
 	BUILDER_LOG( Trace, "CMDSInterface::BYieldingUploadNewDepotVersion\n" );
 	*pcubUploaded = 0;
 	*pgidManifest = k_GIDNil;
 	*pbPreviousReused = false;
-	*pbConnectionFailed = !BYieldingOpenFor( "BYieldingUploadNewDepotVersion" );
-	if ( *pbConnectionFailed )
+	if ( !BYieldingOpenFor( "BYieldingUploadNewDepotVersion" ) )
 		return false;
 
 	CJobLocal< ManifestChunkSet_t > setChunks;
@@ -398,7 +392,7 @@ bool CMDSInterface::BYieldingUploadNewDepotVersion( CContentManifest *pManifest,
 		const int cBatch = std::min( vecMissing->Count() - cSent, k_cChunksPerBatch );
 		uint32 cubSent;
 		const bool bSent = BYieldingInternalUploadChunksToMDS(
-			pManifest, vecMissing->Base() + cSent, cBatch, pChunkStore, bForLocalCS, &cubSent, pbConnectionFailed );
+			pManifest, vecMissing->Base() + cSent, cBatch, pChunkStore, bForLocalCS, &cubSent );
 		*pcubUploaded += cubSent;
 		if ( !bSent )
 			break;
@@ -413,7 +407,6 @@ bool CMDSInterface::BYieldingUploadNewDepotVersion( CContentManifest *pManifest,
 	if ( bFinished && !m_uploadWindow.BYieldUntilWindowSize( 0 ) )
 	{
 		BUILDER_LOG( Important, "CMDSInterface::BYieldingUploadNewDepotVersion: lead-out failed\n" );
-		*pbConnectionFailed = m_uploadWindow.BHasConnectionFailed();
 		bFinished = false;
 	}
 	BUILDER_LOG( Important, "\nUpload %s - sent %u of %u changed chunks: %llu bytes in %u seconds (%u KB/s)\n",
@@ -442,8 +435,7 @@ EResult CMDSInterface::EYieldingRunUploadTest( uint32 cubTotal, uint32 cubPerMes
 		test.set_test_data_size( strData.size() );
 		test.set_test_data_crc( CRC32_ProcessSingleBuffer( strData.data(), strData.size() ) );
 
-		bool bConnectionFailed;
-		if ( !BSendUploadPacket( *msg, &bConnectionFailed ) )
+		if ( !BSendUploadPacket( *msg ) )
 			return k_EResultFail;
 		BUILDER_LOG( Important, "P" );
 	}

@@ -32,6 +32,38 @@ TEST_F( DepotUpload, AfterACutLineSendsOnlyWhatIsMissing )
 	EXPECT_EQ( Counter( "uploaded-chunks" ), k_cChunks );
 }
 
+TEST_F( DepotUpload, OutlastsAServiceThatIsDownForMinutes )
+{
+	auto StartAndGoDown = [this] {
+		Service( "forget" );
+		Service( "once 5807 hold; drop" );
+		const HDepotBuild hBuild = m_studio.Start();
+		WaitForMessages( 5807 );
+		Service( "set upload=refuse" );
+		Service( "release 5807" );
+		return hBuild;
+	};
+
+	// When it is back, the line breaks once more at the manifest, and again when all chunks are there.
+	const HDepotBuild hBuild = StartAndGoDown();
+	EXPECT_THROW( AdvanceUntil( [&] { return m_studio.BHasEnded( hBuild ); }, 1200, 60 ), std::exception );
+	Service( "once 5803 drop" );
+	Service( "once 5818 drop" );
+	Service( "set upload=open" );
+	AdvanceUntil( [&] { return m_studio.BHasEnded( hBuild ); }, 600, 5 );
+	const Built_t built = m_studio.Finish( hBuild );
+	EXPECT_TRUE( built.BCompleted() ) << built.m_strLog;
+	EXPECT_EQ( Counter( "uploaded-chunks" ), k_cChunks );
+
+	WriteWholeFile( "content/file", RandomBytes( k_cChunks * k_cubChunk, 2 ) );
+	const HDepotBuild hTooLong = StartAndGoDown();
+	EXPECT_GE( AdvanceUntil( [&] { return m_studio.BHasEnded( hTooLong ); }, 2400, 60 ), 1800 );
+	EXPECT_FALSE( m_studio.Finish( hTooLong ).BCompleted() );
+	Service( "set upload=open" );
+	EXPECT_TRUE( m_studio.Build().BCompleted() );
+	EXPECT_EQ( Counter( "uploaded-chunks" ), 2 * k_cChunks );
+}
+
 TEST_F( DepotUpload, ARefusedPacketEndsTheBuild )
 {
 	// With more packets under way, a hang-up could reset the connection before the client has read the refusal.
