@@ -166,8 +166,18 @@ HDepotBuild CDepotBuilder::InitializeDepotBuildForConfigFile(
 		strContentRoot = MakeAbsolute( pchContentRoot );
 	else if ( const char *pchOwnRoot = pkvConfig->GetString( "ContentRoot" ); !BIsEmpty( pchOwnRoot ) )
 		strContentRoot = MakeAbsolute( pchOwnRoot, strConfigFolder );
-	if ( strContentRoot.IsEmpty() || FindDepotBuildHandle( unDepotID ) != 0 )
+	if ( strContentRoot.IsEmpty() )
 		return 0;
+
+	// A build that has ended gives way to the next one. The tool that started it may have died without closing its handle.
+	EDepotBuildStatus eOtherStatus;
+	const HDepotBuild hOther = FindDepotBuildHandle( unDepotID );
+	if ( BGetDepotBuildStatus( hOther, &eOtherStatus, NULL ) && eOtherStatus < k_EDepotBuildStatusCompleted )
+	{
+		BUILDER_LOG( Important, "Error! Depot %u already has a build, with handle %u\n", unDepotID, hOther );
+		return 0;
+	}
+	CloseDepotBuildHandle( hOther );
 
 	const CRefPtr< CDepotBuild > pBuild =
 		AdoptRef( new CDepotBuild( m_pUser, unDepotID, BIsEmpty( pchOutputFolder ) ? strConfigFolder.Get() : pchOutputFolder ) );

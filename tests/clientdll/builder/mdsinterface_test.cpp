@@ -261,7 +261,8 @@ TEST_F( DepotUpload, GoesOnWhenItsCallerIsKilled )
 
 	Service( "on 5807" );
 	Service( "release 5807" );
-	EXPECT_TRUE( m_studio.Finish( hBuild ).BCompleted() );
+	EXPECT_TRUE( m_studio.BCompletes( hBuild ) );
+	EXPECT_TRUE( m_studio.Build().BCompleted() );  // although nobody has closed the dead tool's handle
 }
 
 TEST( DepotUploadOfALocalUser, EndsWithItsUserAtAnyStep )
