@@ -261,7 +261,7 @@ bool CChunkFinder::BIsBusy()
 		return true;
 
 	std::lock_guard lock( m_mutex );
-	m_ChunkStore.ProcessCompletedWrites( true, NULL );
+	m_ChunkStore.ProcessCompletedWrites( true, &m_bAllStored );
 	return m_ChunkStore.GetPostedWriteBytes() > 0;
 }
 
@@ -379,13 +379,13 @@ void CChunkFinder::StoreChunk( std::unique_ptr< ChunkData_t > pChunk )
 	std::unique_lock lock( m_mutex );
 	if ( m_ChunkStore.BWriteChunkAsync( pChunk.get() ) )
 		pChunk.release();
-	m_ChunkStore.ProcessCompletedWrites( true, NULL );
+	m_ChunkStore.ProcessCompletedWrites( true, &m_bAllStored );
 	while ( m_ChunkStore.GetPostedWriteBytes() > k_cubPostedWritesMax && !m_bStopping )
 	{
 		lock.unlock();
 		ThreadSleep( 1 );
 		lock.lock();
-		m_ChunkStore.ProcessCompletedWrites( true, NULL );
+		m_ChunkStore.ProcessCompletedWrites( true, &m_bAllStored );
 	}
 }
 

@@ -107,6 +107,9 @@ public:
 
 	// The remaining functions are for a finder that is not busy.
 
+	// Whether chunks are missing because they could not be written, as on a full disk.
+	bool BHasStoreFailed() const { return !m_bAllStored; }
+
 	// The SHA-1 of a whole file. Returns false if the file was not added or could not be read.
 	bool BGetFileSHA( const char *pchFullLocalPath, CSHA *pDigest ) const;
 
@@ -183,4 +186,5 @@ private:
 	KnownChunkSet_t &m_newChunks;
 	CUtlRBTree< CSHA > m_setChunksBeingStored;
 	CChunkDataStore m_ChunkStore;
+	bool m_bAllStored = true;
 };

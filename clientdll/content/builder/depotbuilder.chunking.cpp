@@ -107,6 +107,8 @@ bool CDepotBuild::BYieldingChunkFiles()
 	const int64 cSeconds = stStart.GetMicroSecsPassed() / 1'000'000;
 	Log( "Found %d new chunks (%d old ones existed) for depot %u, took %lld minutes, %lld seconds\n", m_setNewChunks.Count(),
 		m_setKnownChunks.Count(), m_uDepotID, cSeconds / 60, cSeconds % 60 );
+	if ( m_pChunkFinder->BHasStoreFailed() )
+		Log( "ERROR! Failed writing chunk store \"%s\". Is the disk full?", GetChunkStorePath().Get() );
 	return true;
 }
 

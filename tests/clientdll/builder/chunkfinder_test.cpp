@@ -43,10 +43,12 @@ public:
 			m_strCuts += m_new.HasElement( expected ) ? "+" : "";
 		}
 		m_cFalseSums = finder.GetCRCFalsePositiveCount();
+		m_bStoreFailed = finder.BHasStoreFailed();
 	}
 
 	std::string m_strCuts;  // the sizes of the chunks, with '+' after a new one
 	uint32 m_cFalseSums = 0;
+	bool m_bStoreFailed = false;
 
 private:
 	static KnownChunk_t Describe( std::string_view data )
@@ -110,5 +112,7 @@ TEST( ChunkFinder, AFalseSumIsNotHashedAtEveryByte )
 TEST( ChunkFinder, AFullDiskLeavesTheFileWithoutChunks )
 {
 	const CSmallDisk disk;
-	EXPECT_EQ( CRun( 10000, "", RandomBytes( 200000 ), disk.Path( "11.csd" ) ).m_strCuts, "" );
+	const CRun run( 10000, "", RandomBytes( 200000 ), disk.Path( "11.csd" ) );
+	EXPECT_EQ( run.m_strCuts, "" );
+	EXPECT_TRUE( run.m_bStoreFailed );
 }
