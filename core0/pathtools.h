@@ -15,8 +15,8 @@ inline bool PathSeparator( char ch )
 
 CORE0_INTERFACE bool Q_IsAbsolutePath( const char *pchPath );
 
-// Against the base folder, or the current one without a base, with "." and ".." resolved and '/' between.
-// ".." ends at the root, links are not looked at, and a last slash stays.
+// Makes a path absolute: a relative one starts at pchBase, or without a base at the current folder. Resolves "." and "..", but no
+// links, and writes '/' between the names. ".." at the root stays at the root. A last slash is kept.
 CORE0_INTERFACE bool Q_MakeAbsolutePath( char *pchDest, int cubDest, const char *pchPath, const char *pchBase = NULL );
 
 // Resolves "." and ".." and puts single '/' between the names. A first and a last slash stay. Unlike
@@ -27,19 +27,19 @@ CORE0_INTERFACE bool V_FixupPathName( char *pchDest, int cubDest, const char *pc
 CORE0_INTERFACE bool Q_StripLastDir( char *pchPath );
 
 CORE0_INTERFACE void Q_FixSlashes( char *pchPath, char chSeparator = '/' );
-CORE0_INTERFACE void V_FixDoubleSlashes( char *pchPath );  // one where several stood
+CORE0_INTERFACE void V_FixDoubleSlashes( char *pchPath );  // replaces each run of slashes by one
 
-// The folder with its last slash; false and an empty text when there is none.
+// Copies the folder with its last slash. Returns false, with an empty string, if the path has no slash.
 CORE0_INTERFACE bool Q_ExtractFilePath( const char *pchPath, char *pchDest, int cubDest );
 
-// What follows the last slash, in the text that was given.
+// Returns the part of pchPath after its last slash.
 CORE0_INTERFACE const char *Q_UnqualifiedFileName( const char *pchPath );
 
-// What follows the last dot of the file's name, in the string that was given. NULL if the name has no dot.
+// Returns the part of pchPath after the last dot of the file's name, or NULL if the name has no dot.
 CORE0_INTERFACE const char *Q_GetFileExtension( const char *pchPath );
 
-// The running program, not this library.
+// Writes the path of the running program.
 CORE0_INTERFACE bool PLAT_GetExecutablePath( char *pchDest, int cubDest );
 
-// The user's home folder: HOME, or the folder of the account where HOME is not set or empty, as for a daemon.
+// Writes the user's home folder: HOME, or the folder of the account where HOME is not set or empty, as for a daemon.
 CORE0_INTERFACE bool Plat_GetHomeFolder( char *pchDest, int cubDest );

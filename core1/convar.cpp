@@ -377,19 +377,18 @@ void ExecConVarConfigFile( const char *pchFileName )
 	};
 
 	// A name with which the file ends may have been cut off, and has no value.
-	bool bAfterUnknownName = false;
+	bool bValueExpected = false;  // of an unknown name
 	while ( BReadToken() && *pchRest )
 	{
 		ConCommandBase *pBase = FindConCommandBase( rgchToken );
-		const bool bValueOfUnknownName = std::exchange( bAfterUnknownName, false );
 		if ( !pBase )
 		{
-			// A misspelt key or host name would otherwise show only as a connection that fails.
-			bAfterUnknownName = !bValueOfUnknownName;
-			if ( bAfterUnknownName )
+			if ( !bValueExpected )
 				Warning( "Unknown setting '%.100s' in '%s'\n", rgchToken, pchFileName );
+			bValueExpected = !bValueExpected;
 			continue;
 		}
+		bValueExpected = false;
 		if ( pBase->IsCommand() )
 		{
 			Warning( "ConCommand '%s' not currently supported in config file\n", rgchToken );

@@ -105,8 +105,9 @@ bool CDepotBuild::BAddFilesForMapping(
 		const char *pchLocalPath = file.m_strFullLocalPath;
 		const bool bFolder = it.BCurrentIsDir();
 		AssertAs( bFolder || BFileExists( pchLocalPath ), "BFileExists( strFullLocalFilePath )" );
-		if ( !( bFolder ? bRecursive : pattern.BMatches( pchLocalPath ) ) || BIsExcluded( pchLocalPath ) ||
-			( bOutputFolder && BIsBuildOutput( it.CurrentFileName() ) ) )
+		const bool bMapped = bFolder ? bRecursive : pattern.BMatches( pchLocalPath );
+		const bool bBuildOutput = bOutputFolder && BIsBuildOutput( it.CurrentFileName() );
+		if ( !bMapped || bBuildOutput || BIsExcluded( pchLocalPath ) )
 			continue;
 
 		file.m_strDepotPath = JoinPath( pchDepotPath, it.CurrentFileName(), '\\' );
