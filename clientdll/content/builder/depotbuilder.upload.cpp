@@ -160,6 +160,9 @@ bool CDepotBuild::BYieldingUploadWithRetries( GID_t *pgidManifest, uint64 *pcubU
 		uint64 cubAttempt;
 		bUploaded = m_MDSInterface.BYieldingUploadNewDepotVersion( &m_Manifest, &m_ChunkStore, m_bMakePublic, BIsForLocalCS(),
 			m_unBuildID, &cubAttempt, pgidManifest, &m_bPreviousManifestReused );
+
+		// If the line broke after the last chunk, the service has stored the new manifest, and now takes it for an old one.
+		m_bPreviousManifestReused &= *pcubUploaded == 0;
 		*pcubUploaded += cubAttempt;
 	} while ( !bUploaded && BYieldingWaitToTryAgain( stLastProgress ) );
 	return bUploaded;

@@ -32,6 +32,20 @@ TEST_F( DepotUpload, AfterACutLineSendsOnlyWhatIsMissing )
 	EXPECT_EQ( Counter( "uploaded-chunks" ), k_cChunks );
 }
 
+TEST_F( DepotUpload, ANewManifestStaysNewWhenTheLineBreaksBehindItsLastChunk )
+{
+	SetSetting( "@cDepotUploadWindowSize", "100" );
+	Service( "mute 5808" );
+	Service( "after 39 5807 usual; drop" );
+	const HDepotBuild hBuild = m_studio.Start();
+	WaitForMessages( 5807, k_cChunks );
+	Service( "unmute 5808" );
+	AdvanceUntil( [&] { return m_studio.BHasEnded( hBuild ); }, 60, 5 );
+	const Built_t built = m_studio.Finish( hBuild );
+	EXPECT_TRUE( built.BCompleted() && !built.m_bReused ) << built.m_strLog;
+	EXPECT_EQ( Counter( "uploaded-chunks" ), k_cChunks );
+}
+
 TEST_F( DepotUpload, OutlastsAServiceThatIsDownForMinutes )
 {
 	auto StartAndGoDown = [this] {
