@@ -6,6 +6,7 @@
 #include "clientdll/content/builder/depotbuilder.build.h"
 #include "core0/pathtools.h"
 #include "core1/KeyValues.h"
+#include "core1/KeyValues.parser.h"
 #include "core1/fileio.h"
 
 #include <pcrecpp.h>
@@ -40,6 +41,15 @@ CUtlString FolderOf( const char *pchAbsolutePath )
 {
 	const int cchFolder = Q_UnqualifiedFileName( pchAbsolutePath ) - pchAbsolutePath;
 	return CUtlString( pchAbsolutePath, cchFolder > 1 ? cchFolder - 1 : cchFolder );
+}
+
+// Prefers the caller's content root to that of the configuration, and that to the configuration's folder.
+CUtlString ChooseContentRoot( const char *pchContentRoot, KeyValues &kvConfig, const char *pchConfigFolder )
+{
+	if ( !BIsEmpty( pchContentRoot ) )
+		return MakeAbsolute( pchContentRoot );
+	const char *pchOwnRoot = kvConfig.GetString( "ContentRoot" );
+	return BIsEmpty( pchOwnRoot ) ? CUtlString( pchConfigFolder ) : MakeAbsolute( pchOwnRoot, pchConfigFolder );
 }
 
 // Adds one entry of the configuration to the build. Returns false if the build must be refused.
@@ -137,6 +147,20 @@ uint32 CDepotBuilder::ParseFileAttributes( const char *pchAttributes )
 	return unFlags;
 }
 
+// A build that has ended gives way to the next one. The tool that started it may have died without closing its handle.
+bool CDepotBuilder::BCloseEndedBuild( DepotId_t unDepotID )
+{
+	EDepotBuildStatus eStatus;
+	const HDepotBuild hBuild = FindDepotBuildHandle( unDepotID );
+	if ( BGetDepotBuildStatus( hBuild, &eStatus, NULL ) && eStatus < k_EDepotBuildStatusCompleted )
+	{
+		BUILDER_LOG( Important, "Error! Depot %u already has a build, with handle %u\n", unDepotID, hBuild );
+		return false;
+	}
+	CloseDepotBuildHandle( hBuild );
+	return true;
+}
+
 HDepotBuild CDepotBuilder::InitializeDepotBuildForConfigFile(
 	const char *pchConfigFile, const char *pchContentRoot, const char *pchOutputFolder )
 {
@@ -151,9 +175,9 @@ HDepotBuild CDepotBuilder::InitializeDepotBuildForConfigFile(
 		return 0;
 	}
 
-	// After a syntax error, what was read before it counts.
 	CKeyValuesAutoDelete pkvConfig( new KeyValues( "DepotPublishingConfig" ) );
-	pkvConfig->LoadFromBuffer( strConfigFile, bufConfig );
+	CKeyValuesTextParser parser( true );
+	const bool bParsed = pkvConfig->LoadFromBuffer( strConfigFile, bufConfig, &parser );
 	const DepotId_t unDepotID = pkvConfig->GetInt( "DepotID" );
 	if ( unDepotID == 0 )
 	{
@@ -161,27 +185,20 @@ HDepotBuild CDepotBuilder::InitializeDepotBuildForConfigFile(
 		return 0;
 	}
 
-	CUtlString strContentRoot = strConfigFolder;
-	if ( !BIsEmpty( pchContentRoot ) )
-		strContentRoot = MakeAbsolute( pchContentRoot );
-	else if ( const char *pchOwnRoot = pkvConfig->GetString( "ContentRoot" ); !BIsEmpty( pchOwnRoot ) )
-		strContentRoot = MakeAbsolute( pchOwnRoot, strConfigFolder );
-	if ( strContentRoot.IsEmpty() )
+	const CUtlString strContentRoot = ChooseContentRoot( pchContentRoot, *pkvConfig, strConfigFolder );
+	if ( strContentRoot.IsEmpty() || !BCloseEndedBuild( unDepotID ) )
 		return 0;
-
-	// A build that has ended gives way to the next one. The tool that started it may have died without closing its handle.
-	EDepotBuildStatus eOtherStatus;
-	const HDepotBuild hOther = FindDepotBuildHandle( unDepotID );
-	if ( BGetDepotBuildStatus( hOther, &eOtherStatus, NULL ) && eOtherStatus < k_EDepotBuildStatusCompleted )
-	{
-		BUILDER_LOG( Important, "Error! Depot %u already has a build, with handle %u\n", unDepotID, hOther );
-		return 0;
-	}
-	CloseDepotBuildHandle( hOther );
 
 	const CRefPtr< CDepotBuild > pBuild =
 		AdoptRef( new CDepotBuild( m_pUser, unDepotID, BIsEmpty( pchOutputFolder ) ? strConfigFolder.Get() : pchOutputFolder ) );
 	pBuild->Log( "Starting build for depot %u, content root is \"%s\"", unDepotID, strContentRoot.Get() );
+
+	// A build from one half of a configuration could publish files that the other half excludes.
+	if ( !bParsed )
+	{
+		pBuild->Log( "ERROR! %s", parser.GetErrorText() );
+		return 0;
+	}
 	for ( KeyValues *pkvEntry = pkvConfig->GetFirstSubKey(); pkvEntry; pkvEntry = pkvEntry->GetNextKey() )
 	{
 		if ( !BReadEntry( *pkvEntry, strContentRoot, *pBuild ) )

@@ -56,6 +56,7 @@ public:
 
 private:
 	HDepotBuild IssueHandle( CRefPtr< CDepotBuilderItem > pItem );
+	bool BCloseEndedBuild( DepotId_t unDepotID );  // false while the depot's build goes on
 	HDepotBuild StartItem( CDepotBuilderItem *pNewItem, const char *pchJobName );
 
 	template < class TItem >

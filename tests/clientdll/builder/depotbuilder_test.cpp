@@ -305,6 +305,13 @@ TEST_F( DepotBuilder, RefusesABadConfiguration )
 		EXPECT_EQ( m_studio.Initialize( strEntries ), 0u ) << strEntries;
 		EXPECT_THAT( m_studio.ReadLog(), HasSubstr( pchLine ) );
 	}
+	{
+		// What the lost quote hides could be the exclusion of the source code.
+		CSpewCapture spew;
+		EXPECT_EQ( m_studio.Initialize( CStudio::k_pchEverything + std::string( R"( "FileExclusion" "*.pdb)" ) ), 0u );
+		EXPECT_THAT( m_studio.ReadLog(), HasSubstr( "ERROR! KeyValues Error" ) );
+		EXPECT_THAT( spew.Take(), HasSubstr( "Error while parsing text" ) );
+	}
 	EXPECT_EQ( CStudio( m_ui, 0 ).Initialize(), 0u );
 	EXPECT_EQ( m_studio->InitializeDepotBuildForConfigFile( "missing.vdf", "", "" ), 0u );
 
