@@ -211,6 +211,9 @@ void CMDSInterface::ConnectionDisconnected( HConnection hConnection, EResult eRe
 	}
 	BUILDER_LOG( Trace, "CMDSInterface::ConnectionDisconnected %d\n", eResult );
 	DropConnection();
+
+	// A reply can no longer come. The job that waits for it may end, and delete this object, before the call returns.
+	GTavokEngine().GetJobMgr().BTimeOutWaitForMsg( m_JobIDWaiting );
 }
 
 void CMDSInterface::RecvPkt( CNetPacket *pNetPacket )

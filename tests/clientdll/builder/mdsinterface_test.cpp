@@ -234,6 +234,12 @@ TEST_F( DepotUpload, AServerThatRefusesOrStaysSilentFailsTheRequest )
 	const HDepotBuild hRegister = m_studio->RegisterAppBuild( 10, false, "" );
 	EXPECT_GE( AdvanceUntil( [&] { return m_studio.BHasEnded( hRegister ); }, 200 ), 10 );
 	EXPECT_FALSE( m_studio.BCompletes( hRegister ) );
+
+	// After a hang-up nobody waits for the reply: here that would take hours.
+	Service( "set upload=open" );
+	Service( "once 5838 drop" );
+	Plat_MoveClocks( 0.001, 0 );
+	EXPECT_FALSE( m_studio.BCompletes( m_studio->RegisterAppBuild( 10, false, "" ) ) );
 }
 
 TEST_F( DepotUpload, AConnectThatTimesOutLeavesNoConnection )
