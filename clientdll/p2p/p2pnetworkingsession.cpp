@@ -113,17 +113,14 @@ auto CP2PNetworkingSession::GetOrCreateP2PConnection( CTavokID tavokIDRemote ) -
 	return connection;
 }
 
-// Replaces the socket, if there is one. The connection's time limits begin anew: with those of the former socket it could fail,
-// and drop what it has queued, while the new socket is still connecting.
+// Replaces the socket, if there is one.
 void CP2PNetworkingSession::GiveNewSocket( P2PConnection_t &connection )
 {
 	if ( connection.m_pP2PSocket )
 		g_pJingleWrapper->DestroySocket( connection.m_pP2PSocket, false );
 	connection.m_pP2PSocket = CreateP2PSocket( connection.m_tavokIDRemote );
-	connection.m_nRemoteGeneration.reset();
-	connection.m_bHasConnected = false;
-	connection.m_timeConnectStarted = connection.m_timeLastAccess = connection.m_timeUnwriteableSince = CSTime();
-	connection.m_bUnwriteable = true;
+	connection.m_attempt = {};
+	connection.m_timeLastAccess.SetToServerTime();
 }
 
 IP2PSocket *CP2PNetworkingSession::CreateP2PSocket( CTavokID tavokIDRemote )
@@ -154,7 +151,7 @@ void CP2PNetworkingSession::EstablishP2PConnection( P2PConnection_t &connection 
 		for ( const Candidate &candidate : pRequest->m_vecQueuedCandidates )
 		{
 			connection.m_pP2PSocket->AddRemoteCandidate( candidate );
-			connection.m_nRemoteGeneration = candidate.m_unGeneration;
+			connection.m_attempt.m_nRemoteGeneration = candidate.m_unGeneration;
 			LogNetAPI( "EstablishP2PConnection() candidate from %s - address: %s, type: %s\n", tavokIDRemote.FormatText(),
 				candidate.m_pchAddress.Get(), candidate.m_pchType.Get() );
 		}
@@ -203,19 +200,19 @@ void CP2PNetworkingSession::OnP2PStateChanged( IP2PSocket *pSocket, EP2PConnecti
 	P2PConnection_t *pConnection = FindConnection( pSocket );
 	if ( pConnection && eNewState != k_EP2PConnectionStateNone )
 	{
-		pConnection->m_bUnwriteable = false;
-		pConnection->m_bHasConnected = true;
+		pConnection->m_attempt.m_bUnwriteable = false;
+		pConnection->m_attempt.m_bHasConnected = true;
 		if ( pSocket->BIsWritable() )
 		{
 			FlushQueuedSends( *pConnection, false );
 			if ( pConnection->m_msTimeToConnect == 0 )
-				pConnection->m_msTimeToConnect = MillisecSince( pConnection->m_timeConnectStarted );
+				pConnection->m_msTimeToConnect = MillisecSince( pConnection->m_attempt.m_timeConnectStarted );
 		}
 	}
-	if ( pConnection && !pConnection->m_bUnwriteable && !pSocket->BIsWritable() )
+	if ( pConnection && !pConnection->m_attempt.m_bUnwriteable && !pSocket->BIsWritable() )
 	{
-		pConnection->m_bUnwriteable = true;
-		pConnection->m_timeUnwriteableSince.SetToServerTime();
+		pConnection->m_attempt.m_bUnwriteable = true;
+		pConnection->m_attempt.m_timeUnwriteableSince.SetToServerTime();
 	}
 
 	m_api.UpdateP2PConnectionStats( eNewState, eOldState );
@@ -295,13 +292,14 @@ void CP2PNetworkingSession::ScheduledTimeoutCheck()
 	for ( int iConnection : m_mapP2PConnections.Indices() )
 	{
 		const P2PConnection_t &connection = *m_mapP2PConnections.Element( iConnection );
+		const Attempt_t &attempt = connection.m_attempt;
 		if ( BExpired( connection.m_timeLastAccess, s_unusedTimeout ) )
 		{
 			CloseP2PSessionWithUser( connection.m_tavokIDRemote, true );
 		}
 		else if ( connection.m_eP2PSessionError == k_EP2PSessionErrorNone &&
-			( ( !connection.m_bInfoReceivedFromRemote && BExpired( connection.m_timeConnectStarted, s_connectTimeout ) ) ||
-				( connection.m_bUnwriteable && BExpired( connection.m_timeUnwriteableSince, s_connectTimeout ) ) ) )
+			( ( !connection.m_bInfoReceivedFromRemote && BExpired( attempt.m_timeConnectStarted, s_connectTimeout ) ) ||
+				( attempt.m_bUnwriteable && BExpired( attempt.m_timeUnwriteableSince, s_connectTimeout ) ) ) )
 		{
 			P2PConnectFailed( connection.m_tavokIDRemote, k_EP2PSessionErrorTimeout );
 		}
@@ -352,8 +350,8 @@ void CP2PNetworkingSession::P2PConnection_t::Dump() const
 	Msg( "      last send call: %d ms ago\n", MillisecSince( m_timeLastSendCall ) );
 	if ( !m_bInfoReceivedFromRemote )
 		Msg( "      state: no info received from remote end\n" );
-	else if ( m_bUnwriteable )
-		Msg( "      state: unwriteable (for %d seconds)\n", MillisecSince( m_timeUnwriteableSince ) / 1000 );
+	else if ( m_attempt.m_bUnwriteable )
+		Msg( "      state: unwriteable (for %d seconds)\n", MillisecSince( m_attempt.m_timeUnwriteableSince ) / 1000 );
 	if ( m_pP2PSocket && m_pP2PSocket->IsDead() )
 		Msg( "      disconnect reason: %s\n", m_pP2PSocket->GetDisconnectReasonString() );
 
@@ -375,6 +373,7 @@ void CP2PNetworkingSession::P2PConnection_t::Dump() const
 void CP2PNetworkingSession::P2PConnection_t::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "P2PConnection_t", this, pchName );
+	ValidateObj( m_attempt.m_vecLocalCandidates );
 	ValidateObj( m_vecQueuedSends );
 	ValidateObj( m_mapIncomingPackets );
 	ValidateObj( m_treeOpenChannels );

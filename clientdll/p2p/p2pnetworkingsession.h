@@ -83,6 +83,17 @@ private:
 		uint32 m_cubRecv = 0;
 	};
 
+	// What has become of a connection's present socket. It begins anew with each socket.
+	struct Attempt_t
+	{
+		CSTime m_timeConnectStarted;
+		bool m_bUnwriteable = true;
+		CSTime m_timeUnwriteableSince;
+		bool m_bHasConnected = false;                 // at some time
+		std::optional< uint32 > m_nRemoteGeneration;  // of the peer's candidates, once there are any
+		CUtlVector< Candidate > m_vecLocalCandidates;
+	};
+
 	struct P2PConnection_t
 	{
 		bool BIsWritable() const { return m_pP2PSocket && m_pP2PSocket->BIsWritable(); }
@@ -93,16 +104,9 @@ private:
 
 		CTavokID m_tavokIDRemote;
 		IP2PSocket *m_pP2PSocket = NULL;  // NULL while the attempt is queued
+		Attempt_t m_attempt;
 		EP2PSessionError m_eP2PSessionError = k_EP2PSessionErrorNone;
 		bool m_bInfoReceivedFromRemote = false;
-
-		// Of the present socket: the generation of the peer's candidates, and whether it has ever been connected.
-		std::optional< uint32 > m_nRemoteGeneration;
-		bool m_bHasConnected = false;
-
-		bool m_bUnwriteable = true;
-		CSTime m_timeUnwriteableSince;
-		CSTime m_timeConnectStarted;
 		CSTime m_timeLastAccess;  // of the last packet in either direction
 		CSTime m_timeLastSendCall;
 		CSTime m_timeLastReadCall;
@@ -145,6 +149,8 @@ private:
 
 	// p2pnetworkingsession.signalling.cpp
 	void NotifyLocalCandidate( IP2PSocket *pSocket, const Candidate &candidate ) override;
+	void SendCandidate( CTavokID tavokIDRemote, const Candidate &candidate );
+	void OnPeerIsBack( P2PConnection_t &connection );
 	void AddToRequest( CTavokID tavokIDRemote, Candidate candidate );
 	void SendP2PSessionStarted( const P2PConnection_t &connection );
 	void SendP2PSessionEnded( const P2PConnection_t &connection );

@@ -80,13 +80,8 @@ void CP2PNetworkingSession::NotifyLocalCandidate( IP2PSocket *pSocket, const Can
 	if ( !pConnection )
 		return LogNetAPI( "NotifyLocalCandidate() got candidates, but not connecting to anyone... ignore\n" );
 
-	CUtlBuffer buf;
-	CandidateToBuffer( candidate, buf );
-	CProtoBufMsg< CMsgClientP2PConnectionInfo > msg( k_EMsgClientP2PConnectionInfo );
-	msg.Body().set_candidate( buf.Base(), buf.TellPut() );
-	const bool bSent = BSendToPeer( m_user, msg, m_nAppID, pConnection->m_tavokIDRemote );
-	LogNetAPI( "NotifyLocalCandidate() to %s (%u bytes, %s) - address: %s, type: %s\n", pConnection->m_tavokIDRemote.FormatText(),
-		buf.TellPut(), bSent ? "sent" : "not sent", candidate.m_pchAddress.Get(), candidate.m_pchType.Get() );
+	pConnection->m_attempt.m_vecLocalCandidates.AddToTail( candidate );
+	SendCandidate( pConnection->m_tavokIDRemote, candidate );
 
 	const bool bLocal = Q_stricmp( candidate.m_pchType, k_szCandidateTypeLocal ) == 0;
 	if ( Q_stricmp( candidate.m_pchProtocol, "udp" ) != 0 || !( bLocal || candidate.m_pchType == k_szCandidateTypeSTUN ) )
@@ -97,6 +92,17 @@ void CP2PNetworkingSession::NotifyLocalCandidate( IP2PSocket *pSocket, const Can
 	CUtlVector< netadr_t > &vecAddresses = bLocal ? pConnection->m_vecLocalUDPAddresses : pConnection->m_vecSTUNAddresses;
 	if ( !vecAddresses.HasElement( adr ) )
 		vecAddresses.AddToTail( adr );
+}
+
+void CP2PNetworkingSession::SendCandidate( CTavokID tavokIDRemote, const Candidate &candidate )
+{
+	CUtlBuffer buf;
+	CandidateToBuffer( candidate, buf );
+	CProtoBufMsg< CMsgClientP2PConnectionInfo > msg( k_EMsgClientP2PConnectionInfo );
+	msg.Body().set_candidate( buf.Base(), buf.TellPut() );
+	const bool bSent = BSendToPeer( m_user, msg, m_nAppID, tavokIDRemote );
+	LogNetAPI( "NotifyLocalCandidate() to %s (%u bytes, %s) - address: %s, type: %s\n", tavokIDRemote.FormatText(), buf.TellPut(),
+		bSent ? "sent" : "not sent", candidate.m_pchAddress.Get(), candidate.m_pchType.Get() );
 }
 
 void CP2PNetworkingSession::P2PConnectionInfoArrived( CTavokID tavokIDRemote, std::span< const uint8 > candidateBytes )
@@ -124,18 +130,29 @@ void CP2PNetworkingSession::P2PConnectionInfoArrived( CTavokID tavokIDRemote, st
 	const uint32 unGeneration = candidate.m_unGeneration;
 	if ( buf.IsValid() )
 	{
-		if ( connection.m_bHasConnected && connection.m_nRemoteGeneration.value_or( unGeneration ) != unGeneration )
+		const Attempt_t &attempt = connection.m_attempt;
+		if ( attempt.m_bHasConnected && attempt.m_nRemoteGeneration.value_or( unGeneration ) != unGeneration )
 			GiveNewSocket( connection );
-		connection.m_nRemoteGeneration = unGeneration;
+		connection.m_attempt.m_nRemoteGeneration = unGeneration;
 	}
 	connection.m_pP2PSocket->AddRemoteCandidate( candidate );
 	connection.m_pP2PSocket->ConnectToRemoteCandidates();
 	LogNetAPI( "P2PConnectionInfoArrived() candidate from %s existing connection (%u bytes) - address: %s, type: %s\n",
 		tavokIDRemote.FormatText(), cubCandidate, candidate.m_pchAddress.Get(), candidate.m_pchType.Get() );
 
-	connection.m_eP2PSessionError = k_EP2PSessionErrorNone;
+	if ( std::exchange( connection.m_eP2PSessionError, k_EP2PSessionErrorNone ) != k_EP2PSessionErrorNone )
+		OnPeerIsBack( connection );
 	connection.m_bInfoReceivedFromRemote = true;
 	m_treeTimedOutConnections.Remove( tavokIDRemote );
+}
+
+// After a failure, the socket gets its full time to connect again. The peer's client has refused our candidates, or forgotten
+// them because its game was slow to accept, so they are sent once more.
+void CP2PNetworkingSession::OnPeerIsBack( P2PConnection_t &connection )
+{
+	connection.m_attempt.m_timeUnwriteableSince.SetToServerTime();
+	for ( const Candidate &candidate : connection.m_attempt.m_vecLocalCandidates )
+		SendCandidate( connection.m_tavokIDRemote, candidate );
 }
 
 // Tells the game at the first candidate, and after that at most once a second.

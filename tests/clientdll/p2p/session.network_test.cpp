@@ -24,6 +24,20 @@ void RunBob( CTavokID idAlice )
 		{
 			EXPECT_TRUE( bob.Send( idAlice, "I am back" ) );
 		}
+		else if ( strLine == "quit" )
+		{
+			bob.m_game.Release();
+		}
+		else if ( strLine == "start" )
+		{
+			std::destroy_at( &bob.m_game );
+			std::construct_at( &bob.m_game, bob.m_ui.NewPipe( k_nGame ) );
+		}
+		else if ( strLine == "stay connected" )
+		{
+			Advance( 16 );
+			EXPECT_FALSE( bob.m_game.BHasCallback( P2PSessionConnectionFailed_t::k_iCallback ) );
+		}
 		else if ( strLine == "accept" )
 		{
 			EXPECT_EQ( bob.m_game.WaitFor< P2PSessionIncoming_t >().m_tavokIDRemote, idAlice );
@@ -181,6 +195,18 @@ TEST_F( P2PBetweenProcesses, HearsAPeerThatComesBackAtOnceAfterACrash )
 	WithBob( "greet" );
 	EXPECT_EQ( m_alice.Read( m_idBob ), "I am back" );
 	ExpectEchoes( { "so I see" }, k_EP2PSendTypeReliable );
+	m_bob->Join();
+}
+
+TEST_F( P2PBetweenProcesses, HearsAPeerWhoseGameStartsAfterARefusal )
+{
+	WithBob( "quit" );
+	EXPECT_TRUE( m_alice.Send( m_idBob, "anybody there?" ) );
+	EXPECT_EQ( m_alice.m_game.WaitFor< P2PSessionConnectionFailed_t >().m_eSessionError, k_EP2PSessionErrorNotRunningApp );
+	WithBob( "start" );
+	WithBob( "greet" );
+	EXPECT_EQ( m_alice.Read( m_idBob ), "I am back" );
+	WithBob( "stay connected" );
 	m_bob->Join();
 }
 

@@ -251,6 +251,25 @@ TEST_F( P2PSession, MakesANewSocketWhenItsPeerHasDoneSo )
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
 }
 
+TEST_F( P2PSession, SendsItsCandidatesAgainWhenThePeerIsBackAfterAFailure )
+{
+	m_alice.Send( Stranger( 1 ), "hello" );
+	OnEngine( [] { CMemoryChannel::At( 0 ).m_listener.OnChannelMessage( MakeCandidate( "10.0.0.1" ) ); } );
+	WaitForMessages( 5434 );
+	Service( "send 5435 1=id:alice 2=u64:" + std::to_string( Stranger( 1 ).ToUint64() ) + " 3=480 4=1" );
+	EXPECT_EQ( m_alice.m_game.WaitFor< P2PSessionConnectionFailed_t >().m_eSessionError, k_EP2PSessionErrorNotRunningApp );
+
+	Advance( 10 );
+	SendCandidate( Stranger( 1 ) );
+	SendCandidate( Stranger( 1 ) );
+	EXPECT_EQ( Service( "count 5434" ), "2" );
+	EXPECT_EQ( Service( "bytes 5434 1 4" ), Hex( BytesOf( MakeCandidate( "10.0.0.1" ) ) ) );
+
+	// The limit of 15 seconds begins anew.
+	Advance( 9 );
+	EXPECT_FALSE( m_alice.m_game.BHasCallback( P2PSessionConnectionFailed_t::k_iCallback ) );
+}
+
 TEST_F( P2PSession, ConnectsToSomebodyElseAtOnceAfterFourPeersHaveLeft )
 {
 	for ( uint32 unAccount = 1; unAccount <= 4; unAccount++ )
