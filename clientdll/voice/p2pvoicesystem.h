@@ -122,7 +122,7 @@ private:
 	void DispatchTrackerPayload( std::span< const uint8 > payload );
 	void OnConnectionNack( std::span< const uint8 > payload );
 	void OnRemoteCandidates( std::span< const uint8 > payload );
-	CVoiceClient *AcceptCall( const VoiceCallParties_t &parties );
+	CVoiceClient *AcceptCall( const VoiceCallParties_t &parties, bool bPeerDialing );
 	bool BIsCandidateFilteredOut( CTavokID tavokIDLocal, CTavokID tavokIDRemote, const Candidate &candidate ) const;
 
 	IP2PVoiceHelper *m_pHelper = NULL;

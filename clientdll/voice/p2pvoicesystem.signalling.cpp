@@ -68,7 +68,7 @@ void CP2PVoiceSystem::OnRemoteCandidates( std::span< const uint8 > payload )
 
 	const VoiceCallParties_t parties = GetParties( header );
 	VoiceLog( parties.m_tavokIDRemote, "Incoming call\n" );
-	CVoiceClient *pCall = AcceptCall( parties );
+	CVoiceClient *pCall = AcceptCall( parties, header.m_bDialing );
 	if ( !pCall )
 	{
 		header.m_eKind = TrackerToClientRequestConnectionNack;
@@ -86,8 +86,9 @@ void CP2PVoiceSystem::OnRemoteCandidates( std::span< const uint8 > payload )
 		pCall->ScheduleAutoAnswer();
 }
 
-// Returns the call that the peer's candidates are for, which may be a new one, or NULL to refuse them.
-CVoiceClient *CP2PVoiceSystem::AcceptCall( const VoiceCallParties_t &parties )
+// Returns the call that the peer's candidates are for, which may be a new one, or NULL to refuse them. A friend who is not
+// dialing replies to a call of this side. If that call has been hung up meanwhile, the refusal ends the friend's ringing.
+CVoiceClient *CP2PVoiceSystem::AcceptCall( const VoiceCallParties_t &parties, bool bPeerDialing )
 {
 	const CTavokID tavokIDRemote = parties.m_tavokIDRemote;
 	if ( m_bDoNotDisturb )
@@ -96,6 +97,8 @@ CVoiceClient *CP2PVoiceSystem::AcceptCall( const VoiceCallParties_t &parties )
 		VoiceLog( tavokIDRemote, "Rejected (BAcceptCallFrom() false)\n" );
 	else if ( CVoiceClient *pCall = FindCall( parties ) )
 		return pCall;
+	else if ( !bPeerDialing && !parties.BChatRoom() )
+		VoiceLog( tavokIDRemote, "Rejected (reply to a call that has ended)\n" );
 	else if ( !GVoiceEngine().InitAudio() )
 		VoiceLog( tavokIDRemote, "Failed to initialize sound system\n" );
 	else if ( parties.BChatRoom() && !GetChatRoom( parties.m_tavokIDChatRoom ) )

@@ -288,6 +288,11 @@ TEST_F( Signalling, RefusesWithANack )
 
 	ExpectNack( CallFrom( k_idIgnored ) );
 	ExpectNack( CallFrom( k_idBob, k_idRoom ) );
+
+	// Bob replies to a call that has been hung up meanwhile.
+	std::string strReply = CallFrom( k_idBob );
+	strReply[34] = 0;
+	ExpectNack( strReply );
 	m_pSystem->SetDoNotDisturb( true );
 	ExpectNack( CallFrom( k_idBob ) );
 }
