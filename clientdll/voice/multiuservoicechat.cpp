@@ -10,7 +10,6 @@ CVoiceMultiUserChat::CVoiceMultiUserChat( CP2PVoiceSystem &system, CTavokID tavo
 
 CVoiceMultiUserChat::~CVoiceMultiUserChat()
 {
-	Assert( m_mapMembers.Count() == 0 );
 	GVoiceEngine().StopMicrophone( this );
 }
 
@@ -22,20 +21,8 @@ void CVoiceMultiUserChat::AddMember( CTavokID tavokID )
 
 void CVoiceMultiUserChat::RemoveMember( CTavokID tavokID )
 {
-	CVoiceClient *pCall = GetCallTo( tavokID );
+	DisconnectFromMember( tavokID );
 	m_mapMembers.Remove( tavokID );
-	if ( pCall )
-		m_system.VoiceHangUp( pCall->GetHandle() );
-}
-
-void CVoiceMultiUserChat::RemoveAllMembers()
-{
-	for ( auto &[tavokID, member] : m_mapMembers )
-	{
-		if ( member.m_pCall )
-			m_system.VoiceHangUp( member.m_pCall->GetHandle() );
-	}
-	m_mapMembers.RemoveAll();
 }
 
 void CVoiceMultiUserChat::OnMemberStartedSpeaking( CTavokID tavokID )
@@ -73,8 +60,8 @@ void CVoiceMultiUserChat::OnMemberCameOnline( CTavokID tavokID )
 {
 	if ( tavokID == m_TavokIDLocalUser )
 		ConnectToSpeakingMembers();
-	else if ( MUCMember_t *pMember = m_mapMembers.FindElement( tavokID ) )
-		ConnectToMember( tavokID, *pMember );
+	else if ( m_mapMembers.HasElement( tavokID ) )
+		ConnectToMember( tavokID );
 }
 
 void CVoiceMultiUserChat::OnMemberGoneOffline( CTavokID tavokID )
@@ -93,17 +80,17 @@ void CVoiceMultiUserChat::ConnectToSpeakingMembers()
 	for ( auto &[tavokID, member] : m_mapMembers )
 	{
 		if ( member.m_bSpeaking )
-			ConnectToMember( tavokID, member );
+			ConnectToMember( tavokID );
 	}
 }
 
-void CVoiceMultiUserChat::ConnectToMember( CTavokID tavokID, MUCMember_t &member )
+void CVoiceMultiUserChat::ConnectToMember( CTavokID tavokID )
 {
-	if ( !m_bLocalUserSpeaking || member.m_pCall )
+	if ( !m_bLocalUserSpeaking || GetCallTo( tavokID ) )
 		return;
 
-	member.m_pCall = m_system.GetVoiceClient( m_system.ChatRoomVoiceCall( m_TavokIDChatRoom, m_TavokIDLocalUser, tavokID ) );
-	RefreshStatus( tavokID, member );
+	m_system.ChatRoomVoiceCall( m_TavokIDChatRoom, m_TavokIDLocalUser, tavokID );
+	RefreshStatus( tavokID, *m_mapMembers.FindElement( tavokID ) );
 }
 
 void CVoiceMultiUserChat::DisconnectFromMember( CTavokID tavokID )
@@ -119,21 +106,15 @@ void CVoiceMultiUserChat::TestPeerDisconnect( CTavokID tavokID )
 		pCall->TestVoiceDisconnect();
 }
 
-void CVoiceMultiUserChat::OnVoiceClientHungUp( CVoiceClient *pCall )
+void CVoiceMultiUserChat::OnCallEnded( CTavokID tavokID )
 {
-	const CTavokID tavokID = pCall->GetParties().m_tavokIDRemote;
-	MUCMember_t *pMember = m_mapMembers.FindElement( tavokID );
-	if ( !pMember || pMember->m_pCall != pCall )
-		return;
-
-	pMember->m_pCall = NULL;
-	RefreshStatus( tavokID, *pMember );
+	if ( MUCMember_t *pMember = m_mapMembers.FindElement( tavokID ) )
+		RefreshStatus( tavokID, *pMember );
 }
 
 CVoiceClient *CVoiceMultiUserChat::GetCallTo( CTavokID tavokID ) const
 {
-	const MUCMember_t *pMember = m_mapMembers.FindElement( tavokID );
-	return pMember ? pMember->m_pCall : NULL;
+	return m_system.FindCall( { m_TavokIDLocalUser, tavokID, m_TavokIDChatRoom } );
 }
 
 bool CVoiceMultiUserChat::IsMemberSpeaking( CTavokID tavokID ) const
@@ -160,7 +141,7 @@ EMemberVoiceStatus CVoiceMultiUserChat::GetMemberVoiceStatus( CTavokID tavokID )
 	if ( !m_bLocalUserSpeaking )
 		return k_EMemberVoiceStatusLocalUserNotSpeaking;
 
-	const CVoiceClient *pCall = pMember->m_pCall;
+	const CVoiceClient *pCall = GetCallTo( tavokID );
 	if ( !pCall )
 		return pMember->m_bWasConnected ? k_EMemberVoiceStatusConnectionLost : k_EMemberVoiceStatusNeverConnected;
 	if ( !pCall->BCanReceive() || !pCall->BCanSend() )
@@ -174,13 +155,14 @@ float CVoiceMultiUserChat::GetMemberPeakSample( CTavokID tavokID, bool bIncoming
 	{
 		float flPeak = 0;
 		for ( const auto &[tavokIDMember, member] : m_mapMembers )
-			flPeak = std::max( flPeak, member.m_pCall ? member.m_pCall->GetPeakSample( bIncoming ) : 0 );
+			flPeak = std::max( flPeak, GetMemberPeakSample( tavokIDMember, bIncoming ) );
 		return flPeak;
 	}
+	if ( GetMemberVoiceStatus( tavokID ) == k_EMemberVoiceStatusNotMember )
+		return 1;
 
-	if ( const CVoiceClient *pCall = GetCallTo( tavokID ) )
-		return pCall->GetPeakSample( bIncoming );
-	return GetMemberVoiceStatus( tavokID ) == k_EMemberVoiceStatusNotMember ? 1 : 0;
+	const CVoiceClient *pCall = GetCallTo( tavokID );
+	return pCall ? pCall->GetPeakSample( bIncoming ) : 0;
 }
 
 void CVoiceMultiUserChat::RunFrame( double flNow )
@@ -188,7 +170,8 @@ void CVoiceMultiUserChat::RunFrame( double flNow )
 	m_flNow = flNow;
 	for ( auto &[tavokID, member] : m_mapMembers )
 	{
-		const bool bJustConnected = !member.m_bWasConnected && member.m_pCall && member.m_pCall->BCanReceive();
+		const CVoiceClient *pCall = member.m_bWasConnected ? NULL : GetCallTo( tavokID );
+		const bool bJustConnected = pCall && pCall->BCanReceive();
 		member.m_bWasConnected |= bJustConnected;
 		if ( bJustConnected || flNow > member.m_flStatusTime + 1.0 )
 			RefreshStatus( tavokID, member );

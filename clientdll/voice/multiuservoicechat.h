@@ -3,7 +3,8 @@
 // The voice side of one chat room. There is no server in between: the local user has one call to each member, while
 // both of them are "speaking". Speaking here means taking part in the room's voice chat, not making a sound.
 //
-// The voice system owns the room and the calls. An operation on a user who is not a member does nothing.
+// The voice system owns the room and the calls. Either side of a call may have placed it. An operation on a user who is not
+// a member does nothing.
 
 #include "clientdll/voice/ip2pvoice.h"
 #include "core1/utlmap.h"
@@ -29,14 +30,11 @@ class CVoiceMultiUserChat
 {
 public:
 	CVoiceMultiUserChat( CP2PVoiceSystem &system, CTavokID tavokIDChatRoom, CTavokID tavokIDLocalUser );
-	~CVoiceMultiUserChat();  // call RemoveAllMembers first
-
-	CTavokID GetLocalUser() const { return m_TavokIDLocalUser; }
+	~CVoiceMultiUserChat();
 
 	// The local user is never added. Removing a member hangs up the call to that member.
 	void AddMember( CTavokID tavokID );
 	void RemoveMember( CTavokID tavokID );
-	void RemoveAllMembers();
 
 	// These also take the local user's id. While the local user is speaking, the microphone is on.
 	void OnMemberStartedSpeaking( CTavokID tavokID );
@@ -53,7 +51,7 @@ public:
 	void ConnectToSpeakingMembers();
 	void DisconnectFromMember( CTavokID tavokID );
 	void TestPeerDisconnect( CTavokID tavokID );
-	void OnVoiceClientHungUp( CVoiceClient *pCall );
+	void OnCallEnded( CTavokID tavokID );
 
 	// Reports each change of a member's status, at most a second late.
 	void RunFrame( double flNow );
@@ -63,7 +61,6 @@ public:
 private:
 	struct MUCMember_t
 	{
-		CVoiceClient *m_pCall = NULL;
 		bool m_bSpeaking = false;
 		bool m_bWasConnected = false;
 		std::optional< EMemberVoiceStatus > m_eStatus;  // as last reported
@@ -71,7 +68,7 @@ private:
 	};
 
 	CVoiceClient *GetCallTo( CTavokID tavokID ) const;
-	void ConnectToMember( CTavokID tavokID, MUCMember_t &member );
+	void ConnectToMember( CTavokID tavokID );
 	void RefreshStatus( CTavokID tavokID, MUCMember_t &member );
 
 	CP2PVoiceSystem &m_system;

@@ -54,8 +54,6 @@ void CP2PVoiceSystem::Shutdown()
 	PurgeDeadClients();
 	Assert( m_Clients.Count() == 0 );
 
-	for ( auto &[tavokIDChat, pRoom] : m_ChatRooms )
-		pRoom->RemoveAllMembers();
 	GVoiceEngine().RemoveVoiceSystem( this );
 	delete this;
 }
@@ -115,7 +113,7 @@ void CP2PVoiceSystem::OnHangUp( CVoiceClient *pCall, EVoiceHangUpCode eCode )
 	else if ( CVoiceMultiUserChat *pRoom = GetChatRoom( parties.m_tavokIDChatRoom ) )
 	{
 		m_pHelper->ReportVoiceCallStats( pCall->GetHandle(), pCall->GetStats() );
-		pRoom->OnVoiceClientHungUp( pCall );
+		pRoom->OnCallEnded( parties.m_tavokIDRemote );
 	}
 }
 
@@ -184,7 +182,6 @@ CVoiceClient *CP2PVoiceSystem::GetVoiceClient( HVoiceCall hCall ) const
 	return ppCall ? ppCall->get() : NULL;
 }
 
-// Does not find a call that has hung up.
 CVoiceClient *CP2PVoiceSystem::FindCall( const VoiceCallParties_t &parties ) const
 {
 	for ( const auto &[hCall, pCall] : m_Clients )
@@ -334,14 +331,11 @@ void CP2PVoiceSystem::AddChatRoom( CTavokID tavokIDChat, CTavokID tavokIDLocal )
 		m_ChatRooms.Insert( tavokIDChat, std::make_unique< CVoiceMultiUserChat >( *this, tavokIDChat, tavokIDLocal ) );
 }
 
-// A room knows only the calls that it has asked for. One that the other side has placed must end with the room too.
 void CP2PVoiceSystem::RemoveChatRoom( CTavokID tavokIDChat )
 {
-	CVoiceMultiUserChat *pRoom = GetChatRoom( tavokIDChat );
-	if ( !pRoom )
+	if ( !GetChatRoom( tavokIDChat ) )
 		return;
 
-	pRoom->RemoveAllMembers();
 	for ( auto &[hCall, pCall] : m_Clients )
 	{
 		if ( pCall->GetParties().m_tavokIDChatRoom == tavokIDChat && VoiceIsValid( hCall ) )
@@ -359,14 +353,7 @@ int CP2PVoiceSystem::AddChatRoomMember( CTavokID tavokIDChat, CTavokID tavokIDMe
 
 void CP2PVoiceSystem::RemoveChatRoomMember( CTavokID tavokIDChat, CTavokID tavokIDMember )
 {
-	CVoiceMultiUserChat *pRoom = GetChatRoom( tavokIDChat );
-	if ( !pRoom )
-		return;
-
-	// As in RemoveChatRoom, the call may be one that the room does not know.
-	if ( CVoiceClient *pCall = FindCall( { pRoom->GetLocalUser(), tavokIDMember, tavokIDChat } ) )
-		pCall->HangUp( "DisconnectFromMember" );
-	pRoom->RemoveMember( tavokIDMember );
+	Command( GetChatRoom( tavokIDChat ), &CVoiceMultiUserChat::RemoveMember, tavokIDMember );
 }
 
 void CP2PVoiceSystem::OnChatRoomMemberStartedSpeaking( CTavokID tavokIDChat, CTavokID tavokIDMember )

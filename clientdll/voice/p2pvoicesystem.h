@@ -96,7 +96,7 @@ public:
 
 	// For the calls and the rooms.
 	IP2PVoiceHelper &GetHelper() const { return *m_pHelper; }
-	CVoiceClient *GetVoiceClient( HVoiceCall hCall ) const;  // NULL for an unknown handle
+	CVoiceClient *FindCall( const VoiceCallParties_t &parties ) const;  // NULL if there is none, or it has hung up
 	HVoiceCall ChatRoomVoiceCall( CTavokID tavokIDChat, CTavokID tavokIDLocal, CTavokID tavokIDMember );
 	void OnHangUp( CVoiceClient *pCall, EVoiceHangUpCode eCode );
 	bool BIsChatRoomMember( CTavokID tavokIDChat, CTavokID tavokID );
@@ -112,7 +112,7 @@ public:
 	void SendStateMessagesNow();
 
 private:
-	CVoiceClient *FindCall( const VoiceCallParties_t &parties ) const;
+	CVoiceClient *GetVoiceClient( HVoiceCall hCall ) const;  // NULL for an unknown handle
 	CVoiceClient *CreateCall( const VoiceCallParties_t &parties );
 	HVoiceCall PlaceCall( const VoiceCallParties_t &parties );
 	void PurgeDeadClients();

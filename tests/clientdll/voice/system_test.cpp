@@ -559,6 +559,12 @@ TEST_F( Room, ReportsEachStepOfAMembersCall )
 	EXPECT_EQ( TakeEvents(), "status 3; status 5; status 9; status 4; " );
 	EXPECT_EQ( m_lastStats.m_ubFlags, 1 );
 
+	// The connection is lost, and Bob's side is the first to call again.
+	m_pSystem->TestChatRoomPeerDisconnect( k_idRoom, k_idBob );
+	Introduce( CallFrom( k_idBob, k_idRoom ) );
+	Wait( 1.1 );
+	EXPECT_EQ( TakeEvents(), "status 9; incoming 103; status 4; " );
+
 	m_pSystem->RemoveChatRoom( k_idRoom );
 	Wait( 0.6 );
 	EXPECT_TRUE( Socket().m_bDestroyed );
