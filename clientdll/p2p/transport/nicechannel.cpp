@@ -1,25 +1,16 @@
 // The channel over libnice. Each channel is one agent with one stream of one component, in the compatibility mode whose
 // candidates have the fields of our Candidate: a user name each, and a preference between 0 and 1.
 //
-// All agents run on one thread. Everything that is done to an agent is posted to that thread, except sending.
-
-#include "clientdll/p2p/transport/channel.h"
+// All agents run on one thread (nicetransport.h). Everything that is done to an agent is posted to that thread, except sending.
 
 #include "clientdll/p2p/transport/checkfilter.h"
-#include "clientdll/p2p/transport/libnice.h"
+#include "clientdll/p2p/transport/nicetransport.h"
 #include "common/crypto/crypto.h"
-#include "core0/threadtools.h"
 
 #include <algorithm>
 #include <arpa/inet.h>
-#include <atomic>
-#include <functional>
 #include <ifaddrs.h>
-#include <mutex>
 #include <net/if.h>
-#include <poll.h>
-#include <set>
-#include <vector>
 
 namespace
 {
@@ -40,91 +31,6 @@ constexpr guint k_cMillisecRelayRelease = 20;
 // The two ends check their pair every 4 to 6 seconds, and libnice gives up for good when no answer has come for 50 seconds. A
 // channel that hears nothing for this long counts as disconnected until it hears something again.
 constexpr int k_cSecMaxSilence = 20;
-
-// Only for code that runs after the transport's thread has loaded the library.
-const LibNice_t &Nice()
-{
-	return *GetLibNice();
-}
-
-// The descriptors that have had something to read. libnice tells nobody when the peer has answered a check, but whatever it
-// reads is announced here first.
-thread_local std::set< int > t_setHeard;
-
-gint PollAndListen( GPollFD *pDescriptors, guint cDescriptors, gint cMillisecTimeout )
-{
-	static_assert( sizeof( GPollFD ) == sizeof( pollfd ) && offsetof( GPollFD, revents ) == offsetof( pollfd, revents ) );
-	const int cReady = poll( reinterpret_cast< pollfd * >( pDescriptors ), cDescriptors, cMillisecTimeout );
-	for ( const GPollFD &descriptor : std::span( pDescriptors, cReady > 0 ? cDescriptors : 0 ) )
-	{
-		if ( descriptor.revents & POLLIN )
-			t_setHeard.insert( descriptor.fd );
-	}
-	return cReady;
-}
-
-// Calls a function on the transport's thread again and again, until it returns G_SOURCE_REMOVE or the timer is cancelled.
-class CTimer
-{
-public:
-	~CTimer() { Cancel(); }
-
-	void Start( GMainContext *pContext, guint cMillisecInterval, GSourceFunc pfn, gpointer pvData )
-	{
-		Cancel();
-		m_pSource = Nice().g_timeout_source_new( cMillisecInterval );
-		Nice().g_source_set_callback( m_pSource, pfn, pvData, NULL );
-		Nice().g_source_attach( m_pSource, pContext );
-	}
-
-	void Cancel()
-	{
-		if ( GSource *pSource = std::exchange( m_pSource, nullptr ) )
-		{
-			Nice().g_source_destroy( pSource );
-			Nice().g_source_unref( pSource );
-		}
-	}
-
-	bool BRuns() const { return m_pSource != NULL; }
-
-private:
-	GSource *m_pSource = NULL;
-};
-
-// Its thread loads libnice first, because that takes as long as a whole frame of the main loop may. Tasks wait meanwhile.
-class CNiceTransport final : public IP2PTransport, private CThread
-{
-public:
-	CNiceTransport() { SetName( "P2P Worker" ); }
-	~CNiceTransport() override;
-
-	using CThread::Start;
-	IP2PChannel *CreateChannel( IP2PChannelListener &listener, const netadr_t *pAdrSTUN, const netadr_t *pAdrRelay ) override;
-
-	// For tasks. NULL on a machine without libnice.
-	GMainContext *GetContext() const { return m_pContext; }
-	void OnChannelDeleted() { m_cChannels--; }
-
-	// For a task. The descriptors that the thread waits for, which include all sockets of all agents.
-	std::vector< GPollFD > ListDescriptors() const;
-
-	// For any thread. Tasks run on the transport's thread, in order, and never inside a call of libnice.
-	void Post( std::function< void() > fnTask );
-
-private:
-	int Run() override;
-	void RunUntilStopped( const std::function< void() > &fnWait );
-	void RunTasks();
-
-	std::atomic< int > m_cChannels = 0;  // with those that are still closing
-	bool m_bStopping = false;
-
-	CThreadMutex m_mutexTasks;  // guards the next two
-	std::vector< std::function< void() > > m_vecTasks;
-	GMainContext *m_pContext = NULL;
-	CThreadEvent m_eventTasks;  // wakes the thread if it has no context
-};
 
 class CNiceChannel final : public IP2PChannel
 {
@@ -197,88 +103,16 @@ private:
 
 	ChannelState_t m_bestPair;
 	bool m_bAgentConnected = false;
-	CTimer m_relayLockTimer;
+	CNiceTimer m_relayLockTimer;
 	int m_cLockPacketsSent = 0;
 
 	CUtlVector< int > m_vecDescriptors;  // of the agent's sockets
-	CTimer m_silenceTimer;               // once a second
+	CNiceTimer m_silenceTimer;           // once a second
 	int m_cSecSilent = 0;
 
 	uint32 m_cRemoteCandidates = 0;
 	CUtlVector< Remote_t > m_vecRemotes;  // the peer's usable candidates, one for each address
 };
-
-CNiceTransport::~CNiceTransport()
-{
-	Post( [this] { m_bStopping = true; } );
-	Join();
-	if ( m_pContext )
-		Nice().g_main_context_unref( m_pContext );
-}
-
-IP2PChannel *CNiceTransport::CreateChannel( IP2PChannelListener &listener, const netadr_t *pAdrSTUN, const netadr_t *pAdrRelay )
-{
-	m_cChannels++;
-	return new CNiceChannel( *this, listener, pAdrSTUN, pAdrRelay );
-}
-
-std::vector< GPollFD > CNiceTransport::ListDescriptors() const
-{
-	gint cMillisecTimeout;
-	std::vector< GPollFD > vecDescriptors( Nice().g_main_context_query( m_pContext, G_MAXINT, &cMillisecTimeout, NULL, 0 ) );
-	Nice().g_main_context_query( m_pContext, G_MAXINT, &cMillisecTimeout, vecDescriptors.data(), vecDescriptors.size() );
-	return vecDescriptors;
-}
-
-void CNiceTransport::Post( std::function< void() > fnTask )
-{
-	std::lock_guard lock( m_mutexTasks );
-	m_vecTasks.push_back( std::move( fnTask ) );
-	if ( m_pContext )
-		Nice().g_main_context_wakeup( m_pContext );
-	else
-		m_eventTasks.Set();
-}
-
-int CNiceTransport::Run()
-{
-	if ( !GetLibNice() )
-	{
-		RunUntilStopped( [this] { m_eventTasks.Wait(); } );
-		return 0;
-	}
-
-	{
-		std::lock_guard lock( m_mutexTasks );
-		m_pContext = Nice().g_main_context_new();
-	}
-	Nice().g_main_context_set_poll_func( m_pContext, PollAndListen );
-	Nice().g_main_context_push_thread_default( m_pContext );
-	RunUntilStopped( [this] { Nice().g_main_context_iteration( m_pContext, TRUE ); } );
-
-	// A dropped agent frees some of its memory from the context.
-	while ( Nice().g_main_context_iteration( m_pContext, FALSE ) )
-		continue;
-	Nice().g_main_context_pop_thread_default( m_pContext );
-	return 0;
-}
-
-void CNiceTransport::RunUntilStopped( const std::function< void() > &fnWait )
-{
-	for ( RunTasks(); !m_bStopping || m_cChannels > 0; RunTasks() )
-		fnWait();
-}
-
-void CNiceTransport::RunTasks()
-{
-	std::vector< std::function< void() > > vecTasks;
-	{
-		std::lock_guard lock( m_mutexTasks );
-		vecTasks.swap( m_vecTasks );
-	}
-	for ( const auto &fnTask : vecTasks )
-		fnTask();
-}
 
 netadr_t AddressFromNice( const NiceAddress &address )
 {
@@ -590,12 +424,7 @@ gboolean CNiceChannel::OnSilenceTimer( gpointer pvThis )
 {
 	auto *pThis = static_cast< CNiceChannel * >( pvThis );
 	const bool bWasSilent = pThis->BIsSilent();
-	pThis->m_cSecSilent++;
-	for ( int fd : pThis->m_vecDescriptors )
-	{
-		if ( t_setHeard.erase( fd ) > 0 )
-			pThis->m_cSecSilent = 0;
-	}
+	pThis->m_cSecSilent = CNiceTransport::BHasHeard( pThis->m_vecDescriptors ) ? 0 : pThis->m_cSecSilent + 1;
 	if ( pThis->BIsSilent() != bWasSilent )
 		pThis->ReportState();
 	return G_SOURCE_CONTINUE;
@@ -663,10 +492,8 @@ void CNiceChannel::Delete()
 }
 }  // namespace
 
-std::unique_ptr< IP2PTransport > CreateNiceTransport()
+IP2PChannel *CNiceTransport::CreateChannel( IP2PChannelListener &listener, const netadr_t *pAdrSTUN, const netadr_t *pAdrRelay )
 {
-	auto pTransport = std::make_unique< CNiceTransport >();
-	if ( !pTransport->Start() )
-		return NULL;
-	return pTransport;
+	m_cChannels++;
+	return new CNiceChannel( *this, listener, pAdrSTUN, pAdrRelay );
 }
