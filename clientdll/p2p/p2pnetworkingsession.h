@@ -8,7 +8,8 @@
 //	Bob's game        accepts; his session makes a socket, feeds it the kept candidates, and sends its own
 //	both sockets      connect; each session sends what it has queued
 //
-// A connection that fails stays, with its error, until the game closes it or it has been unused for two minutes.
+// A connection that fails keeps its error until the peer comes back. It ends when the game closes it, or when it has been unused
+// for two minutes.
 //
 // The sources: p2pnetworkingsession.cpp (connections, timeouts), .signalling (what goes through the service) and .packets.
 

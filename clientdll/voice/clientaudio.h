@@ -36,8 +36,8 @@ public:
 	void PrintVoiceUsage();
 	void Validate( CValidator &validator, const char *pchName );
 
-	// Voice (clientaudio.cpp). Recording goes on for half a second after it is
-	// stopped. At most 8,192 bytes of payload wait for the game; beyond that the oldest frames are dropped.
+	// Voice (clientaudio.cpp). Recording goes on for half a second after it is stopped. At most 8,192 bytes of payload wait for
+	// the game; beyond that the oldest frames are dropped.
 	void StartVoiceRecording() override;
 	void StopVoiceRecording() override;
 	void ResetVoiceRecording() override;  // also forgets the decoders of all speakers, for all users
