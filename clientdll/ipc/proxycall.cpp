@@ -77,6 +77,9 @@ void CProxyCall::Send()
 		return;
 
 	m_pbufReply = &GTavokClient().CallInterfaceFunction( m_target.m_hPipe, m_bufRequest, m_target.m_pchInterface, m_pchMethod );
+	if ( m_pbufReply->TellPut() == 0 )
+		return;  // the pipe has reported why
+
 	bool bIsReply = m_pbufReply->GetUnsignedChar() == k_EClientCommandInterface;
 	AssertAs( bIsReply, "bufRet.GetUint8() == k_EClientCommandInterface" );
 	if ( !bIsReply )

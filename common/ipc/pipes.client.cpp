@@ -71,7 +71,7 @@ bool CClientPipe::BWriteAndReadResult( CUtlBuffer &bufIn, CUtlBuffer &bufOut, bo
 	bufOut.Clear();
 
 	std::lock_guard lock( m_mutex );
-	if ( m_bReleased )
+	if ( m_bReleased || m_bConnectionEnded )
 		return false;
 	if ( BIsServedDirectly() )
 	{
@@ -99,7 +99,7 @@ bool CClientPipe::BExchange( CUtlBuffer &bufIn, CUtlBuffer &bufOut, uint32 cMill
 {
 	if ( m_bOutOfStep && !BGetBackInStep() )
 		return false;
-	AssertAsOrReturn( m_pInternalPipe->BWrite( bufIn ), "CClientPipe::BWriteAndReadResult: BWrite failed", false );
+	AssertAsOrReturn( BWrite( bufIn ), "CClientPipe::BWriteAndReadResult: BWrite failed", false );
 
 	CDeadline deadline( cMillisecondsLimit );
 	if ( BReadResult( bufOut, deadline ) )
@@ -124,7 +124,8 @@ bool CClientPipe::BReadResult( CUtlBuffer &bufRet, CDeadline &deadline )
 			m_bOutOfStep = true;
 			return false;
 		}
-		AssertAsOrReturn( m_pInternalPipe->BRead( bufRet ), "bRet", false );
+		m_bConnectionEnded = !m_pInternalPipe->BRead( bufRet );
+		AssertAsOrReturn( !m_bConnectionEnded, "bRet", false );
 		AssertAs( bufRet.TellPut() > 0, "bufRet.TellPut() >= sizeof(uint8)" );
 	} while ( BTakeNotification( bufRet ) );
 	return true;
@@ -149,11 +150,17 @@ bool CClientPipe::BWait( CDeadline &deadline )
 	return m_pInternalPipe->BWait( deadline.GetMillisecondsLeft(), true );
 }
 
+bool CClientPipe::BWrite( CUtlBuffer &buf )
+{
+	m_bConnectionEnded = !m_pInternalPipe->BWrite( buf );
+	return !m_bConnectionEnded;
+}
+
 bool CClientPipe::BWriteCommand( EClientCommand eCommand )
 {
 	CUtlBuffer buf;
 	buf.PutUnsignedChar( eCommand );
-	return m_pInternalPipe->BWrite( buf );
+	return BWrite( buf );
 }
 
 bool CClientPipe::BTakeNotification( const CUtlBuffer &buf )

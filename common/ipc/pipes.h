@@ -59,7 +59,9 @@ public:
 	void ConnectToServerPipe( CServerPipe *pServerPipe );
 
 	// Sends bufIn and waits for the reply: 180 s with bLongCall, else 5 s. On failure bufOut is empty and an
-	// IPCPipeFailure_t is queued. The pipe stays usable after a time-out; a reply that comes late is dropped.
+	// IPCPipeFailure_t is queued. The pipe stays usable after a time-out; a reply that comes late is dropped. Once the
+	// connection has ended, only the first call queues the callback and reports the failure: a host may go on calling in every
+	// frame, or call while it handles that very callback.
 	//
 	// With pbufDebugText, it also receives the frame of debug text that followed the reply, if there was one.
 	[[nodiscard]] bool BWriteAndReadResult(
@@ -83,6 +85,7 @@ private:
 	bool BReadResult( CUtlBuffer &bufRet, CDeadline &deadline );
 	bool BReadDebugText( CUtlBuffer &buf );
 	bool BWait( CDeadline &deadline );
+	bool BWrite( CUtlBuffer &buf );
 	bool BWriteCommand( EClientCommand eCommand );
 	bool BTakeNotification( const CUtlBuffer &buf );
 	void PollNotifications();
@@ -100,6 +103,7 @@ private:
 	CThreadMutex m_mutex;
 	CCallbackQueue m_QueueCallbackMsg;
 	bool m_bReleased = false;
+	bool m_bConnectionEnded = false;
 
 	// Notifications that have come and have not been acted on.
 	bool m_bCallbacksPending = false;

@@ -299,7 +299,7 @@ TEST_F( ScriptedServer, AWrongReplyToAPingClosesThePipe )
 	EXPECT_EQ( server.Read(), std::nullopt );
 }
 
-TEST_F( ScriptedServer, ABrokenPipeFailsEveryCallAndTellsTheHost )
+TEST_F( ScriptedServer, ABrokenPipeFailsEveryCallAndTellsTheHostOnce )
 {
 	CSpewCapture spew;
 	for ( const std::string &strLastBytes : { ""s, Word( 100 ) + "\1half", Word( 0xFFFFFFFF ) + "\1" } )
@@ -308,14 +308,16 @@ TEST_F( ScriptedServer, ABrokenPipeFailsEveryCallAndTellsTheHost )
 		server.Write( strLastBytes );
 		server.Close();
 
-		for ( int iCall = 0; iCall < 2; iCall++ )
-			EXPECT_EQ( m_client.Call( m_hPipe, "\1call" ), "" );
-		EXPECT_THAT( m_client.TakeCallbacks( m_hPipe ), ElementsAre( k_strPipeFailed, k_strPipeFailed ) );
-	}
+		EXPECT_EQ( m_client.Call( m_hPipe, "\1call" ), "" );
+		EXPECT_THAT( spew.Take(), AnyOf( HasSubstr( "BReadResult failed" ), HasSubstr( "BWrite failed" ) ) );
 
-	const std::string strSpew = spew.Take();
-	EXPECT_THAT( strSpew, AllOf( HasSubstr( "BReadResult failed" ), HasSubstr( "BWrite failed" ), HasSubstr( "errno=EPIPE" ) ) );
-	EXPECT_EQ( strSpew.find( "errno=EPIPE" ), strSpew.rfind( "errno=EPIPE" ) );
+		// A host may call, and so fail again, while it handles the callback. Its loop must end all the same.
+		CallbackMsg_t callback;
+		ASSERT_TRUE( m_client.BGetCallback( m_hPipe, &callback ) );
+		EXPECT_EQ( m_client.Call( m_hPipe, "\1call" ), "" );
+		EXPECT_THAT( m_client.TakeCallbacks( m_hPipe ), ElementsAre( k_strPipeFailed ) );
+		EXPECT_EQ( spew.Take(), "" );
+	}
 }
 
 // The owner of a local server destroys it when no pipe is open, whatever other threads are doing with theirs.
