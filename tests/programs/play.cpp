@@ -40,7 +40,7 @@ static int Play( const std::string &strApp, const std::string &strGame, const st
 
 	const AppId_t unAppID = std::stoul( strApp );
 	SynchronizeCloud( ui, unAppID, true );
-	const int nStatus = system( ( "cd '" + strFolder + "' && TavokAppId=" + strApp + ' ' + strGame ).c_str() );
+	const int nStatus = system( ( "cd '" + strFolder + "' && export TavokAppId=" + strApp + "; " + strGame ).c_str() );
 	SynchronizeCloud( ui, unAppID, false );
 	return WIFEXITED( nStatus ) ? WEXITSTATUS( nStatus ) : 1;
 }
