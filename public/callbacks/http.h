@@ -7,7 +7,9 @@
 
 #pragma pack( push, 4 )
 
-// The result of the call that sent a request. A request has succeeded if a whole response came, whatever its status.
+// The result of the call that sent a request. A request has succeeded if a whole response came, whatever its status. So test the
+// status too: it is 0 if no response came, if its status is newer than HTTP/1.1 of 1999 (308 and 429, say), or if the redirect that
+// came cannot be followed. A redirect needs an absolute "Location", and is followed without the body of a POST.
 struct ClientHTTPRequestCompleted_t
 {
 	static constexpr int k_iCallback = 2101;
@@ -15,7 +17,7 @@ struct ClientHTTPRequestCompleted_t
 	uint64 m_ulContextValue = 0;
 	bool m_bRequestSucceeded = false;
 	uint8 m_rgubPadding[3] = {};
-	int32 m_nStatusCode = 0;  // 0 if no status line arrived
+	int32 m_nStatusCode = 0;
 };
 static_assert( sizeof( ClientHTTPRequestCompleted_t ) == 20 );
 

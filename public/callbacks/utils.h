@@ -36,7 +36,15 @@ struct LowBatteryPower_t
 };
 static_assert( sizeof( LowBatteryPower_t ) == 1 );
 
-// To the pipe that made an asynchronous call: GetAPICallResult now has its result.
+// To the pipe that made an asynchronous call: its result can be fetched, once, with ITavokUtils::GetAPICallResult. The result is
+// a record of this folder, whose comment names the call that it belongs to. After CreateLobby:
+//
+//	LobbyCreated_t created;
+//	bool bFailed = false;
+//	if ( pUtils->GetAPICallResult( hCall, &created, sizeof( created ), created.k_iCallback, &bFailed ) && !bFailed )
+//		Enter( created.m_tavokIDLobby );
+//
+// It returns false while the call is running, and bFailed is set if there is no such call or if it has another kind of result.
 struct TavokAPICallCompleted_t
 {
 	static constexpr int k_iCallback = 703;
