@@ -8,8 +8,8 @@
 #pragma pack( push, 4 )
 
 // The result of the call that sent a request. A request has succeeded if a whole response came, whatever its status. So test the
-// status too: it is 0 if no response came, if its status is newer than HTTP/1.1 of 1999 (308 and 429, say), or if the redirect that
-// came cannot be followed. A redirect needs an absolute "Location", and is followed without the body of a POST.
+// status too: it is 0 if no response came, if its status is newer than HTTP/1.1 of 1999 (308 and 429, say), or if the redirect
+// that came cannot be followed. A redirect needs an absolute "Location", and is followed without the body of a POST.
 struct ClientHTTPRequestCompleted_t
 {
 	static constexpr int k_iCallback = 2101;

@@ -4,6 +4,7 @@
 #include "core0/validator.h"
 #include "core1/interface.h"
 #include "core1/utlstring.h"
+#include "public/callbacks/utils.h"
 #include "public/client_capi.h"
 #include "published/itavokclient.h"
 #include "published/itavokuser.h"
@@ -12,6 +13,7 @@
 #include "tests/fixture/world.h"
 #include "tests/recording/memorystorage.h"
 #include "tests/recording/recordingengine.h"
+#include "tests/support/spewcapture.h"
 
 #include <barrier>
 #include <gtest/gtest.h>
@@ -245,6 +247,32 @@ TEST_F( RealEngine, AHostThatReleasesThroughTheCFunctionsGetsWorkingAdaptersNext
 		EXPECT_EQ( PublishedClient().GetITavokUser( hUser, hPipe, "TavokUser016" ), nullptr );
 		EXPECT_TRUE( Tavok_BReleaseTavokPipe( hPipe ) );
 	}
+}
+
+TEST_F( RealEngine, AGameOutlivesItsClientAndAttachesToTheNextOne )
+{
+	auto RunClient = [] {
+		CClient ui = CClient::Global();
+		TellParent( "ready" );
+		HearParent();
+	};
+	for ( int iClient = 0; iClient < 2; iClient++ )
+	{
+		CHostProcess client( RunClient );
+		client.Hear();
+		CSpewCapture spew;  // a lost connection is reported
+		Game_t game;
+		ITavokUtils *pUtils = game.Get< ITavokUtils >( "TavokUtils005" );
+		ASSERT_NE( pUtils, nullptr );
+		EXPECT_NE( pUtils->GetConnectedUniverse(), k_EUniverseInvalid );
+
+		client.Kill();
+		EXPECT_EQ( pUtils->GetConnectedUniverse(), k_EUniverseInvalid );
+		CallbackMsg_t msg;
+		ASSERT_TRUE( Tavok_BGetCallback( game.m_hPipe, &msg ) );
+		EXPECT_EQ( msg.m_iCallback, IPCPipeFailure_t::k_iCallback );
+	}
+	EXPECT_EQ( PublishedClient().CreateTavokPipe(), 0 );
 }
 
 TEST_F( RealEngine, ThreadsLookUpCallAndReleaseSideBySide )
