@@ -33,7 +33,8 @@ public:
 	explicit CClientHTTP( CBaseUser *pUser );
 	~CClientHTTP();
 
-	// Handles count from 1 and are never used again. A malformed URL asserts, and its request fails when it is sent.
+	// Handles count from 1 and are never used again. A malformed URL asserts, and its request fails when it is sent. Of the URL's
+	// query, text without a "=" is not sent.
 	uint32 CreateHTTPRequest( EHTTPMethod eMethod, const char *pchAbsoluteURL ) override;
 	bool ReleaseHTTPRequest( uint32 hRequest ) override;
 

@@ -84,7 +84,6 @@ bool CClientPipe::BWriteAndReadResult( CUtlBuffer &bufIn, CUtlBuffer &bufOut, bo
 	else if ( !BExchange( bufIn, bufOut, bLongCall ? k_cMillisecondsLongCall : k_cMillisecondsShortCall ) )
 	{
 		bufOut.Clear();
-		QueuePipeFailure();
 		return false;
 	}
 
@@ -112,7 +111,7 @@ bool CClientPipe::BExchange( CUtlBuffer &bufIn, CUtlBuffer &bufOut, uint32 cMill
 	return false;
 }
 
-// Reads the next frame that is not a notification. A time-out sets m_bOutOfStep.
+// Reads the next frame that is not a notification. Every failure is a callback for the host, and a time-out sets m_bOutOfStep.
 bool CClientPipe::BReadResult( CUtlBuffer &bufRet, CDeadline &deadline )
 {
 	do
@@ -122,10 +121,15 @@ bool CClientPipe::BReadResult( CUtlBuffer &bufRet, CDeadline &deadline )
 		{
 			AssertAs( false, "Stalled cross-thread pipe" );
 			m_bOutOfStep = true;
+			QueuePipeFailure();
 			return false;
 		}
-		m_bConnectionEnded = !m_pInternalPipe->BRead( bufRet );
-		AssertAsOrReturn( !m_bConnectionEnded, "bRet", false );
+		if ( !m_pInternalPipe->BRead( bufRet ) )
+		{
+			AssertAs( false, "bRet" );
+			OnConnectionEnded();
+			return false;
+		}
 		AssertAs( bufRet.TellPut() > 0, "bufRet.TellPut() >= sizeof(uint8)" );
 	} while ( BTakeNotification( bufRet ) );
 	return true;
@@ -152,8 +156,10 @@ bool CClientPipe::BWait( CDeadline &deadline )
 
 bool CClientPipe::BWrite( CUtlBuffer &buf )
 {
-	m_bConnectionEnded = !m_pInternalPipe->BWrite( buf );
-	return !m_bConnectionEnded;
+	if ( m_pInternalPipe->BWrite( buf ) )
+		return true;
+	OnConnectionEnded();
+	return false;
 }
 
 bool CClientPipe::BWriteCommand( EClientCommand eCommand )
@@ -219,8 +225,8 @@ bool CClientPipe::BGetCallback( CallbackMsg_t *pCallbackMsg )
 	std::lock_guard lock( m_mutex );
 	if ( m_bReleased )
 		return false;
-	if ( m_QueueCallbackMsg.IsEmpty() && !BFetchCallbacks() )
-		QueuePipeFailure();
+	if ( m_QueueCallbackMsg.IsEmpty() && !m_bConnectionEnded )
+		FetchCallbacks();
 	if ( m_QueueCallbackMsg.IsEmpty() )
 		return false;
 
@@ -228,36 +234,29 @@ bool CClientPipe::BGetCallback( CallbackMsg_t *pCallbackMsg )
 	return true;
 }
 
-// Fetches callbacks if the server has announced any. Returns false if the pipe has failed.
-bool CClientPipe::BFetchCallbacks()
+// Fetches callbacks if the server has announced any.
+void CClientPipe::FetchCallbacks()
 {
 	if ( m_bOutOfStep )
 	{
-		// Every failure is a callback, so a poll that kept trying a silent or dead server would never let the host's
-		// loop end.
+		// Every failure is a callback, so a poll that kept trying a silent server would never let the host's loop end.
 		const bool bFirstTry = m_bCallbacksPending && m_cPingsUnanswered == 0;
 		const bool bFrameArrived = m_pInternalPipe->BPeekCommand( NULL ) && m_pInternalPipe->BWait( 0, false );
-		if ( !bFirstTry && !bFrameArrived )
-			return true;
-		if ( !BGetBackInStep() )
-			return false;
+		if ( ( !bFirstTry && !bFrameArrived ) || !BGetBackInStep() )
+			return;
 	}
 	if ( !m_bCallbacksPending )
 		PollNotifications();
 	if ( !std::exchange( m_bCallbacksPending, false ) )
-		return true;
+		return;
 
 	ZPROF_SCOPE( "CClientPipe::BGetCallback - RequestFromEngine", ClientDLL );
-	AssertAsOrReturn( BWriteCommand( k_EClientCommandCallback ), "m_pInternalPipe->BWrite( buf )", false );
+	AssertAsOrReturn( BWriteCommand( k_EClientCommandCallback ), "m_pInternalPipe->BWrite( buf )" );
 
 	CDeadline deadline( k_cMillisecondsLongCall );
 	CUtlBuffer bufRet;
-	do
-	{
-		if ( !BReadResult( bufRet, deadline ) )
-			return false;
-	} while ( BQueueCallbackRecord( bufRet ) );
-	return true;
+	while ( BReadResult( bufRet, deadline ) && BQueueCallbackRecord( bufRet ) )
+		continue;
 }
 
 // Returns false for the record that ends a run.
@@ -280,6 +279,13 @@ void CClientPipe::FreeLastCallback()
 	std::lock_guard lock( m_mutex );
 	if ( !m_QueueCallbackMsg.IsEmpty() )
 		m_QueueCallbackMsg.RemoveHead();
+}
+
+// Tells the host only once: it may go on calling in every frame, or call while it handles that very callback.
+void CClientPipe::OnConnectionEnded()
+{
+	if ( !std::exchange( m_bConnectionEnded, true ) )
+		QueuePipeFailure();
 }
 
 void CClientPipe::QueuePipeFailure()

@@ -60,8 +60,7 @@ public:
 
 	// Sends bufIn and waits for the reply: 180 s with bLongCall, else 5 s. On failure bufOut is empty and an
 	// IPCPipeFailure_t is queued. The pipe stays usable after a time-out; a reply that comes late is dropped. Once the
-	// connection has ended, only the first call queues the callback and reports the failure: a host may go on calling in every
-	// frame, or call while it handles that very callback.
+	// connection has ended, further calls fail at once, without a report or callback.
 	//
 	// With pbufDebugText, it also receives the frame of debug text that followed the reply, if there was one.
 	[[nodiscard]] bool BWriteAndReadResult(
@@ -90,9 +89,10 @@ private:
 	bool BTakeNotification( const CUtlBuffer &buf );
 	void PollNotifications();
 
-	bool BFetchCallbacks();
+	void FetchCallbacks();
 	bool BQueueCallbackRecord( CUtlBuffer &bufRecord );
 	bool BGetBackInStep();
+	void OnConnectionEnded();
 	void QueuePipeFailure();
 
 	IProcessPipe *m_pInternalPipe;                    // the transport in use
