@@ -164,19 +164,19 @@ public:
 	uint32 GetSecondsSinceComputerActive() override;
 	void SetComputerActive() override;
 	EUniverse GetConnectedUniverse() override { return m_eUniverse; }
-	RTime32 GetServerRealTime() override;
-	const char *GetIPCountry() override;
-	bool GetImageSize( int32 iImage, uint32 *pnWidth, uint32 *pnHeight ) override;
+	RTime32 GetServerRealTime() override;  // by the service's clock, once the user has logged on
+	const char *GetIPCountry() override;   // "DE"; "" before the first logon
+	bool GetImageSize( int32 iImage, uint32 *pnWidth, uint32 *pnHeight ) override;  // see CCDNCache
 	bool GetImageRGBA( int32 iImage, void *pubDest, int32 cubDest ) override;
 	bool GetCSERIPPort( uint32 *punIP, uint16 *pusPort ) override;
 	uint32 GetNumRunningApps() override;
-	uint8 GetCurrentBatteryPower() override;
+	uint8 GetCurrentBatteryPower() override;  // percent; 255 on mains power
 	void SetOfflineMode( bool bOffline ) override { m_bOfflineMode = bOffline; }
 	bool GetOfflineMode() override { return m_bOfflineMode; }
 	AppId_t SetAppIDForCurrentPipe( AppId_t unAppID, bool bTrackProcess ) override;
 	AppId_t GetAppID() override { return GetAppIDForCurrentPipe(); }
 	void SetAPIDebuggingActive( bool bActive, bool bVerbose ) override;
-	bool IsAPICallCompleted( TavokAPICall_t hCall, bool *pbFailed ) override;
+	bool IsAPICallCompleted( TavokAPICall_t hCall, bool *pbFailed ) override;  // see TavokAPICallCompleted_t
 	EAPICallFailure GetAPICallFailureReason( TavokAPICall_t hCall ) override;
 	bool GetAPICallResult(
 		TavokAPICall_t hCall, void *pCallback, int32 cubCallback, int32 iCallbackExpected, bool *pbFailed ) override;

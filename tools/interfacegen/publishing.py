@@ -22,12 +22,18 @@ def usage(family):
             f'//\t\tpClient->GetITavokGenericInterface( hUser, hPipe, {name}::k_pchInterfaceVersion ) );']
 
 
+def declaration(slot):
+    """Names the method behind a slot if it has another name, because only the method is documented."""
+    comment = f'  // {slot.method.name}' if slot.method and slot.method.name != slot.name else ''
+    return f'virtual {signature(slot.result, slot.name, slot.parameters)} = 0;{comment}'
+
+
 def published_header(family, types):
     classes = []
     for version in family.versions:
         name = version.abstract or version.numbered_class
         members = [f'static constexpr const char *k_pchInterfaceVersion = "{version.strings[-1]}";']
-        members += [f'virtual {signature(slot.result, slot.name, slot.parameters)} = 0;' for slot in version.slots]
+        members += [declaration(slot) for slot in version.slots]
         alias = [f'using {version.numbered_class} = {name};'] if name != version.numbered_class else []
         classes.append(abstract_class(name, members) + alias)
     return header_file(usage(family), *types.preamble([slot for version in family.versions for slot in version.slots]), *classes)
