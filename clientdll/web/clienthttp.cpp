@@ -8,8 +8,6 @@
 #include "core1/validateptr.h"
 #include "public/callbacks/http.h"
 
-#include <vector>
-
 // Keeps the headers and chunks of a streamed response until the game fetches them, and announces each.
 class CClientHTTPStreamingResponseHandler final : public IHTTPStreamingResponseHandler
 {
@@ -161,14 +159,11 @@ bool CClientHTTP::ReleaseHTTPRequest( uint32 hRequest )
 
 void CClientHTTP::OnTavokPipeClosed( HTavokPipe hPipe )
 {
-	std::vector< uint32 > vecRequests;
-	for ( const auto &[hRequest, record] : m_MapRequests )
+	for ( int i : m_MapRequests.Indices() )
 	{
-		if ( record.m_hPipe == hPipe )
-			vecRequests.push_back( hRequest );
+		if ( m_MapRequests.Element( i ).m_hPipe == hPipe )
+			ReleaseHTTPRequest( m_MapRequests.Key( i ) );
 	}
-	for ( uint32 hRequest : vecRequests )
-		ReleaseHTTPRequest( hRequest );
 }
 
 CClientHTTP::ClientHTTPRequest_t *CClientHTTP::FindUnsent( uint32 hRequest )
