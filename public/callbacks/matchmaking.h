@@ -1,6 +1,6 @@
 #pragma once
 
-// Callback records about lobbies.
+// Callback records about lobbies. The result of a call also comes as a plain callback.
 
 #include "public/callbacks/callback.h"
 #include "public/types/friends.h"
