@@ -294,7 +294,6 @@ void CGameServer::OnServersConnected( TavokServersConnected_t * )
 {
 	SendServerType();
 	SendPlayerList();
-	m_pUserStats->ResumeStores();
 	ScheduleClientAuthListUpdate( false );
 	HoldConnectionPriority( GetUserCount() > 0 );
 }

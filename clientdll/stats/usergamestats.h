@@ -32,6 +32,13 @@ enum EStatState : int32
 	k_EStatStatePending = 2,
 };
 
+// While the service checks a password, the session has no account number yet. It then still counts as the former account's,
+// so that a logon interrupts no game.
+inline bool BIsSessionOf( CTavokID tavokIDSession, CTavokID tavokIDAccount )
+{
+	return tavokIDSession.GetAccountID() == 0 || tavokIDSession.GetAccountID() == tavokIDAccount.GetAccountID();
+}
+
 // One stat's value. T is float for the float types, and int32 or uint32 for the others; uint32 also gives a float's bits.
 class ClUserStat
 {
@@ -132,11 +139,7 @@ public:
 	const ClUserGameStatsSchema &GetSchema() const { return m_schema; }
 	CTavokID GetAccount() const { return m_tavokIDAccount; }
 
-	// The id is the session's. While the service checks a password, it has no account number yet, and the values stay in use.
-	bool BBelongsTo( CTavokID tavokID ) const
-	{
-		return tavokID.GetAccountID() == 0 || tavokID.GetAccountID() == m_tavokIDAccount.GetAccountID();
-	}
+	bool BBelongsTo( CTavokID tavokIDSession ) const { return BIsSessionOf( tavokIDSession, m_tavokIDAccount ); }
 
 	// A stat gets its record, with the default value, on first use. Returns NULL if the schema has no such stat. The pointer
 	// is valid until the schema is loaded again.

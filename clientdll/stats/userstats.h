@@ -10,8 +10,9 @@
 //	pStats->SetAchievement( gameID, "FirstBlood" );
 //	pStats->StoreStats( gameID );                   ... UserAchievementStored_t, UserStatsCommitted_t
 //
-// A store saves the changes on disk before it sends them. If the service does not confirm them, the next request merges
-// them with the service's values and stores them again; so a game can also be played offline.
+// A store saves the changes on disk before it sends them. What the service does not confirm is sent again after the next
+// logon. If the process ends before that, the game's next request merges it with the service's values and stores the result;
+// so a game can also be played offline.
 //
 // Rules for whoever adds to it:
 //
@@ -75,9 +76,6 @@ public:
 	// For the owner, when a game ends or a player leaves. bForce lifts the five-minute rule. Returns false if the stats
 	// are not loaded or the owner may not store them; a game server must call it while it still has the player's record.
 	bool StartStoreStatsJob( CTavokID tavokID, CGameID gameID, bool bForce, bool bExplicitReset );
-
-	// For a game server that has logged on. Sends what its earlier stores could not, also of players who have left.
-	void ResumeStores();
 
 	// Listing a game's schema, in the order of the names (userstats.values.cpp). A string is valid until the next request ends.
 	uint32 GetNumStats( CGameID gameID ) override;
@@ -237,6 +235,7 @@ private:
 	std::optional< EResult > FindServerStatsRequestResponse( CTavokID tavokID, CGameID gameID ) const;
 
 	// userstats.store.cpp
+	void OnServersConnected( TavokServersConnected_t *pConnected );
 	void YieldingSaveOwnValues( CGameID gameID );
 	void ResumeStore( CGameID gameID, ClUserGameStats &values );
 
@@ -269,6 +268,7 @@ private:
 	int32 GetGlobalHistory( CGameID gameID, const char *pchName, T *pValues, int32 cubValues, const char *pchAPIName );
 
 	CBaseUser &m_owner;
+	CInternalCallback< CUserStats, TavokServersConnected_t > m_CallbackServersConnected;
 	CInternalCallback< CUserStats, TavokServersDisconnected_t > m_CallbackServersDisconnected;
 	const std::unique_ptr< CStatsCache > m_pCache;
 

@@ -97,20 +97,23 @@ public:
 		  m_bExplicitReset( bExplicitReset )
 	{
 		m_msgRequest.Body().set_game_id( m_gameID.ToUint64() );
-		m_msgRequest.Body().set_settor_tavok_id( m_pBaseUser->GetTavokID().ToUint64() );
 		m_msgRequest.Body().set_settee_tavok_id( m_tavokIDAccount.ToUint64() );
 	}
 
 	// Returns std::nullopt if there is something to send; the job must then run. Otherwise posts the result and returns it.
 	std::optional< EResult > DecideStart();
 
-	// In place of DecideStart, for changes that an earlier store was allowed to send.
+	// In place of DecideStart, for changes that an earlier store was allowed to send. Reports nothing.
 	void Resume( ClUserGameStats &values )
 	{
 		m_bStartDecided = true;
+		m_bPostResults = false;
 		values.m_jobIDStore = GetJobID();
 		StartJob();
 	}
+
+	// The session writes its id into each message that it sends.
+	bool BAwaitsReply() const { return m_msgRequest.GetSessionID() != 0; }
 
 private:
 	struct UnlockedBits_t
@@ -128,13 +131,8 @@ private:
 	bool BYieldingTakeReply( const CMsgClientStoreUserStatsResponse &reply );
 	void PostResults( EResult eResult );
 
-	// The values are found only while their account is still the session's. While the service checks a password, the session
-	// has no account number yet.
-	bool BSameAccount() const
-	{
-		const uint32 unAccountID = m_stats.ToRealID( m_tavokID ).GetAccountID();
-		return unAccountID == 0 || unAccountID == m_tavokIDAccount.GetAccountID();
-	}
+	// The values are found only while their account is still the session's.
+	bool BSameAccount() const { return BIsSessionOf( m_stats.ToRealID( m_tavokID ), m_tavokIDAccount ); }
 	ClUserGameStats *FindValues() const { return BSameAccount() ? m_stats.FindUserGameStats( m_gameID, m_tavokID ) : NULL; }
 
 	CUserStats &m_stats;
@@ -239,7 +237,12 @@ bool CUserStats::CAPIJobStoreUserStats::BYieldingRunPass()
 		return true;
 	}
 
-	if ( !BYieldingSend() || !BYieldingWaitForReply( &m_msgReply, k_EMsgClientStoreUserStatsResponse ) )
+	const bool bReplied = BYieldingSend() && BYieldingWaitForReply( &m_msgReply, k_EMsgClientStoreUserStatsResponse );
+
+	// A further pass may go out in another session, where an anonymous game server has another id.
+	m_msgRequest.SetSessionID( 0 );
+	m_msgRequest.SetTavokID( CTavokID() );
+	if ( !bReplied )
 	{
 		PostResults( ResultWithoutReply( *m_pBaseUser ) );
 		return false;
@@ -284,7 +287,7 @@ bool CUserStats::CAPIJobStoreUserStats::BYieldingSend()
 
 	SetWaitLimit( k_cSecReplyTimeout );
 	m_msgRequest.SetSourceJobID( GetJobID() );
-	m_msgRequest.SetSessionID( 0 );  // an earlier pass may have been sent in an earlier session
+	m_msgRequest.Body().set_settor_tavok_id( m_pBaseUser->GetTavokID().ToUint64() );
 	return m_pBaseUser->GetCMInterface().BSendProtoBufMsg( m_msgRequest );
 }
 
@@ -307,14 +310,15 @@ bool CUserStats::CAPIJobStoreUserStats::BYieldingTakeReply( const CMsgClientStor
 		return true;
 	}
 
-	// The changes are merged with the service's newer values and stored again. But a game that has asked for the store, and
-	// may ask again, gets the newer values alone: its changes may follow from the old ones.
+	// The changes are merged with the service's newer values and stored again. But a game server that hears of the failure
+	// gets the newer values alone, and makes its changes again from those. That does not hold if another store has joined
+	// this one: it has already reported success.
 	if ( reply.stats_out_of_date() )
 	{
+		if ( bGameServer && GetHTavokPipe() != k_hTavokPipeInvalid && m_bPostResults && !m_bStoreAgain )
+			pStats->m_bPendingChanges = false;
 		if ( bGameServer )
 			PostResults( eResult == k_EResultOK ? k_EResultFail : eResult );
-		if ( bGameServer && GetHTavokPipe() != k_hTavokPipeInvalid && m_stats.BMayStoreForPlayer( m_tavokID ) )
-			pStats->m_bPendingChanges = false;
 		m_stats.StartRefetch( m_tavokID, m_gameID, *this );
 		return false;
 	}
@@ -391,14 +395,20 @@ void CUserStats::ResumeStore( CGameID gameID, ClUserGameStats &values )
 		( new CAPIJobStoreUserStats( *this, values.GetAccount(), gameID, true, false ) )->Resume( values );
 }
 
-void CUserStats::ResumeStores()
+// Sends again what stores could not get through: no link came in time, or it broke before the reply. A game server's player may
+// have left since, and a user may have ended the game.
+void CUserStats::OnServersConnected( TavokServersConnected_t * )
 {
 	for ( const auto &[gameID, pSchema] : m_mapStatsSchema )
 	{
 		for ( const auto &[tavokID, pStats] : pSchema->GetUsers() )
 		{
-			if ( pStats->m_bPendingChanges )
-				ResumeStore( gameID, *pStats );
+			if ( !pStats->m_bPendingChanges || !pStats->BBelongsTo( ToRealID( tavokID ) ) )
+				continue;
+			const auto *pInFlight = FindJob< CAPIJobStoreUserStats >( pStats->m_jobIDStore );
+			if ( pInFlight && pInFlight->BAwaitsReply() )
+				pStats->m_jobIDStore = k_GIDNil;  // the reply was lost with the former session
+			ResumeStore( gameID, *pStats );
 		}
 	}
 }

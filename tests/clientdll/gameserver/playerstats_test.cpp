@@ -156,6 +156,24 @@ TEST_F( PlayerStats, ChangesOfAPlayerWhoHasLeftSurviveNewerValues )
 	WaitForService( "user-stat alice 480 kills", "10" );
 }
 
+// The second store joins the first, and reports success. Then Alice's own client stores before it is sent.
+TEST_F( PlayerStats, ChangesWhoseStoreHasReportedSuccessSurviveNewerValues )
+{
+	Fetch( m_idAlice );
+	Service( "once 5466 hold; usual" );
+	Service( "once 5466 hold; usual" );
+	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 9 );
+	m_stats.StoreUserStats( m_idAlice, k_gameID );
+	WaitForMessages( 5466 );
+	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 10 );
+	EXPECT_EQ( Store( m_idAlice ), k_EResultOK );
+	Service( "release 5466" );
+	WaitForMessages( 5466, 2 );
+	Service( "user-stat alice 480 clicks 50" );
+	Service( "release 5466" );
+	WaitForService( "user-stat alice 480 kills", "10" );
+}
+
 TEST_F( PlayerStats, ChangesOfAPlayerWhoLeavesDuringAnOutageAreStoredAfterIt )
 {
 	Fetch( m_idAlice );
@@ -167,6 +185,16 @@ TEST_F( PlayerStats, ChangesOfAPlayerWhoLeavesDuringAnOutageAreStoredAfterIt )
 	Advance( 15 );  // the store has given up
 	Service( "set tcp=open udp=open" );
 	AdvanceUntil( [&] { return Service( "user-stat alice 480 kills" ) == "9"; }, 600, 5 );
+
+	// This time the link breaks just after the store was sent, and is back before the store gives up.
+	Join( m_idAlice );
+	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 10 );
+	Service( "once 5466 drop" );
+	m_host.TakeCallbackIDs();
+	m_server.SendUserDisconnect( m_idAlice );
+	m_host.WaitFor< TavokServersDisconnected_t >();
+	m_server.LogOnAnonymous();
+	WaitForService( "user-stat alice 480 kills", "10" );
 }
 
 TEST_F( PlayerStats, AnOldGameAsksForOneAchievementOfAPlayerWhoIsNotDenied )

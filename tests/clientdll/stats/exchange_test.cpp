@@ -363,6 +363,36 @@ TEST_F( StatsStore, AFurtherPassGoesOutInTheNextSession )
 	WaitForService( "unlocked alice 10", "EXPLORER WINNER" );
 }
 
+TEST_F( StatsStore, WhatAnOutageHasHeldBackIsSentAfterTheNextLogon )
+{
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	Service( "once 5466 drop" );
+	m_game.Unlock( "WINNER" );
+	Stats().StoreStats( k_gameID );
+	m_ui.WaitFor< TavokServersDisconnected_t >();
+	m_ui.LogOn( "alice" );
+	WaitForService( "unlocked alice 10", "WINNER" );
+	AdvanceUntil( [&] { return m_game.BHasCallback( UserStatsCommitted_t::k_iCallback ); }, 40, 5 );
+	m_game.TakeCallbackIDs();
+
+	m_ui.LogOff();
+	m_game.Unlock( "EXPLORER" );
+	Stats().StoreStats( k_gameID );
+	AdvanceUntil( [&] { return m_game.BHasCallback( UserStatsCommitted_t::k_iCallback ); }, 40, 5 );
+	EXPECT_EQ( m_game.WaitFor< UserStatsCommitted_t >().m_eResult, k_EResultNoConnection );
+
+	// Another computer has been busy meanwhile, and a request waits for the same logon.
+	Service( "user-stat alice 10 kills 20" );
+	Service( "unlock alice 10 COLLECTOR" );
+	Stats().RequestCurrentStats( k_gameIDOfPipe );
+	WaitForFrame();
+	m_ui.LogOn( "alice" );
+	WaitForService( "unlocked alice 10", "COLLECTOR EXPLORER WINNER" );
+	m_game.WaitFor< UserStatsFetched_t >();
+	EXPECT_EQ( m_game.Stat( "kills" ), 20 );
+	EXPECT_EQ( m_game.Unlocked(), "COLLECTOR EXPLORER WINNER" );
+}
+
 TEST_F( StatsStore, ANoticeAboutStatsThatAreNotLoadedIsIgnored )
 {
 	const std::string strNotice = "send 5467 1=u64:" + std::to_string( m_idAlice.ToUint64() ) + " 2=u64:10 3=5 4={ 1=1 2=9 }";
