@@ -12,6 +12,9 @@ namespace
 {
 constexpr uint32 k_cSecReplyTimeout = 100;
 
+// A game that has its user's values from the disk does not wait longer for a logon.
+constexpr uint32 k_cSecLogonTimeoutWithValues = 20;
+
 // For this long, the service's answer about a user also answers further requests.
 constexpr int64 k_cMicroSecResponseFresh = 10'000'000;
 
@@ -117,10 +120,6 @@ bool CUserStats::CAPIJobRequestUserStats::BYieldingRunAPIJob()
 		return true;
 	}
 
-	// The account may be unknown until the service accepts its password.
-	if ( m_bLocalUser && !m_stats.ToRealID( m_tavokID ).IsValid() && m_pBaseUser->GetCMInterface().BLogOnUnderWay() )
-		std::ignore = BYieldingWaitForUserLoggedOn( m_pBaseUser, k_EConnectionPriorityMedium, k_cSecReplyTimeout );
-
 	// If another account has logged on meanwhile, the game needs that account's values.
 	EResult eResult;
 	do
@@ -134,6 +133,10 @@ bool CUserStats::CAPIJobRequestUserStats::BYieldingRunAPIJob()
 
 EResult CUserStats::CAPIJobRequestUserStats::YieldingRequest()
 {
+	// The account may be unknown until the service accepts its password.
+	if ( m_bLocalUser && !m_stats.ToRealID( m_tavokID ).IsValid() && m_pBaseUser->GetCMInterface().BLogOnUnderWay() )
+		std::ignore = BYieldingWaitForUserLoggedOn( m_pBaseUser, k_EConnectionPriorityMedium, k_cSecReplyTimeout );
+
 	m_tavokIDAccount = m_stats.ToRealID( m_tavokID );
 	m_bSchemaUpdated = false;
 	const EResult eResult = YieldingFetch();
@@ -202,6 +205,10 @@ void CUserStats::CAPIJobRequestUserStats::YieldingLoadOwnValues()
 
 EResult CUserStats::CAPIJobRequestUserStats::YieldingAskService()
 {
+	if ( m_bLocalUser && m_pFiled &&
+		!BYieldingWaitForUserLoggedOn( m_pBaseUser, k_EConnectionPriorityMedium, k_cSecLogonTimeoutWithValues ) )
+		return ResultWithoutReply( *m_pBaseUser );
+
 	// The request may have been sent before, in the session of another account.
 	m_msgRequest.SetSessionID( 0 );
 	m_msgRequest.SetTavokID( CTavokID() );

@@ -550,16 +550,20 @@ TEST_F( StatsAccounts, ALogonWithAPasswordInterruptsNoGame )
 	EXPECT_EQ( Service( "unlocked bob 10" ), "EXPLORER" );
 }
 
-// The game's schema is known from another account, and the service cannot be reached.
+// Alice's values are on the disk. For Bob there is only the game's schema.
 TEST_F( StatsAccounts, APlayerMayBeginWithoutAConnection )
 {
+	auto RequestOffline = [&]( double flMaxSeconds ) {
+		m_ui.LogOff();
+		Stats().RequestCurrentStats( k_gameIDOfPipe );
+		AdvanceUntil( [&] { return m_game.BHasCallback( UserStatsFetched_t::k_iCallback ); }, flMaxSeconds, 5 );
+		EXPECT_EQ( m_game.WaitFor< UserStatsFetched_t >().m_eResult, k_EResultOK );
+	};
 	ASSERT_EQ( m_game.Request(), k_EResultOK );
-	m_ui.LogOff();
+	RequestOffline( 30 );
+
 	m_ui.LogOn( "bob" );
-	m_ui.LogOff();
-	Stats().RequestCurrentStats( k_gameIDOfPipe );
-	AdvanceUntil( [&] { return m_game.BHasCallback( UserStatsFetched_t::k_iCallback ); }, 200, 10 );
-	EXPECT_EQ( m_game.WaitFor< UserStatsFetched_t >().m_eResult, k_EResultOK );
+	RequestOffline( 200 );
 	EXPECT_TRUE( m_game.Unlock( "WINNER" ) );
 
 	m_ui.LogOn( "bob" );
