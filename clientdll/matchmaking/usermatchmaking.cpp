@@ -29,6 +29,7 @@ bool BSetKey( CLobbyTree &tree, const char *pchKey, const char *pchValue )
 
 CUserMatchmaking::CUserMatchmaking( AppId_t nAppID, CUser &user )
 	: m_nAppID( nAppID ), m_user( user ),
+	  m_CallbackServersConnected( user.GetHTavokUser(), this, &CUserMatchmaking::OnServersConnected ),
 	  m_CallbackServersDisconnected( user.GetHTavokUser(), this, &CUserMatchmaking::OnServersDisconnected )
 {}
 
@@ -52,16 +53,14 @@ void CUserMatchmaking::UpdateCachedLobbyData( CTavokID tavokIDLobby, LobbyData_t
 	if ( !received.m_tavokIDOwner.IsValid() )
 		received.m_tavokIDOwner = lobby.m_tavokIDOwner;
 
-	// What the service has sent before it had the user's latest change is out of date.
-	const bool bOutOfDate = BAwaitsAnswer( { tavokIDLobby } );
-	if ( bOutOfDate )
+	// The settings travel with the lobby's own tree.
+	if ( BIsNewerHere( { tavokIDLobby } ) )
 	{
 		received.m_cMaxMembers = lobby.m_cMaxMembers;
 		received.m_eLobbyType = lobby.m_eLobbyType;
 		received.m_unLobbyFlags = lobby.m_unLobbyFlags;
-	}
-	if ( bOutOfDate || m_vecPendingChanges.HasElement( { tavokIDLobby } ) )
 		received.m_tree = std::move( lobby.m_tree );
+	}
 	received.m_flTimeDataReceived = Plat_FloatTime();
 	lobby = std::move( received );
 
@@ -92,9 +91,14 @@ bool CUserMatchmaking::RequestLobbyData( CTavokID tavokIDLobby )
 		return true;
 	}
 
+	SendDataRequest( tavokIDLobby );
+	return true;
+}
+
+void CUserMatchmaking::SendDataRequest( CTavokID tavokIDLobby )
+{
 	CProtoBufMsg< CMsgClientMMSGetLobbyData > msg( k_EMsgClientMMSGetLobbyData );
 	BSend( msg, tavokIDLobby );
-	return true;
 }
 
 const char *CUserMatchmaking::GetLobbyData( CTavokID tavokIDLobby, const char *pchKey )
@@ -187,16 +191,16 @@ void CUserMatchmaking::SetLobbyMemberData( CTavokID tavokIDLobby, const char *pc
 }
 
 // Only changes to one tree share a message, and the service gets the changes in the order in which the game made them.
-void CUserMatchmaking::SendChangesOtherThan( const PendingChange_t &change )
+void CUserMatchmaking::SendChangesOtherThan( const TreeID_t &treeID )
 {
-	if ( m_vecPendingChanges.Count() > int( m_vecPendingChanges.HasElement( change ) ) )
+	if ( m_vecPendingChanges.Count() > int( m_vecPendingChanges.HasElement( treeID ) ) )
 		SendPendingLobbyData();
 }
 
-void CUserMatchmaking::ScheduleChange( const PendingChange_t &change )
+void CUserMatchmaking::ScheduleChange( const TreeID_t &treeID )
 {
-	if ( !m_vecPendingChanges.HasElement( change ) )
-		m_vecPendingChanges.AddToTail( change );
+	if ( !m_vecPendingChanges.HasElement( treeID ) )
+		m_vecPendingChanges.AddToTail( treeID );
 	if ( !m_ScheduledSendLobbyData.BIsScheduled() )
 		m_ScheduledSendLobbyData.Schedule( k_cMicroSecBatchChanges );
 }
@@ -209,19 +213,19 @@ void CUserMatchmaking::SendPendingLobbyData()
 	if ( !m_user.BConnected() || !m_user.BLoggedOn() )
 		return m_ScheduledSendLobbyData.Schedule( k_cMicroSecRetryChanges );
 
-	for ( const PendingChange_t &change : std::exchange( m_vecPendingChanges, {} ) )
+	for ( const TreeID_t &treeID : std::exchange( m_vecPendingChanges, {} ) )
 	{
-		LobbyData_t &lobby = m_mapLobbyData.FindOrInsert( change.m_tavokIDLobby );
+		LobbyData_t &lobby = m_mapLobbyData.FindOrInsert( treeID.m_tavokIDLobby );
 		CLobbyTree *pTree = &lobby.m_tree;
-		if ( change.m_tavokIDMember.IsValid() )
+		if ( treeID.m_tavokIDMember.IsValid() )
 		{
-			LobbyMember_t *pMember = FindMember( change.m_tavokIDLobby, change.m_tavokIDMember );
+			LobbyMember_t *pMember = FindMember( treeID.m_tavokIDLobby, treeID.m_tavokIDMember );
 			if ( !pMember )
 				continue;
 			pTree = &pMember->m_tree;
 		}
 		pTree->SortKeys();
-		BSendTree( change, lobby, *pTree );
+		BSendTree( treeID, lobby, *pTree );
 	}
 }
 
@@ -235,17 +239,17 @@ bool CUserMatchmaking::SendLobbySettings( CTavokID tavokIDLobby )
 	return bSent;
 }
 
-bool CUserMatchmaking::BSendTree( const PendingChange_t &change, const LobbyData_t &lobby, const CLobbyTree &tree )
+bool CUserMatchmaking::BSendTree( const TreeID_t &treeID, const LobbyData_t &lobby, const CLobbyTree &tree )
 {
 	CProtoBufMsg< CMsgClientMMSSetLobbyData > msg( k_EMsgClientMMSSetLobbyData );
-	msg.Body().set_tavok_id_member( change.m_tavokIDMember.ToUint64() );
+	msg.Body().set_tavok_id_member( treeID.m_tavokIDMember.ToUint64() );
 	msg.Body().set_max_members( lobby.m_cMaxMembers );
 	msg.Body().set_lobby_type( lobby.m_eLobbyType );
 	msg.Body().set_lobby_flags( lobby.m_unLobbyFlags );
 	msg.Body().set_metadata( tree.ToBinary() );
-	if ( !BSend( msg, change.m_tavokIDLobby ) )
+	if ( !BSend( msg, treeID.m_tavokIDLobby ) )
 		return false;
-	m_vecSentChanges.AddToTail( { change, Plat_FloatTime() } );
+	m_vecSentChanges.AddToTail( { treeID, Plat_FloatTime() } );
 	return true;
 }
 
@@ -253,7 +257,7 @@ bool CUserMatchmaking::BSendTree( const PendingChange_t &change, const LobbyData
 void CUserMatchmaking::OnChangeAnswered( CTavokID tavokIDLobby )
 {
 	const auto *pAnswered = std::ranges::find(
-		m_vecSentChanges, tavokIDLobby, []( const SentChange_t &sent ) { return sent.m_change.m_tavokIDLobby; } );
+		m_vecSentChanges, tavokIDLobby, []( const SentChange_t &sent ) { return sent.m_treeID.m_tavokIDLobby; } );
 	if ( pAnswered != m_vecSentChanges.end() )
 		m_vecSentChanges.Remove( pAnswered - m_vecSentChanges.begin() );
 }
@@ -262,15 +266,37 @@ void CUserMatchmaking::OnChangeAnswered( CTavokID tavokIDLobby )
 void CUserMatchmaking::OnServersDisconnected( TavokServersDisconnected_t * )
 {
 	for ( const SentChange_t &sent : std::exchange( m_vecSentChanges, {} ) )
-		ScheduleChange( sent.m_change );
+	{
+		if ( BIsActiveLobby( sent.m_treeID.m_tavokIDLobby ) )
+			ScheduleChange( sent.m_treeID );
+	}
 }
 
-bool CUserMatchmaking::BAwaitsAnswer( const PendingChange_t &change )
+// After a long outage, the service has taken the user out of the lobby. The reply tells the game so.
+void CUserMatchmaking::OnServersConnected( TavokServersConnected_t * )
 {
+	for ( int iLobby : m_mapActiveLobbies.Slots() )
+		SendDataRequest( m_mapActiveLobbies.Key( iLobby ) );
+}
+
+void CUserMatchmaking::DropPendingChanges( CTavokID tavokIDLobby )
+{
+	for ( int iChange = m_vecPendingChanges.Count() - 1; iChange >= 0; iChange-- )
+	{
+		if ( m_vecPendingChanges[iChange].m_tavokIDLobby == tavokIDLobby )
+			m_vecPendingChanges.Remove( iChange );
+	}
+}
+
+bool CUserMatchmaking::BIsNewerHere( const TreeID_t &treeID )
+{
+	if ( m_vecPendingChanges.HasElement( treeID ) )
+		return true;
+
 	const double flNow = Plat_FloatTime();
 	while ( !m_vecSentChanges.IsEmpty() && flNow - m_vecSentChanges[0].m_flTimeSent > k_flSecondsToAnswerChange )
 		m_vecSentChanges.Remove( 0 );
-	return std::ranges::find( m_vecSentChanges, change, &SentChange_t::m_change ) != m_vecSentChanges.end();
+	return std::ranges::find( m_vecSentChanges, treeID, &SentChange_t::m_treeID ) != m_vecSentChanges.end();
 }
 
 void CUserMatchmaking::SetLobbyGameServer( CTavokID tavokIDLobby, uint32 unIP, uint16 usPort, CTavokID tavokIDServer )

@@ -12,9 +12,10 @@
 //
 //  - Getters read the cache and never wait. A lobby that the user has heard of stays in it as long as the object lives.
 //  - A change of data is made in the cache at once, and the whole tree is sent 5 ms later, so that a burst of changes costs
-//    one message. While the user is not logged on, changes wait, also those that the link has broken off.
-//  - The service sends whole trees, too. One that it sent before it had the user's latest change must not undo that change
-//    here, or the user's next change would undo it for everybody.
+//    one message. While the user is not logged on, changes wait, also those that were not answered when the link broke.
+//    Leaving the lobby ends them.
+//  - The service sends whole trees, too. Until it has answered the user's latest change to a tree, what it sends of that tree
+//    is ignored. Otherwise an older state would undo the change here, and the user's next change would undo it for everybody.
 //  - The object goes with the last pipe of its app. A job therefore looks it up again after each wait.
 //  - Everything here belongs to the main loop.
 
@@ -169,10 +170,9 @@ private:
 		CUtlVector< LobbyChatEntry_t > m_vecChatMsgs;  // by chat id
 	};
 
-	// Names a tree that has changed and has not been sent.
-	struct PendingChange_t
+	struct TreeID_t
 	{
-		bool operator==( const PendingChange_t & ) const = default;
+		bool operator==( const TreeID_t & ) const = default;
 
 		CTavokID m_tavokIDLobby;
 		CTavokID m_tavokIDMember = {};  // nil for the lobby's own data
@@ -180,7 +180,7 @@ private:
 
 	struct SentChange_t
 	{
-		PendingChange_t m_change;
+		TreeID_t m_treeID;
 		double m_flTimeSent;  // Plat_FloatTime
 	};
 
@@ -203,17 +203,21 @@ private:
 	LobbyData_t *FindLobbyArgument( CTavokID tavokIDLobby, const char *pchMethod );
 	bool BOwnsLobbyToLink( CTavokID tavokIDLobby );
 
-	void SendChangesOtherThan( const PendingChange_t &change );
-	void ScheduleChange( const PendingChange_t &change );
+	void SendDataRequest( CTavokID tavokIDLobby );
+	void SendChangesOtherThan( const TreeID_t &treeID );
+	void ScheduleChange( const TreeID_t &treeID );
 	void SendPendingLobbyData();
 	bool SendLobbySettings( CTavokID tavokIDLobby );
-	bool BSendTree( const PendingChange_t &change, const LobbyData_t &lobby, const CLobbyTree &tree );
-	bool BAwaitsAnswer( const PendingChange_t &change );
+	bool BSendTree( const TreeID_t &treeID, const LobbyData_t &lobby, const CLobbyTree &tree );
+	bool BIsNewerHere( const TreeID_t &treeID );
+	void DropPendingChanges( CTavokID tavokIDLobby );
+	void OnServersConnected( TavokServersConnected_t *pConnected );
 	void OnServersDisconnected( TavokServersDisconnected_t *pDisconnected );
 
 	LobbyMember_t *FindMember( CTavokID tavokIDLobby, CTavokID tavokIDUser );
 	LobbyMember_t &FindOrAddMember( CTavokID tavokIDLobby, CTavokID tavokIDUser );
 	bool UpdateActiveLobbyMember( CTavokID tavokIDLobby, CTavokID tavokIDUser, CLobbyTree tree, const char *pchPersonaName );
+	void RemoveAbsentMembers( CTavokID tavokIDLobby, const CMsgClientMMSLobbyData &data );
 	void OnLobbyCreated( CTavokID tavokIDLobby, int32 eLobbyType, int32 cMaxMembers );
 	void RequestPersonaIfUnknown( CTavokID tavokIDUser );
 	void UpdateAdvertisedLobby();
@@ -228,8 +232,12 @@ private:
 	CUtlMap< CTavokID, LobbyData_t > m_mapLobbyData;
 	CUtlMap< CTavokID, ActiveLobby_t > m_mapActiveLobbies;
 
-	CUtlVector< PendingChange_t > m_vecPendingChanges;  // oldest first; several only while the user is not logged on
-	CUtlVector< SentChange_t > m_vecSentChanges;        // those that the service has not answered, oldest first
+	// The trees that the user has changed and the service may not have, oldest first: those that wait to be sent (several only
+	// while the user is not logged on), and those that it has not answered.
+	CUtlVector< TreeID_t > m_vecPendingChanges;
+	CUtlVector< SentChange_t > m_vecSentChanges;
+
+	CInternalCallback< CUserMatchmaking, TavokServersConnected_t > m_CallbackServersConnected;
 	CInternalCallback< CUserMatchmaking, TavokServersDisconnected_t > m_CallbackServersDisconnected;
 	CScheduledFunction< CUserMatchmaking > m_ScheduledSendLobbyData{ this, &CUserMatchmaking::SendPendingLobbyData };
 

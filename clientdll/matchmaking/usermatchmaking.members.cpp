@@ -17,10 +17,14 @@ LobbyEnter_t LobbyEntered( CTavokID tavokIDLobby, uint32 unLobbyFlags )
 		.m_eResponse = k_EChatRoomEnterResponseSuccess };
 }
 
-// For a lobby that no game knows of any more. Without this the service would keep the user in it until the logoff. It keeps
+// Leaves a lobby that the game is not in, although the service may have the user in it until the logoff. The service keeps
 // members through a lost connection too, so while the user is not logged on, the message waits for the next logon.
 void AbandonLobby( CUser &user, AppId_t nAppID, uint64 ulLobby )
 {
+	const CUserMatchmaking *pMatchmaking = user.GetUserMatchmaking( nAppID, false );
+	if ( pMatchmaking && pMatchmaking->BIsActiveLobby( CTavokID( ulLobby ) ) )
+		return;
+
 	auto pMsg = std::make_unique< CProtoBufMsg< CMsgClientMMSLeaveLobby > >( k_EMsgClientMMSLeaveLobby );
 	AddressToApp( *pMsg, nAppID );
 	pMsg->Body().set_tavok_id_lobby( ulLobby );
@@ -77,6 +81,8 @@ TavokAPICall_t CUserMatchmaking::JoinLobby( CTavokID tavokIDLobby )
 		[&user = m_user, tavokIDLobby]( CBaseAPIJob &job, auto *pReply ) {
 			const auto eResponse =
 				pReply ? EChatRoomEnterResponse( pReply->Body().chat_room_enter_response() ) : k_EChatRoomEnterResponseError;
+			if ( !pReply )
+				AbandonLobby( user, job.GetAppID(), tavokIDLobby.ToUint64() );  // the reply may have been lost
 			if ( eResponse != k_EChatRoomEnterResponseSuccess )
 				return PostLobbyResult( user, job, LobbyEnter_t{ .m_tavokIDLobby = tavokIDLobby, .m_eResponse = eResponse } );
 
@@ -115,31 +121,34 @@ void CUserMatchmaking::LeaveLobby( CTavokID tavokIDLobby )
 	if ( !BIsActiveLobby( tavokIDLobby ) )
 		return;
 
-	// The service refuses changes by someone who has left.
+	// The service refuses changes by someone who has left, so those that cannot be sent now are void.
 	SendPendingLobbyData();
+	DropPendingChanges( tavokIDLobby );
 	m_mapActiveLobbies.Remove( tavokIDLobby );
+	UpdateAdvertisedLobby();
 
-	// Without a reply, the link may have been lost before the service heard of it. The user may be back in the lobby by then.
+	// A job notices the next logon a little late. If the game enters the lobby again at once, that must not be undone.
+	if ( !m_user.BLoggedOn() )
+		return AbandonLobby( m_user, m_nAppID, tavokIDLobby.ToUint64() );
+
 	auto *pJob = new CRequestJob< CMsgClientMMSLeaveLobby, CMsgClientMMSLeaveLobbyResponse >( &m_user,
 		{ "CAPIJobMatchmakingLeaveLobby", k_EMsgClientMMSLeaveLobby, k_EMsgClientMMSLeaveLobbyResponse,
 			k_EConnectionPriorityMedium, k_cSecMembershipTimeout },
 		[&user = m_user, nAppID = m_nAppID, tavokIDLobby]( CBaseAPIJob &, auto *pReply ) {
-			const CUserMatchmaking *pThis = user.GetUserMatchmaking( nAppID, false );
-			if ( !pReply && !( pThis && pThis->BIsActiveLobby( tavokIDLobby ) ) )
+			if ( !pReply )
 				AbandonLobby( user, nAppID, tavokIDLobby.ToUint64() );
 		} );
 	AddressToApp( pJob->Request(), m_nAppID );
 	pJob->Request().Body().set_tavok_id_lobby( tavokIDLobby.ToUint64() );
 	m_user.StartAPIJob( pJob );
-	UpdateAdvertisedLobby();
 }
 
 void CUserMatchmaking::LeaveAllLobbies()
 {
 	SendPendingLobbyData();
-	for ( int iLobby : m_mapActiveLobbies.Slots() )
-		AbandonLobby( m_user, m_nAppID, m_mapActiveLobbies.Key( iLobby ).ToUint64() );
-	m_mapActiveLobbies.RemoveAll();
+	const auto mapLeft = std::exchange( m_mapActiveLobbies, {} );
+	for ( int iLobby : mapLeft.Slots() )
+		AbandonLobby( m_user, m_nAppID, mapLeft.Key( iLobby ).ToUint64() );
 	UpdateAdvertisedLobby();
 }
 
@@ -243,8 +252,7 @@ bool CUserMatchmaking::UpdateActiveLobbyMember(
 {
 	LobbyMember_t &member = FindOrAddMember( tavokIDLobby, tavokIDUser );
 	member.m_sPersonaName = pchPersonaName;
-	const PendingChange_t change = { tavokIDLobby, tavokIDUser };
-	if ( m_vecPendingChanges.HasElement( change ) || BAwaitsAnswer( change ) || member.m_tree.ToBinary() == tree.ToBinary() )
+	if ( BIsNewerHere( { tavokIDLobby, tavokIDUser } ) || member.m_tree.ToBinary() == tree.ToBinary() )
 		return false;
 	member.m_tree = std::move( tree );
 	return true;
@@ -260,6 +268,7 @@ void CUserMatchmaking::OnLobbyData( const CMsgClientMMSLobbyData &data )
 
 	if ( bFound && BIsActiveLobby( tavokIDLobby ) )
 	{
+		RemoveAbsentMembers( tavokIDLobby, data );
 		for ( const CMsgClientMMSLobbyData::Member &member : data.members() )
 		{
 			const CTavokID tavokIDMember( member.tavok_id() );
@@ -269,6 +278,22 @@ void CUserMatchmaking::OnLobbyData( const CMsgClientMMSLobbyData &data )
 		}
 	}
 	m_user.PostCallbackToApp( m_nAppID, LobbyDataUpdate_t{ tavokIDLobby, tavokIDLobby, bFound } );
+}
+
+// Somebody may have left while the link was down, or the user may have been away for so long that the service took him out.
+void CUserMatchmaking::RemoveAbsentMembers( CTavokID tavokIDLobby, const CMsgClientMMSLobbyData &data )
+{
+	if ( data.members_size() == 0 || data.members_size() != data.num_members() )
+		return;
+
+	const CUtlVector< LobbyMember_t > &vecMembers = m_mapActiveLobbies.FindElement( tavokIDLobby )->m_vecMembers;
+	for ( int iMember = vecMembers.Count() - 1; iMember >= 0; iMember-- )
+	{
+		const CTavokID tavokIDMember = vecMembers[iMember].m_tavokID;
+		if ( std::ranges::none_of(
+				 data.members(), [=]( const auto &member ) { return member.tavok_id() == tavokIDMember.ToUint64(); } ) )
+			OnUserLeftLobby( tavokIDLobby, tavokIDMember );
+	}
 }
 
 void CUserMatchmaking::OnUserJoinedLobby( CTavokID tavokIDLobby, CTavokID tavokIDUser, const char *pchPersonaName )

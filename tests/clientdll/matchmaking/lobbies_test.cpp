@@ -445,7 +445,7 @@ TEST_F( Lobbies, AChangeThatIsLostWithTheLinkIsSentAgain )
 	Service( "once 6609 drop" );
 	Service( "once 5514 hold; usual" );
 	alice->SetLobbyData( idLobby, "map", "harbour" );
-	StepClocks( 0.006 );
+	EXPECT_TRUE( alice->SetLobbyJoinable( idLobby, false ) );
 	alice.m_ui.WaitFor< TavokServersDisconnected_t >();
 
 	// The connection is up, but the service takes nothing before the logon.
@@ -454,9 +454,11 @@ TEST_F( Lobbies, AChangeThatIsLostWithTheLinkIsSentAgain )
 	EXPECT_FALSE( alice->SendLobbyChatMsg( idLobby, "hello", 6 ) );
 	Service( "release 5514" );
 	alice.m_ui.WaitFor< TavokServersConnected_t >();
+	Settle();
 	StepClocks( 1.1 );
 	Flush();
 	EXPECT_EQ( Service( "lobby-get " + Decimal( idLobby ) + " data" ), "map=harbour" );
+	EXPECT_EQ( Service( "lobby-get " + Decimal( idLobby ) + " flags" ), "8" );
 }
 
 TEST_F( Lobbies, LeavingWhileTheLinkIsDownReachesTheServiceAfterTheNextLogon )
@@ -476,6 +478,42 @@ TEST_F( Lobbies, LeavingWhileTheLinkIsDownReachesTheServiceAfterTheNextLogon )
 	Service( "set tcp=open udp=open" );
 	for ( CTavokID id : { idLobby, idNext } )
 		AdvanceUntil( [&] { return Service( "lobby-get " + Decimal( id ) + " members" ) == Service( "get bob id" ); }, 600, 5 );
+}
+
+// A game leaves its lobby when the link breaks, and enters it again as soon as it can.
+TEST_F( Lobbies, LeavingOfflineDoesNotSpoilTheNextStay )
+{
+	const CTavokID idLobby = LobbyOfBob( "data={ map=docks }" );
+	alice.Join( idLobby );
+	StepClocks( 0 );
+	alice.m_ui.LogOff();
+	alice->SetLobbyData( idLobby, "map", "harbour" );
+	alice->LeaveLobby( idLobby );
+
+	alice.m_ui.LogOn( "alice" );
+	EXPECT_EQ( alice.Join( idLobby ), k_EChatRoomEnterResponseSuccess );
+	EXPECT_STREQ( alice->GetLobbyData( idLobby, "map" ), "docks" );
+	StepClocks( 1.1 );
+	Settle();
+	EXPECT_THAT( Service( "lobby-get " + Decimal( idLobby ) + " members" ), HasSubstr( Decimal( alice.m_id ) ) );
+}
+
+TEST_F( Lobbies, AGameLearnsThatTheServiceHasTakenItOutDuringALongOutage )
+{
+	const CTavokID idLobby = Host(), idBob = NewAccount( "bob" );
+	Service( "lobby-join " + Decimal( idLobby ) + " bob" );
+	alice.m_game.WaitFor< LobbyChatUpdate_t >();
+	Service( "set lobby-grace=0" );
+	Service( "drop" );
+	alice.m_ui.WaitFor< TavokServersDisconnected_t >();
+	WaitForService( "lobby-get " + Decimal( idLobby ) + " owner", Decimal( idBob ) );
+
+	alice.m_ui.LogOn( "alice" );
+	const auto left = alice.m_game.WaitFor< LobbyChatUpdate_t >();
+	EXPECT_EQ( left.m_tavokIDUserChanged, alice.m_id );
+	EXPECT_EQ( left.m_rgfStateChange, k_EChatMemberStateChangeLeft );
+	EXPECT_THAT( alice.Members( idLobby ), ElementsAre( idBob ) );
+	EXPECT_EQ( alice->GetLobbyOwner( idLobby ), idBob );
 }
 
 TEST_F( Lobbies, AnotherAccountTakesOverNoLobby )
@@ -612,9 +650,16 @@ TEST_F( Lobbies, AnAppLeavesItsLobbiesWithItsLastPipeAndTheLastAppDeregisters )
 	EXPECT_EQ( Fields( 5511, { "header.3", "1", "2" } ), "500|42|0" );
 }
 
-TEST_F( Lobbies, AGameThatEndsWhileItCreatesOrJoinsLeavesNoMemberBehind )
+TEST_F( Lobbies, ALobbyThatWasEnteredUnheardIsLeftAgain )
 {
 	const CTavokID idLobby = LobbyOfBob();
+	Service( "mute 6604" );
+	EXPECT_EQ( TimeOut< LobbyEnter_t >( alice->JoinLobby( idLobby ) ).m_eResponse, k_EChatRoomEnterResponseError );
+	Service( "unmute 6604" );
+	WaitForService( "lobby-get " + Decimal( idLobby ) + " members", Service( "get bob id" ) );
+	Service( "forget" );
+
+	// The game ends before the replies come.
 	Service( "once 6601 hold; usual" );
 	Service( "once 6603 hold; usual" );
 	alice->CreateLobby( k_ELobbyTypePublic, 4 );
