@@ -166,9 +166,9 @@ public:
 	// the result is in these values, and false if it is in the fetched ones.
 	[[nodiscard]] bool BReconcileWith( ClUserGameStats &fetched );
 
-	// For a game server's player. Takes the values just fetched, except what the server has changed and not yet stored: the
-	// schema lets nobody else set that.
-	void TakeValuesAround( ClUserGameStats &fetched );
+	// The same for a game server's player, whose changes count only if a store has taken them over. They are kept as they are,
+	// because the schema lets nobody else set those stats.
+	[[nodiscard]] bool BTakeValuesAround( ClUserGameStats &fetched );
 
 	// The cache file's tree. Reading skips stats that the schema lacks; writing needs an empty root.
 	void InitFromKV( KeyValues &kvRoot );

@@ -44,8 +44,11 @@ bool ClUserGameStats::BReconcileWith( ClUserGameStats &fetched )
 	return true;
 }
 
-void ClUserGameStats::TakeValuesAround( ClUserGameStats &fetched )
+bool ClUserGameStats::BTakeValuesAround( ClUserGameStats &fetched )
 {
+	if ( !m_bPendingChanges )
+		return false;
+
 	// A stat that the service has left out has its default value there.
 	for ( const auto &[nStatID, pFetched] : fetched.m_mapStats )
 		GetStat( nStatID );
@@ -60,6 +63,7 @@ void ClUserGameStats::TakeValuesAround( ClUserGameStats &fetched )
 	for ( const auto &[nStatID, times] : fetched.m_mapAchievementTimes )
 		GetStat( nStatID )->SetServiceUnlockTimes( times );
 	m_unCRC = fetched.m_unCRC;
+	return true;
 }
 
 // Each stat votes: a positive sum means that the fetched values are further advanced than these.

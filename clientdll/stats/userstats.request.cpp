@@ -283,18 +283,10 @@ bool CUserStats::CAPIJobRequestUserStats::BTakeSchema( const std::string &strSch
 void CUserStats::CAPIJobRequestUserStats::YieldingMerge()
 {
 	const bool bOwnValuesFetched = m_bLocalUser && m_pFetched;
-	const bool bReconcile = bOwnValuesFetched && m_pFiled;
-	const bool bHadLocalChanges = bReconcile && m_pFiled->BHasLocalChanges();
-	if ( bReconcile && m_pFiled->BReconcileWith( *m_pFetched ) )
+	const bool bHadLocalChanges = bOwnValuesFetched && m_pFiled && m_pFiled->BHasLocalChanges();
+	if ( m_pFiled && m_pFetched &&
+		( m_bLocalUser ? m_pFiled->BReconcileWith( *m_pFetched ) : m_pFiled->BTakeValuesAround( *m_pFetched ) ) )
 		m_pFetched.reset();
-
-	// A game server's changes that no store has got through. Their player may have left, so nobody would make them again.
-	const bool bResumeStore = !m_bLocalUser && m_pFetched && m_pFiled && m_pFiled->m_bPendingChanges;
-	if ( bResumeStore )
-	{
-		m_pFiled->TakeValuesAround( *m_pFetched );
-		m_pFetched.reset();
-	}
 	m_pSchema->SetUserGameStats( m_tavokID, std::move( m_pFetched ) );
 	m_pFiled = m_pSchema->FindUserGameStats( m_tavokID );
 
@@ -303,12 +295,12 @@ void CUserStats::CAPIJobRequestUserStats::YieldingMerge()
 		EvaluateAllProgress();
 
 	// Saving comes first, so that the game hears of this request before it hears of the store.
-	const bool bStore = bHadLocalChanges || ( m_bLocalUser && m_pFiled && m_pFiled->m_bPendingChanges );
+	const bool bStore = bHadLocalChanges || ( m_pFiled && m_pFiled->m_bPendingChanges );
 	if ( m_bSchemaUpdated || bOwnValuesFetched )
 		m_stats.m_pCache->YieldingSaveStatsToDisk( m_gameID, *m_pSchema, m_bSchemaUpdated );
-	if ( bStore )
+	if ( bStore && m_bLocalUser )
 		m_stats.StoreStats( m_gameID );
-	if ( bResumeStore )
+	else if ( bStore )
 		m_stats.ResumeStore( m_gameID, *m_pFiled );
 }
 
