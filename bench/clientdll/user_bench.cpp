@@ -1,9 +1,12 @@
 #include "bench/compare.h"
+#include "clientdll/apps/applicationmanager.h"
 #include "clientdll/apps/info/appinfocache.h"
 #include "clientdll/apps/info/packageinfocache.h"
 #include "clientdll/apps/info/userappinfo.h"
+#include "clientdll/apps/userappmanager.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
+#include "common/settings/deployment.h"
 #include "tests/fixture/world.h"
 
 #include <chrono>
@@ -90,6 +93,55 @@ void WithLicenses( benchmark::State &state )
 	TimeWithLicenses( state, cLicenses, pfnStep );
 }
 
+void SetPackage( PackageId_t unPackageID, const char *pchList, std::initializer_list< uint32 > ids )
+{
+	KeyValues kvPackage( "package" );
+	for ( uint32 unID : ids )
+		kvPackage.SetInt( CFormatBuffer< 32 >( "%s/%u", pchList, unID ), unID );
+	CUtlBuffer buf;
+	buf.PutUnsignedInt( 1 );
+	kvPackage.WriteAsBinary( buf );
+	CPackageInfo *pPackage = GTavokEngine().GetPackageInfoCache().GetPackageInfo( unPackageID, true );
+	Assert( pPackage->BReplaceFromBuffer( buf.PeekRemaining(), 5, CSHA() ) );
+}
+
+// What a logon does with the installed apps. Each has eight depots, of which the user owns two.
+void EvaluateInstalledApps( benchmark::State &state )
+{
+	constexpr int k_cLicenses = 3'000;
+	constexpr uint32 k_cApps = 400;
+	CClient client = LogOnWithoutLicenses();
+	OnUser( client, []( CUser &user ) {
+		// The base package makes the list complete.
+		CUtlVector< CTavokLicense > vecLicenses = MakeLicenses( k_cLicenses, 0 );
+		for ( uint32 i = 0; i < k_cLicenses; i++ )
+			SetPackage( vecLicenses[i].m_unPackageID, "depotids", { 10 * i, 10 * i + 1 } );
+		const AppId_t nClientApp = g_AppIDClient.GetInt();
+		Assert( GTavokEngine().GetAppInfoCache().GetAppData( nClientApp )->BReplaceFromText(
+			CUtlStringBuilder( "appinfo { appid %u change_number 5 }", nClientApp ).Get(), 5, CSHA() ) );
+
+		for ( AppId_t nAppID = 10; nAppID < 10 * k_cApps; nAppID += 10 )
+		{
+			CUtlStringBuilder strInfo( "appinfo { appid %u change_number 5 depots { ", nAppID );
+			for ( uint32 iDepot = 0; iDepot < 8; iDepot++ )
+				strInfo.AppendFormat( "%u { config { oslist linux } manifests { public 1100 } } ", nAppID + iDepot );
+			strInfo.Append( "} }" );
+			Assert( GTavokEngine().GetAppInfoCache().GetAppData( nAppID )->BReplaceFromText( strInfo.Get(), 5, CSHA() ) );
+			GTavokEngine().GetApplicationManager().GetOrCreateApplication( nAppID ).ModifyStateFlags(
+				k_EAppStateFullyInstalled, k_EAppStateUninstalled, k_EAppUpdateErrorNoError, true );
+		}
+		user.SetLicenses( vecLicenses );
+		Assert( user.BLicensesComplete() );
+		user.GetAppManager().SetDownloadingEnabled( false );
+	} );
+
+	for ( auto _ : state )
+	{
+		OnUser(
+			client, [&]( CUser &user ) { state.SetIterationTime( Time( [&] { user.GetAppManager().EvaluateAllApps(); } ) ); } );
+	}
+}
+
 // All of the apps are multiplayer games, and each license holds two of them.
 void ListOwnedGames( benchmark::State &state )
 {
@@ -101,19 +153,13 @@ void ListOwnedGames( benchmark::State &state )
 		AppId_t nAppID = 0;
 		for ( const CTavokLicense &license : vecLicenses )
 		{
-			KeyValues kvPackage( "package" );
-			for ( const char *pchKey : { "appids/0", "appids/1" } )
+			for ( int i = 0; i < 2; i++ )
 			{
 				const CUtlStringBuilder strInfo(
 					"appinfo { appid %u change_number 5 common { name Game multiplayer 1 } }", ++nAppID );
 				Assert( GTavokEngine().GetAppInfoCache().GetAppData( nAppID )->BReplaceFromText( strInfo.Get(), 5, CSHA() ) );
-				kvPackage.SetInt( pchKey, nAppID );
 			}
-			CUtlBuffer buf;
-			buf.PutUnsignedInt( 1 );
-			kvPackage.WriteAsBinary( buf );
-			CPackageInfo *pPackage = GTavokEngine().GetPackageInfoCache().GetPackageInfo( license.m_unPackageID, true );
-			Assert( pPackage->BReplaceFromBuffer( buf.PeekRemaining(), 5, CSHA() ) );
+			SetPackage( license.m_unPackageID, "appids", { nAppID - 1, nAppID } );
 		}
 		user.SetLicenses( vecLicenses );
 	} );
@@ -175,5 +221,7 @@ BENCH_AGAINST( "BOwnsAppOrDepot, 10,000 licenses", WithLicenses< 10'000, AskForA
 	WithLicenses< 1'000, AskForAppNotOwned >, 2.0, k_EBenchClockManual );
 BENCH_AGAINST(
 	"GetAllOwnedMultiplayerApps, 10,000 apps, 5,000 licenses", ListOwnedGames, "50 ms", FrameLimit, 1.0, k_EBenchClockManual );
+BENCH_AGAINST(
+	"check of 400 installed apps, 3,000 licenses", EvaluateInstalledApps, "50 ms", FrameLimit, 1.0, k_EBenchClockManual );
 BENCH_AGAINST(
 	"CreateLocalUser to logged on", StartEngineAndLogOn, "the logon alone", LogOnAgain, k_flNoAim, k_EBenchClockManual );

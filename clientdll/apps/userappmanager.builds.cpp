@@ -89,11 +89,18 @@ CKeyValuesAutoDelete CUserAppManager::MakeDepotFilter( KeyValues *pkvConfig )
 	return pkvFilter;
 }
 
-bool CUserAppManager::BuildDepotDependency( AppId_t nAppID, KeyValues *pkvConfig, CUtlVector< DepotInfo_s > *pvecDepots )
+bool CUserAppManager::BuildDepotDependency(
+	AppId_t nAppID, KeyValues *pkvConfig, CUtlVector< DepotInfo_s > *pvecDepots, const OwnedIDs_t *pvecOwned )
 {
+	const auto BOwns = [&]( uint32 unID ) {
+		return pvecOwned ? std::ranges::binary_search( *pvecOwned, unID ) : m_user.BOwnsAppOrDepot( unID );
+	};
+
+	// Apps share depots, so a user can own some of an app that belongs to another account. An update to those would delete
+	// the rest.
 	pvecDepots->RemoveAll();
 	KeyValues *pkvDepots = FindDepotsSection( nAppID );
-	if ( !pkvDepots )
+	if ( !pkvDepots || !BOwns( nAppID ) )
 		return false;
 
 	const CKeyValuesAutoDelete pkvFilter = MakeDepotFilter( pkvConfig );
@@ -102,7 +109,7 @@ bool CUserAppManager::BuildDepotDependency( AppId_t nAppID, KeyValues *pkvConfig
 	for ( const KeyValues *pkvDepot = pkvDepots->GetFirstSectionKey(); pkvDepot; pkvDepot = pkvDepot->GetNextSectionKey() )
 	{
 		const DepotId_t unDepotID = GetDepotIDOfKey( *pkvDepot );
-		if ( !BDepotPassesFilter( *pkvDepot, pkvFilter ) || !m_user.BOwnsAppOrDepot( unDepotID ) )
+		if ( !BDepotPassesFilter( *pkvDepot, pkvFilter ) || !BOwns( unDepotID ) )
 			continue;
 
 		DepotInfo_s depot;

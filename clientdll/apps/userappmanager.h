@@ -24,6 +24,8 @@
 #include "interfaces/iclientappmanager.h"
 #include "public/servertime.h"
 
+#include <vector>
+
 class CAppUpdateDepotsJob;
 class CBackupAppJob;
 class CMsgClientGetAppBetaPasswordsResponse;
@@ -92,9 +94,11 @@ public:
 	int32 GetAppConfigValue( AppId_t nAppID, const char *pchKey, char *pchValue, int32 cchValue ) override;
 
 	// Replaces the list by the depots that the user owns and that suit this machine and the configuration, which may be
-	// NULL. Returns false without app info, if a manifest cannot be resolved, and if no depot is left: a build without
-	// depots would delete the whole app.
-	[[nodiscard]] bool BuildDepotDependency( AppId_t nAppID, KeyValues *pkvConfig, CUtlVector< DepotInfo_s > *pvecDepots );
+	// NULL. Returns false without app info, if the user does not own the app, if a manifest cannot be resolved, and if no depot
+	// is left: a build without depots would delete the whole app. pvecOwned (optional) saves time if it is called for many apps.
+	using OwnedIDs_t = std::vector< uint32 >;  // from CUserAppInfo::GetOwnedAppsAndDepots
+	[[nodiscard]] bool BuildDepotDependency(
+		AppId_t nAppID, KeyValues *pkvConfig, CUtlVector< DepotInfo_s > *pvecDepots, const OwnedIDs_t *pvecOwned = NULL );
 
 	// Whether every depot of the DLC that suits this machine is mounted in the app.
 	bool BAreDlcDepotsMounted( AppId_t nAppID, AppId_t nDLCAppID );
@@ -112,7 +116,7 @@ public:
 	bool BIsDownloadingEnabled() override { return m_bDownloadingEnabled; }
 	AppId_t GetDownloadingAppID() override { return m_entryOfJob.m_nAppID; }
 
-	void EvaluateApp( AppId_t nAppID );
+	void EvaluateApp( AppId_t nAppID, const OwnedIDs_t *pvecOwned = NULL );
 	void EvaluateAllApps();
 	void OnLicensesComplete();  // evaluates all apps, and drops what another account has scheduled
 

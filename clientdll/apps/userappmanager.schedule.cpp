@@ -2,6 +2,8 @@
 
 #include "clientdll/apps/userappmanager.internal.h"
 
+#include "clientdll/apps/info/userappinfo.h"
+
 #include <algorithm>
 
 static constexpr int64 k_cMicroSecBetweenRefreshes = 1'000'000;
@@ -25,7 +27,7 @@ static bool BNeedsWork( const CTavokClientApp &app )
 		( app.BHasAnyState( k_EAppStateUpdateRequired | k_unAppStatesOfDamage ) || app.BFullValidateOnNextUpdate() );
 }
 
-void CUserAppManager::EvaluateApp( AppId_t nAppID )
+void CUserAppManager::EvaluateApp( AppId_t nAppID, const OwnedIDs_t *pvecOwned )
 {
 	CTavokClientApp *pApp = FindInstalledApp( nAppID );
 	if ( !pApp || !m_user.BLicensesComplete() || !pApp->BHasAnyState( k_EAppStateFullyInstalled ) || BHasUpdateJob( nAppID ) ||
@@ -35,7 +37,7 @@ void CUserAppManager::EvaluateApp( AppId_t nAppID )
 	// The info of an installed app is wanted even if no license names the app.
 	GTavokEngine().GetAppInfoCache().GetAppData( nAppID );
 	CUtlVector< DepotInfo_s > vecTarget;
-	if ( !BuildDepotDependency( nAppID, pApp->GetUserConfig(), &vecTarget ) )
+	if ( !BuildDepotDependency( nAppID, pApp->GetUserConfig(), &vecTarget, pvecOwned ) )
 		return;
 
 	const CUtlVector< DepotInfo_s > &vecMounted = pApp->GetMountedDepots();
@@ -47,8 +49,12 @@ void CUserAppManager::EvaluateApp( AppId_t nAppID )
 
 void CUserAppManager::EvaluateAllApps()
 {
+	if ( !m_user.BLicensesComplete() )
+		return;
+
+	const OwnedIDs_t vecOwned = m_user.GetAppInfo().GetOwnedAppsAndDepots();
 	for ( const auto &[nAppID, pApp] : Applications().GetApplications() )
-		EvaluateApp( nAppID );
+		EvaluateApp( nAppID, &vecOwned );
 }
 
 void CUserAppManager::OnLicensesComplete()
@@ -68,7 +74,7 @@ bool CUserAppManager::BUpdatesAutomatically( const CTavokClientApp &app )
 {
 	const CUtlString strDisabled = GetAppConfigStoreKey( app.GetAppID(), "DisableAutoUpdate" );
 	return GTavokEngine().GetConfigStore().GetInt( k_EConfigStoreInstall, strDisabled, 0 ) == 0 &&
-		( m_user.BOwnsAppOrDepot( app.GetAppID() ) || BHasBuild( app ) );
+		m_user.BOwnsAppOrDepot( app.GetAppID() );
 }
 
 bool CUserAppManager::BMayStartUpdate( const CTavokClientApp &app )

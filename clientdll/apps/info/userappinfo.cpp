@@ -10,7 +10,6 @@
 #include "common/log/enum_names.h"
 
 #include <algorithm>
-#include <vector>
 
 static constexpr size_t k_cchMaxSectionName = 63;
 
@@ -172,12 +171,11 @@ AppId_t CUserAppInfo::GetInternalAppIDFromGameID( CGameID gameID )
 	return k_uAppIdInvalid;
 }
 
-// What CUser::BOwnsAppOrDepot accepts, in ascending order. That function looks through all licenses each time.
-static std::vector< uint32 > GetOwnedAppsAndDepots( CUser &user )
+std::vector< uint32 > CUserAppInfo::GetOwnedAppsAndDepots()
 {
 	const RTime32 rtimeNow = GTavokEngine().GetServerRealTime();
 	std::vector< uint32 > vecIDs;
-	for ( const CTavokLicense &license : user.GetLicenses() )
+	for ( const CTavokLicense &license : m_user.GetLicenses() )
 	{
 		const CPackageInfo *pPackage = license.BIsActive( rtimeNow )
 			? GTavokEngine().GetPackageInfoCache().GetPackageInfo( license.m_unPackageID, true )
@@ -193,7 +191,7 @@ static std::vector< uint32 > GetOwnedAppsAndDepots( CUser &user )
 
 int32 CUserAppInfo::GetAllOwnedMultiplayerApps( AppId_t *pnAppIDs, int32 cMaxAppIDs )
 {
-	const std::vector< uint32 > vecOwned = GetOwnedAppsAndDepots( m_user );
+	const std::vector< uint32 > vecOwned = GetOwnedAppsAndDepots();
 	int32 cAppIDs = 0;
 	for ( const auto &[nAppID, pApp] : GTavokEngine().GetAppInfoCache().GetApps() )
 	{

@@ -5,6 +5,8 @@
 
 #include "interfaces/iclientapps.h"
 
+#include <vector>
+
 class CUser;
 
 class CUserAppInfo final : public IClientApps
@@ -36,6 +38,10 @@ public:
 
 	// The EAppOwernshipFlags of the user's active licenses for the app.
 	uint32 GetOwnershipFlags( AppId_t nAppID );
+
+	// Every id that CUser::BOwnsAppOrDepot accepts, in ascending order. That function looks through all licenses each time,
+	// so a caller with many questions asks this one instead.
+	std::vector< uint32 > GetOwnedAppsAndDepots();
 
 	// Downloadable content (DLC) is an app of its own, whose files are depots of its parent.
 	int32 GetDLCCount( AppId_t nAppID ) override;

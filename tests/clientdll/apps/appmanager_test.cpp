@@ -232,7 +232,12 @@ TEST_F( AppManager, AnInstalledAppFollowsItsBranchButOnlyWithCompleteLicenses )
 
 TEST_F( AppManager, AnAppWaitsForTheAccountThatOwnsIt )
 {
+	// Bob has another game that shares a depot with this one. A build of that depot alone would delete the others.
 	Service( "account bob" );
+	Service( R"(app 10 depots/99/manifests/public="9900")" );
+	Service( "app 98" );
+	Service( "package 200 apps={ 98 } depots={ 99 }" );
+	Service( "licence bob 200" );
 	WriteRecord( 10, k_unInstalled | k_EAppStateFilesCorrupt );
 	CClient ui = StartAlice();
 	AppManagerOf( ui ).ChangeAppPriority( 10, k_EAppDownloadPriorityFirst );
@@ -246,6 +251,7 @@ TEST_F( AppManager, AnAppWaitsForTheAccountThatOwnsIt )
 		ui.WaitFor< LicensesUpdated_t >();
 		Advance( 1 );
 		EXPECT_EQ( NextToUpdate(), nExpected ) << pchAccount;
+		EXPECT_EQ( TargetBuild( 10 ), nExpected ? "11:1100" : "none" ) << pchAccount;
 	}
 }
 
