@@ -67,7 +67,7 @@ bool CUser::BLicensedProductsKnown()
 			continue;
 
 		const CPackageInfo *pPackage = GTavokEngine().GetPackageInfoCache().GetPackageInfo( license.m_unPackageID, true );
-		bAllKnown &= pPackage->BHasInfo();
+		bAllKnown &= pPackage->BHasInfo() || pPackage->BIsUnknownToService();
 		for ( AppId_t nAppID : pPackage->GetAppIDs() )
 			bAllKnown &= BAppKnown( nAppID );
 		if ( BIsBasePackage( license.m_unPackageID ) )

@@ -31,6 +31,7 @@ bool CPackageInfo::BIncludes( uint32 unAppOrDepotID ) const
 
 bool CPackageInfo::BConfirm( uint32 unChangeNumber, const CSHA &sha )
 {
+	m_bUnknownToService = false;
 	const bool bHeld = BHasInfo() && sha == m_SHA && unChangeNumber != 0;
 	if ( bHeld )
 		m_unChangeNumber = unChangeNumber;
@@ -132,7 +133,7 @@ bool CPackageInfoCache::BAllCurrent() const
 {
 	for ( const auto &[unPackageID, pPackage] : m_mapPackages )
 	{
-		if ( !pPackage->BIsCurrent() )
+		if ( !pPackage->BIsCurrent() && !pPackage->BIsUnknownToService() )
 			return false;
 	}
 	return true;

@@ -18,6 +18,7 @@ public:
 	uint32 GetChangeNumber() const { return m_unChangeNumber; }  // of the info held; 0 for none
 	bool BHasInfo() const { return m_unChangeNumber != 0; }
 	bool BIsCurrent() const { return BHasInfo() && m_unChangeNumber >= m_unLatestChangeNumber; }
+	bool BIsUnknownToService() const { return m_bUnknownToService; }  // asked about again after each change list
 
 	// The whole tree; an empty one without info.
 	const KeyValues &GetKeyValues() const { return m_kv; }
@@ -34,6 +35,8 @@ public:
 	bool BIncludes( uint32 unAppOrDepotID ) const;
 
 	// For the jobs that fetch info.
+
+	void SetUnknownToService() { m_bUnknownToService = true; }
 
 	// Takes what the service has said about its current info. Returns true if that is the info held.
 	bool BConfirm( uint32 unChangeNumber, const CSHA &sha );
@@ -57,7 +60,8 @@ private:
 	KeyValues m_kv{ "" };
 	CUtlVector< AppId_t > m_vecAppIDs;
 	CUtlVector< DepotId_t > m_vecDepotIDs;
-	bool m_bTried = false;  // a job has asked since the record last went out of date
+	bool m_bTried = false;             // a job has asked since the record last went out of date
+	bool m_bUnknownToService = false;  // not saved
 };
 
 class CPackageInfoCache

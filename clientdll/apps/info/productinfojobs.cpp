@@ -352,6 +352,12 @@ void CInfoUpdateJob::OnUnknownApp( AppId_t nAppID )
 		pApp->SetUnknownToService();
 }
 
+void CInfoUpdateJob::OnUnknownPackage( PackageId_t unPackageID )
+{
+	if ( CPackageInfo *pPackage = EditAskedPackage( unPackageID ) )
+		pPackage->SetUnknownToService();
+}
+
 CSHA CInfoUpdateJob::DigestFrom( const std::string &strBytes )
 {
 	return strBytes.size() == sizeof( CSHA ) ? CSHA( reinterpret_cast< const uint8 * >( strBytes.data() ) ) : CSHA();

@@ -66,6 +66,7 @@ protected:
 	void OnPackageInfo( PackageId_t unPackageID, uint32 unChangeNumber, const CSHA &sha, const std::string &strBuffer );
 	void OnAppInfo( AppId_t nAppID, bool bApplied );
 	void OnUnknownApp( AppId_t nAppID );
+	void OnUnknownPackage( PackageId_t unPackageID );
 
 	// All zeros for a string of another length.
 	static CSHA DigestFrom( const std::string &strBytes );

@@ -81,6 +81,8 @@ private:
 	{
 		if ( !BYieldingRequestInfo( m_vecPackages, true ) )
 			return;
+		for ( PackageId_t unPackageID : m_msgResponse.Body().packages_unknown() )
+			OnUnknownPackage( unPackageID );
 		for ( const auto &info : m_msgResponse.Body().packages() )
 			OnPackageMetadata( info.package_id(), info.change_number(), GetDigest( info ), m_vecPackagesToFetch );
 

@@ -120,6 +120,8 @@ private:
 
 			for ( AppId_t nAppID : m_msgInfo.Body().unknown_appids() )
 				OnUnknownApp( nAppID );
+			for ( PackageId_t unPackageID : m_msgInfo.Body().unknown_packageids() )
+				OnUnknownPackage( unPackageID );
 			( this->*pfnOnResponse )( m_msgInfo.Body() );
 		} while ( m_msgInfo.Body().response_pending() );
 		return true;

@@ -22,7 +22,8 @@ TEST_P( BothProtocols, LicensesAreAnnouncedAfterTheInfoOfAllTheirApps )
 {
 	Service( "set per-response=1" );
 	Service( "app 20" );
-	Service( "package 100 apps={ 20 10 30 }" );  // the service does not know app 30
+	Service( "package 100 apps={ 20 10 30 }" );
+	Service( "amend 780 2={ 1=0 } 2={ 1=100 } 2={ 1=101 }" );  // the service knows neither app 30 nor package 101
 	CClient ui = CClient::Global();
 	ui.LogOn( "alice" );
 	WaitUntil( [&] { return ui.BHasCallback( LicensesUpdated_t::k_iCallback ); } );

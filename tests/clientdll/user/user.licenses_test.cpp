@@ -69,13 +69,13 @@ TEST_F( UserLicenses, AnnouncesExactlyThePackagesThatChanged )
 TEST_F( UserLicenses, AChangeThatWasNeverAnnouncedIsNotAnnouncedToAnotherAccount )
 {
 	LogOnWithoutLicenses();
-	Service( "send 780 1=1 2={ 1=0 } 2={ 1=77 }" );  // the service has no info about this package
+	Service( "send 780 1=1 2={ 1=10 }" );  // a list without the base package is incomplete
 	EXPECT_EQ( TakeNews(), "" );
 	m_ui.LogOff();
 
 	LogOn( "bob" );
-	Service( "send 780 1=1 2={ 1=0 } 2={ 1=10 }" );
-	EXPECT_EQ( WaitForNews(), "updated 0 10" );
+	Service( "send 780 1=1 2={ 1=0 } 2={ 1=20 }" );
+	EXPECT_EQ( WaitForNews(), "updated 0 20" );
 }
 
 TEST_F( UserLicenses, EveryFieldSurvivesTheStore )
