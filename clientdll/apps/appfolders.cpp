@@ -7,6 +7,8 @@
 #include <filesystem>
 #include <unistd.h>
 
+static constexpr const char *k_pchForcedLibrary = ".tavokapp";
+
 static bool BIsPathComponent( std::string_view name )
 {
 	return !name.empty() && BIsRealDirEntry( name ) && name.find_first_of( "/\\" ) == name.npos;
@@ -34,7 +36,7 @@ CAppLibrary CAppLibrary::OfBaseFolder( const char *pchBaseFolder )
 CAppLibrary CAppLibrary::OfInstallFolder( const char *pchInstallFolder )
 {
 	CAppLibrary library;
-	library.m_strPath.Format( "%s/.tavokapp", pchInstallFolder );
+	library.m_strPath.Format( "%s/%s", pchInstallFolder, k_pchForcedLibrary );
 	library.m_strForcedFolder = pchInstallFolder;
 	return library;
 }
@@ -101,6 +103,24 @@ void CAppLibrary::RemovePatchStateFiles( AppId_t nAppID, std::span< const DepotI
 		if ( BIsPatchStateFileOf( it.CurrentFileName(), nAppID ) && std::ranges::none_of( depotsToKeep, BIsItsFile ) )
 			BDeleteFileExact( strPath );
 	}
+}
+
+bool CAppLibrary::BHoldsOtherInstall() const
+{
+	if ( !BIsForcedFolder() )
+		return false;
+
+	namespace fs = std::filesystem;
+	std::error_code error;
+	fs::recursive_directory_iterator it( m_strForcedFolder.Get(), fs::directory_options::skip_permission_denied, error );
+	for ( ; it != fs::recursive_directory_iterator(); it.increment( error ) )
+	{
+		const fs::path folder = it->path().parent_path();
+		if ( folder.filename() == k_pchForcedLibrary && folder != m_strPath.Get() &&
+			it->path().filename().string().starts_with( "appmanifest_" ) )
+			return true;
+	}
+	return false;
 }
 
 void CAppLibrary::RemoveIfEmpty() const

@@ -43,6 +43,9 @@ public:
 	void RemoveStagingFolders( AppId_t nAppID ) const;
 	void RemoveIfEmpty() const;
 
+	// Whether a folder inside the forced folder has app records of its own. This reads the whole tree, on any thread.
+	bool BHoldsOtherInstall() const;
+
 	// Deletes the app's patch state files, except those of the listed depots.
 	void RemovePatchStateFiles( AppId_t nAppID, std::span< const DepotInfo_s > depotsToKeep = {} ) const;
 

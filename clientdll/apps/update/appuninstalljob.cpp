@@ -40,7 +40,11 @@ bool CAppUninstallJob::BYieldingRunClientJob()
 
 	m_library = m_app.GetLibrary();
 	if ( bFullyInstalled )
+	{
+		if ( !BYieldingCallThreadFunc( &CAppUninstallJob::LookForOtherInstalls ) )
+			return false;
 		ChooseFilesToDelete();
+	}
 	if ( !BYieldingCallThreadFunc( &CAppUninstallJob::DeleteFiles ) )
 		return false;
 
@@ -49,10 +53,16 @@ bool CAppUninstallJob::BYieldingRunClientJob()
 	return true;
 }
 
+// The app manager knows none of the installs that a forced folder holds, because each of them has its records to itself.
+void CAppUninstallJob::LookForOtherInstalls()
+{
+	m_bFolderIsShared = m_library.BHoldsOtherInstall();
+}
+
 void CAppUninstallJob::ChooseFilesToDelete()
 {
 	m_app.GetInstallDir( &m_strInstallFolder );
-	m_bFolderIsShared = !GTavokEngine().GetApplicationManager().BMayDeleteWholeInstallFolder( m_app );
+	m_bFolderIsShared |= !GTavokEngine().GetApplicationManager().BMayDeleteWholeInstallFolder( m_app );
 	if ( m_bRemoveInstallFolder && !m_bFolderIsShared )
 		return;
 

@@ -13,7 +13,7 @@ class CAppUninstallJob final : public CClientJob
 {
 public:
 	// Without bRemoveInstallFolder, the user's own files and the app's configuration files stay. The flag is ignored for
-	// a folder that holds more than the app, such as the home folder.
+	// a folder that holds more than the app, such as the home folder or another install.
 	CAppUninstallJob( CUser &user, CTavokClientApp &app, bool bRemoveInstallFolder );
 
 private:
@@ -22,6 +22,7 @@ private:
 	void ChooseFilesToDelete();
 
 	// These run on a work thread.
+	void LookForOtherInstalls();
 	void DeleteFiles();
 	void DeleteWholeFolder() const;
 	void DeleteManifestFiles() const;

@@ -67,6 +67,20 @@ TEST_F( AppUninstall, TakesOnlyTheAppOutOfTheHomeFolder )
 	EXPECT_TRUE( fs::exists( HomePath( "bin/game" ) ) );
 }
 
+// An operator who gave the folder of all servers by mistake would lose them.
+TEST_F( AppUninstall, TakesOnlyTheAppOutOfAFolderWithAnotherInstall )
+{
+	Tree_t tree = { { "other/.tavokapp/appmanifest_20.acf", "" }, { "other/bin/game", "6" } };
+	WriteTree( HomePath( "servers" ), tree );
+	CAppClient client;
+	client.Apps().ForceInstallDirOverride( HomePath( "servers" ).c_str() );
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	client.Uninstall( true );
+
+	tree["cfg/user.cfg"] = "3";  // it may have been edited
+	EXPECT_TRUE( HasTree( HomePath( "servers" ), tree ) );
+}
+
 TEST_F( AppUninstall, EndsARunningDownload )
 {
 	HoldChunksAfter( 1 );
