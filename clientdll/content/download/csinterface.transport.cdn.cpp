@@ -29,12 +29,29 @@ EResult CDepotCDNInterface::AuthenticateDepotID( DepotId_t unDepotID )
 	return k_EResultOK;
 }
 
+// The edge may refuse a token before its time is over. The next request for a depot then gets a new one.
+void CDepotCDNInterface::OnHTTPStatus( int nStatus )
+{
+	if ( nStatus == k_EHTTPStatusCode401Unauthorized || nStatus == k_EHTTPStatusCode403Forbidden )
+	{
+		for ( const auto &[unDepotID, strToken] : m_mapAuthTokens )
+			m_manager.GetUser()->SetUserConfigInt( k_EUserConfigSectionDepots, GetConfigKey( unDepotID, "expires" ), 0 );
+		m_mapAuthTokens.RemoveAll();
+	}
+	CDepotHTTPDownloadInterface::OnHTTPStatus( nStatus );
+}
+
+CDepotCDNInterface::ConfigKey_t CDepotCDNInterface::GetConfigKey( DepotId_t unDepotID, const char *pchName ) const
+{
+	return ConfigKey_t( "%d\\CDN\\%s\\%s", unDepotID, m_sVHost.Get(), pchName );
+}
+
 // Returns whether the token is valid now. A stored token is renewed a day before its end, and still serves if that fails.
 bool CDepotCDNInterface::BYldGetCDNAuthToken( DepotId_t unDepotID, CUtlString *pstrToken )
 {
 	CUser &user = *m_manager.GetUser();
-	const CFormatBuffer< 512 > keyToken( "%d\\CDN\\%s\\token", unDepotID, m_sVHost.Get() );
-	const CFormatBuffer< 512 > keyExpires( "%d\\CDN\\%s\\expires", unDepotID, m_sVHost.Get() );
+	const ConfigKey_t keyToken = GetConfigKey( unDepotID, "token" );
+	const ConfigKey_t keyExpires = GetConfigKey( unDepotID, "expires" );
 
 	int32 nExpires = 0;
 	char rgchToken[CConfigStore::k_cchMaxString + 1];

@@ -142,9 +142,13 @@ public:
 	void Validate( CValidator &validator, const char *pchName ) override;
 
 private:
+	using ConfigKey_t = CFormatBuffer< 512 >;
+
 	EResult AuthenticateDepotID( DepotId_t unDepotID ) override;
 	const char *GetURLToken( DepotId_t unDepotID ) const override { return *m_mapAuthTokens.FindElement( unDepotID ); }
+	void OnHTTPStatus( int nStatus ) override;
 	bool BYldGetCDNAuthToken( DepotId_t unDepotID, CUtlString *pstrToken );
+	ConfigKey_t GetConfigKey( DepotId_t unDepotID, const char *pchName ) const;
 
 	CUtlMap< DepotId_t, CUtlString > m_mapAuthTokens;
 };

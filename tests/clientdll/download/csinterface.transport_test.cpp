@@ -180,6 +180,18 @@ TEST_F( CDNToken, IsRenewedADayBeforeItsEndAndServesUntilThen )
 	EXPECT_EQ( CountRequests( "/depot/*" ), 0 );
 }
 
+TEST_F( CDNToken, IsReplacedAfterARefusal )
+{
+	LogOn( "cdn" );
+	FetchChunks();
+	Service( "http /depot/*/manifest/* times=1 status=403" );
+	CDownloadClient client;
+	ASSERT_TRUE( client.BRequestManifest( k_unDepot, m_gid ) );
+	WaitForLog( "Received 403" );
+	AdvanceUntil( [&] { return client.CountManifests() > 0; }, 60, 10 );
+	EXPECT_EQ( Service( "count 5546" ), "2" );
+}
+
 TEST_F( CDNToken, IsInNoLogEvenWithoutASeparator )
 {
 	LogOn( "cdn" );
