@@ -20,7 +20,10 @@ static ConVar s_cSecManifestDownloadTimeout( "@csecManifestDownloadTimeout", "12
 
 static constexpr uint32 k_cMicroSecPoll = 50'000;
 static constexpr int64 k_cMicroSecAppInfoTimeout = 15'000'000;
+
+// Enough for every connected source to be asked once.
 static constexpr int64 k_cMicroSecUntilManifestProblemIsTold = 1'000'000;
+static constexpr int64 k_cMicroSecUntilInstalledBuildIsGivenUp = 10'000'000;
 
 static CUtlVector< DepotId_t > GetLocalDepots( const CUtlVector< DepotInfo_s > &vecDepots )
 {
@@ -201,16 +204,14 @@ void CAppUpdateDepotsJob::YieldingWaitForManifests()
 	bool bProblemTold = false;
 	while ( !m_vecMissingManifests.IsEmpty() && !BIsCancelled() )
 	{
-		// Before that, another source may well have it.
-		if ( !bProblemTold && stStart.GetMicroSecsPassed() > k_cMicroSecUntilManifestProblemIsTold )
+		const int64 cMicroSecWaited = stStart.GetMicroSecsPassed();
+		if ( !bProblemTold && cMicroSecWaited > k_cMicroSecUntilManifestProblemIsTold )
 			bProblemTold = BTellManifestProblem();
-		if ( stStart.GetMicroSecsPassed() > cMicroSecLimit )
-		{
-			if ( BOnlyInstalledBuildIsGone() )
-				return ContentLog( "The manifests of the installed build of app %u are lost", m_app.GetAppID() );
+		if ( cMicroSecWaited > k_cMicroSecUntilInstalledBuildIsGivenUp && BOnlyInstalledBuildIsGone() )
+			return ContentLog( "The manifests of the installed build of app %u are lost", m_app.GetAppID() );
+		if ( cMicroSecWaited > cMicroSecLimit )
 			return Cancel(
 				UpdateFailure( k_EAppUpdateErrorConnectionTimeout, "missing manifest %llu", m_vecMissingManifests[0] ) );
-		}
 		m_eventManifestReceived.YieldingWait( k_cMicroSecPoll );
 	}
 }

@@ -166,7 +166,7 @@ TEST_F( UpdateFailure, LostManifestOfTheInstalledBuildIsNoObstacle )
 	TakeFetchedChunks();
 
 	client.BeginUpdate();
-	AdvanceUntil( [&] { return client.State() == k_EAppStateFullyInstalled; }, 300, 10 );
+	AdvanceUntil( [&] { return client.State() == k_EAppStateFullyInstalled; }, 30, 5 );
 	EXPECT_EQ( TakeFetchedChunks(), DigestsOf( { 4 } ) );
 	tree["gone"] = Chunks( { 3 } );  // nothing tells that the app has brought this file
 	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
