@@ -209,10 +209,15 @@ void CApplication::OnConnectFailure( const TavokServerConnectFailure_t *pFailure
 	Exit( 1 );
 }
 
-// The library reconnects by itself.
+// The library reconnects by itself, unless the service has taken the session away, say because the account has logged on
+// elsewhere. What the service still owed us then never comes. An update or uninstall that has begun reports its own end.
 void CApplication::OnDisconnected( const TavokServersDisconnected_t *pDisconnection )
 {
 	Msg( "Disconnected from Tavok: %s\n", EResult2String( pDisconnection->m_eResult ) );
+
+	const bool bReconnects = g_pClientUser->BTryingToLogin() || g_pClientUser->GetLogonState() != k_ELogonStateNotLoggedOn;
+	if ( !bReconnects && m_eWaitingFor != k_EWaitingForNothing )
+		Exit( 1 );
 }
 
 void CApplication::OnLogOnCredentialsChanged( const LogOnCredentialsChanged_t * )
@@ -223,6 +228,18 @@ void CApplication::OnLogOnCredentialsChanged( const LogOnCredentialsChanged_t * 
 bool CApplication::BCredentialsArePending() const
 {
 	return m_bWaitingForCredentials && g_pClientUser->BLoggedOn();
+}
+
+// The login key normally follows the logon at once, so it is overdue by the end of the command.
+bool CApplication::BMustWaitForCredentials()
+{
+	if ( !BCredentialsArePending() )
+		return false;
+	if ( m_cFramesToWaitForCredentials-- > 0 )
+		return true;
+
+	Error( "The service has sent no login key, so the password is not remembered.\n" );
+	return false;
 }
 
 void CApplication::TellWhereTheLogsAre()
@@ -240,7 +257,7 @@ void CApplication::Exit( int nExitCode )
 
 bool CApplication::RunFrame()
 {
-	if ( m_bExitRequested && !BCredentialsArePending() )
+	if ( m_bExitRequested && !BMustWaitForCredentials() )
 		return false;
 
 	TavokAPI_RunCallbacks( g_hPipe );

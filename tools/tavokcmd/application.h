@@ -9,7 +9,7 @@
 //	                                      +- uninstall -----------------------> state changes -> Exit
 //	                                      +- update -> app info has arrived --> state changes -> Exit
 //
-// It has no time limits and retries nothing: both belong to the library.
+// It retries nothing and has no time limit, except for Exit: both belong to the library.
 //
 //	application.cpp            the library, the logon, the main loop, the output
 //	application.options.cpp    checking the command line, reading a script
@@ -74,6 +74,7 @@ private:
 	bool ParseScript( const char *pchPath );
 	bool BLogOnWithAccount( const char *pchAccount );
 	bool BCredentialsArePending() const;
+	bool BMustWaitForCredentials();
 
 	bool BIsCommand( const char *pchCommand ) const;
 	AppId_t GetGame() const { return m_CommandLine.ParmValue( "-game", 0 ); }
@@ -86,7 +87,7 @@ private:
 	bool UninstallApp( AppId_t nAppID );
 	void ShowProgress();
 
-	// Ends the main loop, but not before a password that is to be remembered has been cached.
+	// Ends the main loop. If a password is to be remembered, it first waits up to ten seconds for that.
 	void Exit( int nExitCode );
 
 	void TellWhereTheLogsAre();
@@ -127,6 +128,7 @@ private:
 	EWaitingFor m_eWaitingFor = k_EWaitingForLogOn;
 	bool m_bAppInfoPassedOver = false;
 	bool m_bWaitingForCredentials = false;
+	int m_cFramesToWaitForCredentials = 10'000 / k_cMillisecPerFrame;  // counts from the end of the command
 	bool m_bExitRequested = false;
 	int m_nExitCode = 0;
 

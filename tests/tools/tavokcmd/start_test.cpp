@@ -124,6 +124,17 @@ TEST_F( Start, AScriptLogsOnAndTheCommandLineOverridesIt )
 		Session( "with account alice", 0, "13: Paid Dedicated Server, Not installed\n" ) );
 }
 
+TEST_F( Start, DoesNotWaitForAServiceThatHasTakenTheSessionAway )
+{
+	Service( "account alice" );
+	Service( "on 8903 log-off 6" );
+	EXPECT_EQ( Tavokcmd( "-command list -username alice -password secret" ),
+		( Run_t{ 1,
+			"Logging on Tavok with account alice ...\nLogged on\nWaiting for licenses update...\n"
+			"Disconnected from Tavok: Logged In Elsewhere\n",
+			"" } ) );
+}
+
 TEST_F( Start, WaitsUntilThePasswordIsRememberedAndThenNeedsNone )
 {
 	const uint64 ulTavokID = std::stoull( Service( "account alice" ) );
@@ -141,6 +152,11 @@ TEST_F( Start, WaitsUntilThePasswordIsRememberedAndThenNeedsNone )
 	EXPECT_EQ( Service( "field 5514 1 51" ), "absent" );
 	EXPECT_EQ( uint32( std::stoull( Service( "field 5514 0 account" ) ) ), 0u );
 	EXPECT_EQ( std::stoull( Service( "field 5514 1 account" ) ), ulTavokID + ( 1ull << 32 ) );  // with instance 2
+
+	// The key is still muted.
+	EXPECT_EQ( Tavokcmd( "-command list -username alice -password secret -remember_password" ),
+		Session( "with account alice", 0, "Waiting for credentials to cache.\n",
+			"The service has sent no login key, so the password is not remembered.\n" ) );
 }
 
 TEST_F( Start, RefusesAppsThatItCannotWorkOn )
