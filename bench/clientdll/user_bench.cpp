@@ -97,7 +97,7 @@ void SetPackage( PackageId_t unPackageID, const char *pchList, std::initializer_
 {
 	KeyValues kvPackage( "package" );
 	for ( uint32 unID : ids )
-		kvPackage.SetInt( CFormatBuffer< 32 >( "%s/%u", pchList, unID ), unID );
+		kvPackage.SetInt( CFormatBuffer< 32 >( "%s/%u", pchList, unID ).Get(), unID );
 	CUtlBuffer buf;
 	buf.PutUnsignedInt( 1 );
 	kvPackage.WriteAsBinary( buf );

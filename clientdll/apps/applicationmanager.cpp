@@ -219,13 +219,17 @@ void CApplicationManager::RescanApps()
 		ScanLibrary( CAppLibrary::OfBaseFolder( strBaseFolder ) );
 }
 
+static AppId_t GetAppIDOfRecord( const char *pchFileName )
+{
+	return AppId_t( Q_strtoui64( pchFileName + strlen( "appmanifest_" ), NULL, 10 ) );
+}
+
 // If two libraries hold one app, the first counts.
 void CApplicationManager::ScanLibrary( const CAppLibrary &library )
 {
-	static constexpr std::string_view k_prefix = "appmanifest_";
 	for ( CDirIterator it( library.GetPath(), "appmanifest_*.acf" ); it.BNextFile(); )
 	{
-		const AppId_t nAppID = AppId_t( Q_strtoui64( it.CurrentFileName() + k_prefix.size(), NULL, 10 ) );
+		const AppId_t nAppID = GetAppIDOfRecord( it.CurrentFileName() );
 		if ( nAppID == k_uAppIdInvalid || GetInstalledApplication( nAppID ) )
 			continue;
 
@@ -237,10 +241,12 @@ void CApplicationManager::ScanLibrary( const CAppLibrary &library )
 			continue;
 		}
 
-		RemoveAbandonedReplacements( strFile );
 		if ( auto pReplaced = std::exchange( m_mapApps.FindOrInsert( nAppID ), std::move( pApp ) ) )
 			m_vecReplacedApps.AddToTail( std::move( pReplaced ) );
 	}
+
+	for ( CDirIterator it( library.GetPath(), "appmanifest_*.acf.*.tmp" ); it.BNextFile(); )
+		RemoveAbandonedReplacements( library.GetRecordFile( GetAppIDOfRecord( it.CurrentFileName() ) ) );
 }
 
 void CApplicationManager::GetDepotCacheFolder( CUtlString *pstrFolder )

@@ -1,6 +1,7 @@
 #include "clientdll/apps/info/appinfocache.h"
 
 #include "clientdll/apps/info/infocachefile.h"
+#include "common/jobs/joblocal.h"
 #include "common/settings/clientdirectories.h"
 #include "core1/fileio.h"
 #include "core1/utlstring.h"
@@ -37,8 +38,14 @@ CAppData *CAppInfoCache::EditAppData( AppId_t nAppID )
 {
 	CAppData *pApp = FindAppData( nAppID );
 	if ( pApp )
-		m_bDirty = m_bMayNeedRequest = true;
+		OnRecordChanged();
 	return pApp;
+}
+
+void CAppInfoCache::OnRecordChanged()
+{
+	m_cChanges++;
+	m_bMayNeedRequest = true;
 }
 
 KeyValues *CAppInfoCache::FindSection( AppId_t nAppID, EAppInfoSection eSection ) const
@@ -68,7 +75,7 @@ void CAppInfoCache::SetWantedChangeNumber( CAppData &app, uint32 unChangeNumber 
 
 	app.m_unWantedChangeNumber = std::max( app.m_unWantedChangeNumber, unChangeNumber );
 	app.m_bTried = false;
-	m_bDirty = m_bMayNeedRequest = true;
+	OnRecordChanged();
 }
 
 bool CAppInfoCache::MarkChanged( AppId_t nAppID, uint32 unChangeNumber )
@@ -196,14 +203,15 @@ void CAppInfoCache::Release()
 {
 	m_mapApps.Purge();
 	m_eUniverse = k_EUniverseInvalid;
-	m_bDirty = false;
+	m_cChanges = m_cChangesSaved = 0;
 }
 
-bool CAppInfoCache::BSaveIfChanged()
+bool CAppInfoCache::BYieldingSaveIfChanged()
 {
-	if ( m_bDirty )
-		m_bDirty = !k_file.BSaveFile( [this]( CUtlBuffer &buf ) { WriteToBuffer( buf, m_eUniverse ); } );
-	return !m_bDirty;
+	const uint32 cChanges = m_cChanges;
+	if ( m_cChangesSaved != cChanges && k_file.BSaveFile( [this]( CUtlBuffer &buf ) { WriteToBuffer( buf, m_eUniverse ); } ) )
+		m_cChangesSaved = cChanges;
+	return m_cChangesSaved == m_cChanges;
 }
 
 bool CAppInfoCache::BReadFromBuffer( CUtlBuffer &buf, EUniverse eUniverse )
@@ -219,15 +227,19 @@ bool CAppInfoCache::BReadFromBuffer( CUtlBuffer &buf, EUniverse eUniverse )
 void CAppInfoCache::WriteToBuffer( CUtlBuffer &buf, EUniverse eUniverse ) const
 {
 	k_file.WriteHead( buf, eUniverse );
-	CUtlBuffer bufRecord;
+	CJobLocal< CUtlBuffer > bufRecord;
 	for ( const auto &[nAppID, pApp] : m_mapApps )
 	{
 		if ( nAppID == k_file.m_unEndID )
 			continue;
 
-		bufRecord.Clear();
-		pApp->WriteToCache( bufRecord );
-		k_file.WriteRecord( buf, nAppID, bufRecord );
+		bufRecord->Clear();
+		pApp->WriteToCache( *bufRecord );
+		k_file.WriteRecord( buf, nAppID, *bufRecord );
+
+		// Records are added meanwhile, but never removed.
+		if ( g_pJobCur )
+			g_pJobCur->BYieldingYieldIfTimeSliceUsed();
 	}
 	k_file.WriteEnd( buf );
 }

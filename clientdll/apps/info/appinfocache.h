@@ -167,19 +167,22 @@ public:
 	// Like FindAppData, for a caller that will change the record.
 	CAppData *EditAppData( AppId_t nAppID );
 
-	// Returns true if the file is up to date afterwards.
-	bool BSaveIfChanged();
+	// Returns true if the file is up to date afterwards. With thousands of apps this takes longer than a frame, so a job that
+	// calls it pauses in between.
+	bool BYieldingSaveIfChanged();
 
 	// The bytes of the cache file. After a failed read the cache is empty.
 	[[nodiscard]] bool BReadFromBuffer( CUtlBuffer &buf, EUniverse eUniverse );
 	void WriteToBuffer( CUtlBuffer &buf, EUniverse eUniverse ) const;
 
 private:
+	void OnRecordChanged();
 	void SetWantedChangeNumber( CAppData &app, uint32 unChangeNumber );
 	bool BAnyApp( bool ( *pfnMatches )( const CAppData & ) ) const;
 
 	AppMap_t m_mapApps;
 	EUniverse m_eUniverse = k_EUniverseInvalid;
-	bool m_bDirty = false;
+	uint32 m_cChanges = 0;
+	uint32 m_cChangesSaved = 0;  // how many of them the file has
 	bool m_bMayNeedRequest = false;
 };

@@ -1,6 +1,7 @@
 #include "clientdll/apps/info/infocachefile.h"
 
 #include "clientdll/apps/applog.h"
+#include "common/jobs/joblocal.h"
 #include "common/settings/clientdirectories.h"
 #include "core1/fileio.h"
 #include "core1/utlstring.h"
@@ -59,11 +60,11 @@ void InfoCacheFile_t::LoadFile( const std::function< bool( CUtlBuffer &buf ) > &
 
 bool InfoCacheFile_t::BSaveFile( const std::function< void( CUtlBuffer &buf ) > &fnWrite ) const
 {
-	CUtlBuffer buf;
-	fnWrite( buf );
+	CJobLocal< CUtlBuffer > buf;  // fnWrite may pause the job
+	fnWrite( *buf );
 
 	const CUtlStringBuilder strPath = GetPath( m_pchName );
-	if ( buf.IsValid() && BCreateParentDirectories( strPath ) && BReplaceFile( buf, strPath ) )
+	if ( buf->IsValid() && BCreateParentDirectories( strPath ) && BReplaceFile( *buf, strPath ) )
 		return true;
 
 	AppInfoLog( "Failed to write %s", strPath.Get() );

@@ -178,10 +178,10 @@ void CProductInfoSchedule::RecvClientAppInfoChanges( const CMsgClientAppInfoChan
 }
 
 // A number is stored only once the cache file holds all changes up to it. The next logon asks for the later ones only.
-void CProductInfoSchedule::SaveCaches( CBaseUser &user )
+void CProductInfoSchedule::YieldingSaveCaches( CBaseUser &user )
 {
 	CAppInfoCache &apps = GTavokEngine().GetAppInfoCache();
-	if ( apps.BSaveIfChanged() && apps.BAllCurrent() )
+	if ( apps.BYieldingSaveIfChanged() && apps.BAllCurrent() )
 		StoreChangeNumber( user, k_pchAppChangeNumberKey, m_unAppChangeNumber );
 
 	CPackageInfoCache &packages = GTavokEngine().GetPackageInfoCache();
@@ -233,24 +233,16 @@ bool CProductInfoJob::BYieldingRunClientJob()
 		m_schedule.m_stRetry.SetToServerTimePlus( k_cMicroSecAfterFailure );
 	}
 
-	m_schedule.SaveCaches( *m_pBaseUser );
+	m_schedule.YieldingSaveCaches( *m_pBaseUser );
 	for ( AppId_t nAppID : m_vecChangedApps )
 		GTavokEngine().PostCallbackToAllUsers( AppDataChanged_t{ nAppID } );
-	ForEachClientUser( [this]( CUser &user ) { EvaluateInstalledApps( user.GetAppManager() ); } );
+	if ( m_bPackagesChanged || !m_vecChangedApps.IsEmpty() )
+		ForEachClientUser( []( CUser &user ) { user.GetAppManager().EvaluateAllApps(); } );
 	OnReported();
 
 	// With true here, the apps that the service does not know would be asked for without end.
 	ForEachClientUser( []( CUser &user ) { user.BCheckLicensesUpdated( false ); } );
 	return m_eResult == k_EResultOK;
-}
-
-void CProductInfoJob::EvaluateInstalledApps( CUserAppManager &appManager ) const
-{
-	// A changed package can add a depot to any app.
-	if ( m_bPackagesChanged )
-		return appManager.EvaluateAllApps();
-	for ( AppId_t nAppID : m_vecChangedApps )
-		appManager.EvaluateApp( nAppID );
 }
 
 CInfoUpdateJob::CInfoUpdateJob( CBaseUser *pUser, const char *pchName, int nProducts ) : CProductInfoJob( pUser, pchName )

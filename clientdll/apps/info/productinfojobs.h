@@ -53,7 +53,7 @@ private:
 	void RequestChangeList( CBaseUser &user );
 	void RetryChangeListLater();
 	bool BSendAppInfoUpdate( CBaseUser &user, bool bRequestChangelist );
-	void SaveCaches( CBaseUser &user );
+	void YieldingSaveCaches( CBaseUser &user );
 
 	// The caches know of all changes up to these.
 	uint32 m_unAppChangeNumber = 0;

@@ -9,8 +9,6 @@
 
 #include <string>
 
-class CUserAppManager;
-
 // Holds the schedule's turn for as long as it lives, and ends with the reports that hosts rely on.
 class CProductInfoJob : public CBaseClientJob
 {
@@ -41,7 +39,6 @@ protected:
 
 private:
 	bool BYieldingRunClientJob() final;
-	void EvaluateInstalledApps( CUserAppManager &appManager ) const;
 };
 
 // Asks for the records that need it when the job is created. If it fails or is deleted, they need it again.
