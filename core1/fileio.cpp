@@ -4,7 +4,6 @@
 #include "core0/pathtools.h"
 #include "core0/plattime.h"
 #include "core0/strtools.h"
-#include "core0/threadtools.h"
 #include "core0/unicode.h"
 #include "core0/validator.h"
 #include "core1/filedescriptor.h"
@@ -19,14 +18,11 @@
 #include <span>
 #include <stdlib.h>
 #include <sys/statvfs.h>
-#include <sys/syscall.h>
-#include <tuple>
 #include <unistd.h>
 
 using FilePtr_t = std::unique_ptr< FILE, int ( * )( FILE * ) >;
 
 static constexpr int k_nCreateFlags = O_WRONLY | O_CREAT | O_CLOEXEC;
-static constexpr mode_t k_modePrivate = S_IRUSR | S_IWUSR;
 
 static char *DuplicateText( const char *pchText )
 {
@@ -177,101 +173,6 @@ bool BWriteBufferToFile( const CUtlBuffer &buffer, const char *pchPath, bool bFl
 bool BWriteBuffersToFile( const CUtlVector< CUtlBuffer * > &vecBuffers, const char *pchPath, bool bFlush )
 {
 	return BWriteFile( pchPath, "w+e", { vecBuffers.begin(), vecBuffers.end() }, bFlush );
-}
-
-static bool BWriteAndClose( CFileDescriptor &file, const CUtlBuffer &buffer )
-{
-	if ( !file.BIsOpen() || !BWriteWholeToDescriptor( file.Get(), buffer.Base(), buffer.TellPut() ) )
-		return false;
-
-	// Some file systems record a rename long before the contents, and a power loss in between leaves an empty file. This sends
-	// the contents on their way. Waiting for the disk would hold up the main loop, at times by 100 ms.
-	std::ignore = sync_file_range( file.Get(), 0, 0, SYNC_FILE_RANGE_WRITE );
-	return file.BClose();
-}
-
-// Gives a file the owner and permissions of the file that it will replace, if there is one. Failures are ignored, because only
-// root may change an owner, and some file systems store neither.
-static void InheritAccess( int fdNew, const char *pchOldPath )
-{
-	struct stat old;
-	if ( stat( pchOldPath, &old ) != 0 )
-		return;
-	std::ignore = fchown( fdNew, old.st_uid, old.st_gid );
-	fchmod( fdNew, old.st_mode & ACCESSPERMS );
-}
-
-// The lower half of the number is the writing thread's id.
-static CUtlStringBuilder ReplacementPath( const char *pchPath, uint64 ulNumber )
-{
-	return CUtlStringBuilder( "%s.%llu.tmp", pchPath, ulNumber );
-}
-
-// Creates the file that will replace another one, and returns its descriptor or -1.
-static int CreateReplacement( const char *pchPath, CUtlString *pstrReplacement )
-{
-	// If the name is taken, a thread with this id was killed. Or it is writing, in another container that shares the folder.
-	int fd;
-	uint64 ulNumber = ThreadGetCurrentId();
-	do
-	{
-		*pstrReplacement = ReplacementPath( pchPath, ulNumber );
-		fd = open( *pstrReplacement, k_nCreateFlags | O_EXCL, k_modePrivate );
-		ulNumber += 1ull << 32;
-	} while ( fd < 0 && errno == EEXIST );
-	return fd;
-}
-
-// Resolves links. If a link's target does not exist, creates it as an empty file. Returns NULL if that fails.
-static const char *FileBehindLinks( const char *pchPath, char ( &rgchResolved )[PATH_MAX] )
-{
-	if ( realpath( pchPath, rgchResolved ) )
-		return rgchResolved;
-
-	struct stat status;
-	if ( lstat( pchPath, &status ) != 0 || !S_ISLNK( status.st_mode ) )
-		return pchPath;
-	CFileDescriptor empty( open( pchPath, k_nCreateFlags, k_modePrivate ) );
-	return realpath( pchPath, rgchResolved );
-}
-
-bool BReplaceFile( const CUtlBuffer &buffer, const char *pchPath )
-{
-	CPathString path( pchPath );
-	CMatchedPath matched( path.GetFullPath(), true );
-	char rgchResolved[PATH_MAX];
-	const char *pchTarget = FileBehindLinks( matched, rgchResolved );
-	if ( !pchTarget )
-		return false;
-
-	CUtlString strBeside;
-	CFileDescriptor beside( CreateReplacement( pchTarget, &strBeside ) );
-	if ( !beside.BIsOpen() )
-	{
-		if ( errno != EACCES && errno != EPERM && errno != EROFS )
-			return false;
-		CFileDescriptor inPlace( open( pchTarget, k_nCreateFlags | O_TRUNC, k_modePrivate ) );
-		return BWriteAndClose( inPlace, buffer );
-	}
-
-	InheritAccess( beside.Get(), pchTarget );
-	if ( BWriteAndClose( beside, buffer ) && rename( strBeside, pchTarget ) == 0 )
-		return true;
-	unlink( strBeside );
-	return false;
-}
-
-void RemoveAbandonedReplacements( const char *pchPath )
-{
-	int cchBeforeId = Q_strlen( Q_UnqualifiedFileName( pchPath ) ) + 1;
-	for ( CDirIterator it( CUtlStringBuilder( "%s.*.tmp", pchPath ) ); it.BNextFile(); )
-	{
-		// tkill finds a thread of any process, but not one of another container.
-		const uint64 ulNumber = strtoull( it.CurrentFileName() + cchBeforeId, NULL, 10 );
-		const int nThreadId = int( ulNumber );
-		if ( nThreadId > 0 && syscall( SYS_tkill, nThreadId, 0 ) != 0 && errno == ESRCH )
-			BUnlinkFile( ReplacementPath( pchPath, ulNumber ) );
-	}
 }
 
 bool BCreateFileIfMissing( const char *pchPath )

@@ -2,6 +2,7 @@
 
 #include "core0/threadtools.h"
 #include "core1/dirwatcher.h"
+#include "core1/filereplacement.h"
 #include "core1/filewrapper.h"
 #include "core1/utlbuffer.h"
 #include "core1/utlstring.h"
@@ -10,8 +11,10 @@
 #include "tests/support/spewcapture.h"
 #include "tests/support/workingdir.h"
 
+#include <fcntl.h>
 #include <filesystem>
 #include <locale.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <thread>
 
@@ -157,23 +160,26 @@ TEST_F( FileIO, ReplacingKeepsALinkThatLeadsNowhereYet )
 	EXPECT_EQ( fs::status( "elsewhere/file" ).permissions(), fs::perms( 0600 ) );
 }
 
-// Thread ids repeat in containers, and those can share a folder.
-TEST_F( FileIO, AReplacementLeavesThatOfAnotherContainerAlone )
+// Containers can share a folder, and do not see each other's threads.
+TEST_F( FileIO, AReplacementIsLeftAloneUntilItsWriterIsGone )
 {
-	const std::string strTheirs = "state." + std::to_string( ThreadGetCurrentId() ) + ".tmp";
-	WriteWholeFile( strTheirs, "half" );
-	CUtlBuffer buffer;
-	Fill( buffer, "ours" );
-	EXPECT_TRUE( BReplaceFile( buffer, "state" ) );
-	EXPECT_EQ( ReadWholeFile( "state" ) + " " + ReadWholeFile( strTheirs ), "ours half" );
-	EXPECT_EQ( std::distance( fs::directory_iterator( "." ), {} ), 2 );
+	const std::string strDead = "state." + std::to_string( ThreadGetCurrentId() ) + ".tmp", strTheirs = "state.2147483000.tmp";
+	for ( const std::string &strName : { strDead, strTheirs } )
+		WriteWholeFile( strName, "half" );
+	CFileDescriptor theirs( open( strTheirs.c_str(), O_WRONLY ) );
+	ASSERT_EQ( flock( theirs.Get(), LOCK_EX ), 0 );
 
-	// The lower half of the number is the id of the thread, which is dead.
-	const std::string strDead = "state." + std::to_string( ( 5ull << 32 ) + 2147483000 ) + ".tmp";
-	WriteWholeFile( strDead, "half" );
+	CFileReplacement ours( "state" );
+	ASSERT_TRUE( BWriteWholeToDescriptor( ours.GetDescriptor(), "ours", 4 ) );
 	RemoveAbandonedReplacements( "state" );
-	EXPECT_TRUE( fs::exists( strTheirs ) );
-	EXPECT_FALSE( fs::exists( strDead ) );
+	EXPECT_FALSE( fs::exists( strDead ) || fs::exists( "state" ) );
+	EXPECT_EQ( ReadWholeFile( strTheirs ), "half" );
+	EXPECT_TRUE( ours.BCommit() );
+	EXPECT_EQ( ReadWholeFile( "state" ), "ours" );
+
+	theirs.BClose();
+	RemoveAbandonedReplacements( "state" );
+	EXPECT_EQ( std::distance( fs::directory_iterator( "." ), {} ), 1 );
 }
 
 TEST_F( FileIO, ThreadsReplaceTheSameFileAtOnce )

@@ -1,5 +1,6 @@
 #include "clientdll/cloud/remotefilecache.h"
 
+#include "core1/filereplacement.h"
 #include "core1/utlbuffer.h"
 #include "tests/support/files.h"
 #include "tests/support/matchers.h"
@@ -181,14 +182,14 @@ TEST( RemoteFileCache, ChangesFromAThreadGiveWayToThoseMadeMeanwhile )
 TEST( RemoteFileCache, TheScanAddsRegularFilesAsForgottenAndCleansUpAfterDeadProcesses )
 {
 	CTempDir root;
-	const std::string strAlive = "known." + std::to_string( getpid() ) + ".tmp";
-	for ( const std::string strName : { "known", "sub/new.tmp", "bad:name", "known.2147483000.tmp", strAlive.c_str() } )
-		WriteWholeFile( root.Path( strName ), "abc" );
+	for ( const char *pchName : { "known", "sub/new.tmp", "bad:name", "known.2147483000.tmp" } )
+		WriteWholeFile( root.Path( pchName ), "abc" );
 	WriteWholeFile( root.Path( std::string( 200, 'n' ) ), "abc" );
 	WriteWholeFile( root.Path( "save.2147483000.tmp" ), "abc" );
 	fs::create_directory_symlink( root.Path(), root.Path( "sub/loop" ) );
 	ASSERT_EQ( mkfifo( root.Path( "fifo" ).c_str(), 0600 ), 0 );
 
+	CFileReplacement alive( root.Path( "known" ).c_str() );
 	CRemoteFileList files = ListOf( { { "known", 1 }, { "save.2147483000.tmp", 3 } } );
 	files.ScanDefaultRootForUnknownFiles( 10, root.Path().c_str() );
 	ASSERT_EQ( Describe( files ), "known=1 save.2147483000.tmp=3 sub/new.tmp=3" );
@@ -197,5 +198,5 @@ TEST( RemoteFileCache, TheScanAddsRegularFilesAsForgottenAndCleansUpAfterDeadPro
 	EXPECT_EQ( files[2].m_shaFile, ComputeCloudFileDigest( "abc", 3 ) );
 	EXPECT_TRUE( fs::exists( root.Path( "save.2147483000.tmp" ) ) );
 	EXPECT_FALSE( fs::exists( root.Path( "known.2147483000.tmp" ) ) );
-	EXPECT_TRUE( fs::exists( root.Path( strAlive ) ) );
+	EXPECT_TRUE( alive.BCommit() );
 }

@@ -2,6 +2,7 @@
 #include "core0/plattime.h"
 #include "core0/validator.h"
 #include "core1/KeyValues.h"
+#include "core1/filereplacement.h"
 #include "core1/utlstring.h"
 #include "tests/support/bytes.h"
 #include "tests/support/matchers.h"
@@ -365,13 +366,13 @@ TEST_F( Registry, ClearsAwayTheHalfSavesOfDeadProcessesOnly )
 {
 	auto Beside = [&]( const std::string &strOwner ) { return m_strFile + '.' + strOwner + ".tmp"; };
 	std::string strDead = Beside( OutputOf( "printf $$" ) );
-	std::string strAlive = Beside( std::to_string( getpid() ) );
-	for ( const std::string &strPath : { strDead, strAlive, Beside( "notes" ) } )
+	for ( const std::string &strPath : { strDead, Beside( "notes" ) } )
 		WriteWholeFile( strPath, "half" );
+	CFileReplacement alive( m_strFile.c_str() );
 
 	RunWithHome( m_home, [] { Get( "K", "V" ); } );
 	EXPECT_FALSE( fs::exists( strDead ) );
-	EXPECT_TRUE( fs::exists( strAlive ) );
+	EXPECT_TRUE( alive.BCommit() );
 	EXPECT_TRUE( fs::exists( Beside( "notes" ) ) );
 }
 
