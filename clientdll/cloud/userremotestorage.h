@@ -15,7 +15,7 @@
 //  - App id 0 means the app of the calling pipe, except where a comment says "as given".
 //  - With "ufs/appidredirect" an app uses another app's files. Records and folders go by that redirected id; limits,
 //    commands and callbacks go by the caller's.
-//  - A file and the cache file are replaced whole. Only a write stream works in place.
+//  - Every file is replaced whole: after a kill or a failure it has its old or its new content.
 //  - All state belongs to one account, and is dropped when the user turns to another.
 //  - On the console's OS type the client keeps no cache file, and takes its records from the cloud's list.
 //
@@ -109,17 +109,15 @@ public:
 	const char *GetFileNameAndSize(
 		AppId_t nAppID, int32 iFile, ERemoteStorageFileRoot *peRoot, int32 *pcubFile, bool bDefaultRootOnly ) override;
 
-	// Write streams (userremotestorage.stream.cpp). Opening empties the file, and closing updates its record. Cancelling
-	// deletes the file, and so does exceeding a limit. A chunk that could not be written may be tried again.
+	// Write streams (userremotestorage.stream.cpp). The file and its record stay as they are until the stream is closed.
+	// Cancelling drops what was written, and so does exceeding a limit. A chunk that could not be written may be tried again.
 	FileWriteStreamHandle_t FileWriteStreamOpen( AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile ) override;
 	EResult FileWriteStreamWriteChunk( FileWriteStreamHandle_t hStream, const void *pvData, int32 cubData ) override;
 	EResult FileWriteStreamClose( FileWriteStreamHandle_t hStream ) override;
 	EResult FileWriteStreamCancel( FileWriteStreamHandle_t hStream ) override;
 
-	// Ends the app's streams, or with 0 all streams. Their files stay as far as they were written.
-	void CancelFileWriteStreams( AppId_t nAppID );
-
-	// Whether a process that still runs has a stream open on the file.
+	void CancelFileWriteStreams( AppId_t nAppID );  // 0: of all apps
+	void OnServerPipeReleased( HTavokPipe hPipe );  // cancels the streams of a process that has ended
 	bool BIsStreamOpen( const RemoteFileCacheKey_t &key );
 
 	// Synchronization (userremotestorage.sync.cpp). Commands are queued, and one job runs all that have gathered within
@@ -322,6 +320,8 @@ private:
 
 	// userremotestorage.sync.cpp
 	bool BHasQuota( AppId_t nAppID );
+	template < class TMatch >
+	void CancelStreams( TMatch BMatches );
 	bool BQueueAppCommand( AppId_t nAppID, int nCommands );
 	bool ScheduleQueuedAppCommands();
 	void RunQueuedAppCommands();

@@ -1,16 +1,15 @@
-// Write streams. They write in place, because a second copy would double the room that a large save needs.
+// Write streams. The file changes only when its stream is closed. A game that dies while it saves leaves the old save, and the
+// next synchronization does not replace the cloud's copy by half a file.
 
 #include "clientdll/cloud/userremotestorage.h"
 
 #include "clientdll/cloud/cloudlog.h"
 #include "clientdll/engine/tavokengine.h"
 #include "common/ids/gid.h"
-#include "core1/filedescriptor.h"
 #include "core1/fileio.h"
-#include "core1/pathmatch.h"
+#include "core1/filereplacement.h"
 #include "core1/validateptr.h"
 
-#include <fcntl.h>
 #include <memory>
 
 struct CUserRemoteStorage::CFileWriteStreamRequest
@@ -18,9 +17,10 @@ struct CUserRemoteStorage::CFileWriteStreamRequest
 	// A chunk that fails is taken back, so the file holds exactly the accepted chunks.
 	bool BAppend( const void *pvData, uint32 cubData )
 	{
-		if ( lseek( m_file.Get(), m_cubWritten, SEEK_SET ) < 0 || !BWriteWholeToDescriptor( m_file.Get(), pvData, cubData ) )
+		const int fd = m_file.GetDescriptor();
+		if ( lseek( fd, m_cubWritten, SEEK_SET ) < 0 || !BWriteWholeToDescriptor( fd, pvData, cubData ) )
 		{
-			std::ignore = ftruncate( m_file.Get(), m_cubWritten );
+			std::ignore = ftruncate( fd, m_cubWritten );
 			return false;
 		}
 		m_sha1.Update( static_cast< const uint8 * >( pvData ), cubData );
@@ -38,7 +38,7 @@ struct CUserRemoteStorage::CFileWriteStreamRequest
 	RemoteFileCacheKey_t m_key;  // with the caller's app id
 	CUtlString m_sPath;
 	HTavokPipe m_hPipe;
-	CFileDescriptor m_file;
+	CFileReplacement m_file;
 	CSHA1 m_sha1 = {};
 	int64 m_cubWritten = 0;
 };
@@ -65,13 +65,13 @@ FileWriteStreamHandle_t CUserRemoteStorage::FileWriteStreamOpen(
 		return k_GIDNil;
 
 	BCreateParentDirectories( sPath );
-	const int fd = PathMatchOpen( sPath, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, S_IRUSR | S_IWUSR );
-	if ( fd < 0 )
+	std::unique_ptr< CFileWriteStreamRequest > pStream(
+		new CFileWriteStreamRequest{ key, sPath, GTavokEngine().GetCurrentServerPipe(), CFileReplacement( sPath ) } );
+	if ( !pStream->m_file.BIsOpen() )
 		return k_GIDNil;
 
 	const FileWriteStreamHandle_t hStream = GenerateGID();
-	m_mapFileWriteStreamRequests.Insert(
-		hStream, new CFileWriteStreamRequest{ key, sPath, GTavokEngine().GetCurrentServerPipe(), CFileDescriptor( fd ) } );
+	m_mapFileWriteStreamRequests.Insert( hStream, pStream.release() );
 	return hStream;
 }
 
@@ -101,7 +101,7 @@ EResult CUserRemoteStorage::FileWriteStreamClose( FileWriteStreamHandle_t hStrea
 		return k_EResultFileNotFound;
 
 	const bool bWithinLimit = BCheckFileCount( pStream->m_key, pStream->m_key.m_sFileName.Get(), __func__ );
-	if ( !bWithinLimit || !pStream->m_file.BClose() )
+	if ( !bWithinLimit || !pStream->m_file.BCommit() )
 	{
 		FileWriteStreamCancel( hStream );
 		return bWithinLimit ? k_EResultIOFailure : k_EResultLimitExceeded;
@@ -120,16 +120,16 @@ EResult CUserRemoteStorage::FileWriteStreamCancel( FileWriteStreamHandle_t hStre
 		return k_EResultFileNotFound;
 
 	m_mapFileWriteStreamRequests.Remove( hStream );
-	DeleteLocalFile( pStream->m_key );
 	return k_EResultOK;
 }
 
-void CUserRemoteStorage::CancelFileWriteStreams( AppId_t nAppID )
+template < class TMatch >
+void CUserRemoteStorage::CancelStreams( TMatch BMatches )
 {
 	for ( int i : m_mapFileWriteStreamRequests.Indices() )
 	{
 		CFileWriteStreamRequest *pStream = m_mapFileWriteStreamRequests.Element( i );
-		if ( nAppID != k_uAppIdInvalid && pStream->m_key.m_nAppID != nAppID )
+		if ( !BMatches( *pStream ) )
 			continue;
 
 		m_mapFileWriteStreamRequests.RemoveAt( i );
@@ -137,7 +137,16 @@ void CUserRemoteStorage::CancelFileWriteStreams( AppId_t nAppID )
 	}
 }
 
-// A game that has crashed leaves its streams behind.
+void CUserRemoteStorage::CancelFileWriteStreams( AppId_t nAppID )
+{
+	CancelStreams( [=]( const auto &stream ) { return nAppID == k_uAppIdInvalid || stream.m_key.m_nAppID == nAppID; } );
+}
+
+void CUserRemoteStorage::OnServerPipeReleased( HTavokPipe hPipe )
+{
+	CancelStreams( [=]( const auto &stream ) { return stream.m_hPipe == hPipe; } );
+}
+
 bool CUserRemoteStorage::BIsStreamOpen( const RemoteFileCacheKey_t &key )
 {
 	CUtlString sPath;
@@ -146,7 +155,7 @@ bool CUserRemoteStorage::BIsStreamOpen( const RemoteFileCacheKey_t &key )
 
 	for ( const auto &[hStream, pStream] : m_mapFileWriteStreamRequests )
 	{
-		if ( pStream->m_sPath == sPath && GTavokEngine().GetServerPipe( pStream->m_hPipe ) )
+		if ( pStream->m_sPath == sPath )
 			return true;
 	}
 	return false;

@@ -1,4 +1,5 @@
 #include "clientdll/user/user.internal.h"
+#include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/friends/userfriends.h"
 #include "clientdll/voice/clientaudio.h"
 #include "tavokmessages_clientserver.pb.h"
@@ -38,6 +39,7 @@ void CUser::OnServerPipeReleased( HTavokPipe hPipe )
 	if ( BHasChatDestination() && GetPrimaryChatDestination() != hPipePrev )
 		NotifyPrimaryChatDestinationChanged( hPipePrev );
 	m_pClientAudio->OnServerPipeReleased( hPipe );
+	m_pRemoteStorage->OnServerPipeReleased( hPipe );
 	m_runningGames.OnPipeReleased( hPipe );
 }
 

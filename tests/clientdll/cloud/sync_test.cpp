@@ -381,6 +381,25 @@ TEST_F( CloudSync, AChangeOnTheDiskDoesNotReplaceANewerCloudFile )
 	EXPECT_EQ( InCloud( "a" ), "theirs" );
 }
 
+TEST_F( CloudSync, ASaveThatIsCutOffInTheMiddleOfAStreamReplacesNeitherCopy )
+{
+	CHostProcess client( [] {
+		CPlayer player;
+		EXPECT_EQ( player.Write( "a", "old save" ), k_EResultOK );
+		EXPECT_EQ( player.Upload(), k_EResultOK );
+		EXPECT_EQ( player.WriteChunk( player->FileWriteStreamOpen( 0, k_eRoot, "a" ), "new" ), k_EResultOK );
+		TellParent( "saving" );
+		HearParent();
+	} );
+	ASSERT_EQ( client.Hear(), "saving" );
+	client.Kill();
+
+	CPlayer player;
+	EXPECT_EQ( player.Upload(), k_EResultOK );
+	EXPECT_EQ( player.Read( "a" ) + ", " + InCloud( "a" ), "old save, old save" );
+	EXPECT_EQ( std::distance( fs::directory_iterator( GamePath( "remote" ) ), {} ), 1 );
+}
+
 TEST_F( CloudSync, TheOnlyFileOfAGameIsForgottenWithItsRecord )
 {
 	RunHostProcess( [] {
@@ -459,7 +478,7 @@ TEST_F( CloudSync, OneAccountsFilesNeverReachTheNext )
 
 	player.Reconnect( "alice" );
 	EXPECT_EQ( player.Upload(), k_EResultOK );
-	EXPECT_EQ( player.List(), "a stream" );
+	EXPECT_EQ( player.List(), "a" );
 	EXPECT_EQ( Service( "cloud-list alice 10" ), "a" );
 }
 

@@ -222,9 +222,12 @@ TEST_F( CloudFiles, AStreamGetsItsRecordWhenItIsClosed )
 	EXPECT_FALSE( fs::exists( GamePath( "remote/c" ) ) );
 	EXPECT_EQ( player->FileWriteStreamOpen( 0, k_eRoot, "c" ), k_GIDNil );
 
-	EXPECT_EQ( player->FileWriteStreamCancel( player->FileWriteStreamOpen( 0, k_eRoot, "b" ) ), k_EResultOK );
-	EXPECT_FALSE( fs::exists( GamePath( "remote/b" ) ) );
+	const FileWriteStreamHandle_t hCancelled = player->FileWriteStreamOpen( 0, k_eRoot, "b" );
+	EXPECT_EQ( player.WriteChunk( hCancelled, "y" ), k_EResultOK );
+	EXPECT_EQ( player->FileWriteStreamCancel( hCancelled ), k_EResultOK );
+	EXPECT_EQ( player.Read( "b" ), "x" );
 	EXPECT_EQ( player.List(), "dir/a b" );
+	EXPECT_EQ( std::distance( fs::directory_iterator( GamePath( "remote" ) ), {} ), 2 );
 }
 
 TEST_F( CloudFiles, AFullDiskLeavesSavesAndTheirListAsTheyWere )
@@ -244,7 +247,6 @@ TEST_F( CloudFiles, AFullDiskLeavesSavesAndTheirListAsTheyWere )
 	EXPECT_EQ( player.WriteChunk( hStream, "head" ), k_EResultOK );
 	disk.Fill();
 	EXPECT_EQ( player.WriteChunk( hStream, strChunk ), k_EResultFail );
-	EXPECT_EQ( ReadWholeFile( GamePath( "remote/stream" ) ), "head" );
 	EXPECT_EQ( player.Write( "a", "new" ), k_EResultIOFailure );
 
 	PutInCloud( "b", "new" );
