@@ -16,13 +16,14 @@ struct RemoteFileCacheDataInfo_t
 	void ThreadReadRemoteCacheFile();
 	void ThreadValidateRemoteCache();
 	bool BValidateFile( RemoteFileCacheData_t &file ) const;
+	void OnNewContent( RemoteFileCacheData_t &file ) const;
 	void ResolveRoots( CUserRemoteStorage &storage, AppId_t nAppID );
 
 	AppId_t m_nStorageAppID = k_uAppIdInvalid;
 	CUtlString m_sCacheFilePath;
 	CUtlString m_rgsRootPaths[k_ERemoteStorageFileRootMax];  // each ends with a slash; empty if unresolved
 	bool m_bFileListReceived = false;
-	RTime32 m_rtimeServer = 0;
+	int64 m_cSecServerAhead = 0;
 
 	CRemoteFileList m_filesBefore;  // from memory, or from the cache file
 	CRemoteFileList m_filesFound;   // m_filesBefore and the files that the folder scan found; empty without a scan
@@ -66,6 +67,27 @@ void RemoteFileCacheDataInfo_t::ThreadValidateRemoteCache()
 	}
 }
 
+void RemoteFileCacheDataInfo_t::OnNewContent( RemoteFileCacheData_t &file ) const
+{
+	file.m_TimeStamp = file.m_LocalTimeStamp + m_cSecServerAhead;
+	if ( file.BDeleted() )
+	{
+		// Another machine has deleted the file, but the game on this one still uses it.
+		if ( file.m_eSyncState == k_ERemoteFileSyncStateNeedsDownload )
+		{
+			file.m_ePersistState = k_ERemoteFilePersistStatePersisted;
+			file.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
+		}
+		return;
+	}
+
+	// The cloud's list is compared once on each connection. If that is still to come, it finds the conflicts.
+	if ( m_bFileListReceived )
+		file.MarkFileChangedLocally();
+	else if ( file.m_eSyncState != k_ERemoteFileSyncStateConflict )
+		file.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
+}
+
 // Brings the record up to date with the disk. Returns false if the record is to be dropped.
 bool RemoteFileCacheDataInfo_t::BValidateFile( RemoteFileCacheData_t &file ) const
 {
@@ -79,17 +101,14 @@ bool RemoteFileCacheDataInfo_t::BValidateFile( RemoteFileCacheData_t &file ) con
 		if ( status.st_mtime == file.m_LocalTimeStamp && status.st_size == file.m_unFileSize )
 			return true;
 
+		const CSHA shaBefore = file.m_shaFile;
 		if ( BDescribeLocalFile( sPath, &file ) )
 		{
-			file.m_TimeStamp = m_rtimeServer;
+			// A copied or restored file has another time, but nothing that the cloud lacks.
+			if ( file.m_shaFile != shaBefore )
+				OnNewContent( file );
 			if ( file.BDeleted() && file.m_eSyncState == k_ERemoteFileSyncStateInSync )
 				file.m_ePersistState = k_ERemoteFilePersistStateForgotten;
-
-			// The cloud's list is compared once on each connection. If that is still to come, it finds the conflicts.
-			if ( !file.BDeleted() && m_bFileListReceived )
-				file.MarkFileChangedLocally();
-			else if ( !file.BDeleted() && file.m_eSyncState != k_ERemoteFileSyncStateConflict )
-				file.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
 			return true;
 		}
 		AssertMsg( false, "Unable to load file even though BFileExits returned true" );
@@ -139,7 +158,7 @@ bool CClientJobRemoteStorageSync::BYieldingLoadRemoteCache( AppId_t nAppID )
 	}
 
 	info.ResolveRoots( m_storage, nAppID );
-	info.m_rtimeServer = GTavokEngine().GetServerRealTime();
+	info.m_cSecServerAhead = m_storage.CSecServerAhead();
 	if ( !BYieldingRunStep( &RemoteFileCacheDataInfo_t::ThreadValidateRemoteCache, "validating" ) )
 		return false;
 

@@ -10,7 +10,7 @@
 #include "common/messages/msgprotobuf.h"
 #include "common/zip/zipbuffer.h"
 #include "core1/fileio.h"
-#include "public/rtime.h"
+#include "core1/pathmatch.h"
 #include "tavokmessages_clientserver.pb.h"
 
 static constexpr uint32 k_cubUploadChunk = 10240;
@@ -96,7 +96,7 @@ EResult CRemoteStorageSyncHelpers::EYieldingStoreDownload( const CMsgClientUFSDo
 	m_FileCacheData.m_shaFile = CSHA( reinterpret_cast< const uint8 * >( response.sha_file().data() ) );
 	m_FileCacheData.m_unFileSize = response.raw_file_size();
 	m_FileCacheData.m_TimeStamp = response.time_stamp();
-	m_FileCacheData.m_LocalTimeStamp = response.time_stamp() + CRTime::RTime32TimeCur() - GTavokEngine().GetServerRealTime();
+	m_FileCacheData.m_LocalTimeStamp = response.time_stamp() - Storage().CSecServerAhead();
 
 	const bool bRan = BYieldingRunFileStep( [this] { ThreadedWriteFile(); } );
 	AssertAsOrReturn( bRan, "CRemoteStorageSyncHelpers::ThreadedWriteFile failed", k_EResultIOFailure );
@@ -158,8 +158,8 @@ EResult CRemoteStorageSyncHelpers::EYieldingUploadFile(
 		AssertMsg( false, "Failed to resolve path for '%s' for upload\n", pchFile );
 		return k_EResultIOFailure;
 	}
-	const RTime32 rtimeServer = GTavokEngine().GetServerRealTime();
-	if ( !BYieldingRunFileStep( [=, this] { ThreadedReadFile( pfnFilter, pvContext, rtimeServer ); } ) ||
+	const int64 cSecServerAhead = Storage().CSecServerAhead();
+	if ( !BYieldingRunFileStep( [=, this] { ThreadedReadFile( pfnFilter, pvContext, cSecServerAhead ); } ) ||
 		m_eThreadedFileResult != k_EThreadedFileOK )
 	{
 		AssertMsg( false, "Failed to read file '%s' for upload (%u)\n", pchFile, m_eThreadedFileResult );
@@ -195,7 +195,7 @@ EResult CRemoteStorageSyncHelpers::EYieldingUploadFile(
 	return eResult;
 }
 
-void CRemoteStorageSyncHelpers::ThreadedReadFile( PFNFileFilter pfnFilter, void *pvContext, RTime32 rtimeServer )
+void CRemoteStorageSyncHelpers::ThreadedReadFile( PFNFileFilter pfnFilter, void *pvContext, int64 cSecServerAhead )
 {
 	CUtlBuffer &buf = m_bufThreadFileBuffer;
 	const int64 timeModified = GetFileModificationTime( m_sLocalPath );
@@ -210,7 +210,7 @@ void CRemoteStorageSyncHelpers::ThreadedReadFile( PFNFileFilter pfnFilter, void 
 	// Hashing costs a fiftieth of zipping.
 	const CSHA sha = ComputeCloudFileDigest( buf.Base(), buf.TellPut() );
 	if ( sha != m_FileCacheData.m_shaFile || timeModified != m_FileCacheData.m_LocalTimeStamp )
-		m_FileCacheData.m_TimeStamp = rtimeServer;
+		m_FileCacheData.m_TimeStamp = timeModified + cSecServerAhead;
 	m_FileCacheData.m_shaFile = sha;
 	m_FileCacheData.m_unFileSize = buf.TellPut();
 	m_FileCacheData.m_LocalTimeStamp = timeModified;

@@ -15,6 +15,7 @@
 #include "core1/fileio.h"
 #include "core1/utlbuffer.h"
 #include "core1/validateptr.h"
+#include "public/rtime.h"
 
 static constexpr char k_szCloudEnabledKey[] = "Software\\Zorvo\\Tavok\\CloudEnabled";
 
@@ -111,6 +112,11 @@ void CUserRemoteStorage::PostCloudCallback( AppId_t nAppID, const CTavokCallback
 	m_user.PostCallbackToUI( callback );
 	if ( nAppID != k_uAppIdInvalid && !BIsClientUIAppID( nAppID ) )
 		m_user.PostCallbackToApp( nAppID, callback );
+}
+
+int64 CUserRemoteStorage::CSecServerAhead()
+{
+	return int64( GTavokEngine().GetServerRealTime() ) - CRTime::RTime32TimeCur();
 }
 
 bool CUserRemoteStorage::BResolveCallingApp( AppId_t *pnAppID )
@@ -259,7 +265,7 @@ RemoteFileCacheData_t &CUserRemoteStorage::YieldingGetOrCreateRemoteFileCacheDat
 		file.m_shaFile = pLocal->m_file.m_shaFile;
 		file.m_unFileSize = pLocal->m_file.m_unFileSize;
 		file.m_LocalTimeStamp = pLocal->m_file.m_LocalTimeStamp;
-		file.m_TimeStamp = GTavokEngine().GetServerRealTime();
+		file.m_TimeStamp = file.m_LocalTimeStamp + CSecServerAhead();
 		file.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
 	}
 	return file;

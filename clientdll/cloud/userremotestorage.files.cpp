@@ -206,7 +206,7 @@ void CUserRemoteStorage::RecordLocalWrite( const RemoteFileCacheKey_t &key, cons
 
 	RemoteFileCacheData_t &file = FindOrAddRecord( key );
 	file.m_LocalTimeStamp = timeModified;
-	file.m_TimeStamp = file.m_LocalTimeStamp - CRTime::RTime32TimeCur() + GTavokEngine().GetServerRealTime();
+	file.m_TimeStamp = file.m_LocalTimeStamp + CSecServerAhead();
 	file.m_unFileSize = cubFile;
 	file.m_shaFile = sha;
 	file.m_ePersistState = k_ERemoteFilePersistStatePersisted;

@@ -159,6 +159,9 @@ public:
 
 	// Replaces 0 by the app of the calling pipe. Returns false if that is a reserved app.
 	static bool BResolveCallingApp( AppId_t *pnAppID );
+	// Add this to a file's modification time to get a record's m_TimeStamp.
+	static int64 CSecServerAhead();
+
 	AppId_t GetRemoteStorageAppID( AppId_t nAppID ) const;
 
 	// NULL until the app's cache has been loaded.

@@ -400,6 +400,33 @@ TEST_F( CloudSync, ASaveThatIsCutOffInTheMiddleOfAStreamReplacesNeitherCopy )
 	EXPECT_EQ( std::distance( fs::directory_iterator( GamePath( "remote" ) ), {} ), 1 );
 }
 
+TEST_F( CloudSync, OnlyNewContentCountsAsAChangeOnTheDiskAndKeepsItsTime )
+{
+	const auto timeOfEdit = fs::file_time_type::clock::now() - std::chrono::hours( 24 );
+	RunHostProcess( [] {
+		CPlayer player;
+		for ( const char *pchName : { "copied", "edited" } )
+			EXPECT_EQ( player.Write( pchName, "old" ), k_EResultOK );
+		EXPECT_EQ( player.Upload(), k_EResultOK );
+	} );
+	WriteWholeFile( GamePath( "remote/edited" ), "mine" );
+	for ( const char *pchName : { "copied", "edited" } )
+	{
+		PutInCloud( pchName, "theirs" );
+		fs::last_write_time( GamePath( "remote/" ) + pchName, timeOfEdit );
+	}
+
+	CPlayer player;
+	ASSERT_EQ( player.Evaluate(), k_EResultOK );
+	EXPECT_EQ( player.FileState( "copied" ), k_ERemoteFileSyncStateNeedsDownload );
+	EXPECT_EQ( player.FileState( "edited" ), k_ERemoteFileSyncStateConflict );
+
+	// The player is shown both times, and chooses by them.
+	RTime32 rtimeLocal, rtimeRemote;
+	EXPECT_TRUE( player->GetConflictingFileTimestamps( k_nGame, &rtimeLocal, &rtimeRemote ) );
+	EXPECT_NEAR( double( rtimeRemote ) - rtimeLocal, 24 * 3600, 60 );
+}
+
 TEST_F( CloudSync, TheOnlyFileOfAGameIsForgottenWithItsRecord )
 {
 	RunHostProcess( [] {
