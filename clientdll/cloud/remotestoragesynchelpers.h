@@ -50,8 +50,9 @@ public:
 	[[nodiscard]] bool BYieldingLogOn( std::span< const AppId_t > apps );
 	void CloseUFSConnection();
 
-	// Replaces the local file, or deletes it if the cloud says so. If the cloud's copy is damaged, this marks the record
-	// to have that copy replaced or dropped, and returns k_EResultDataCorrupted.
+	// Replaces the local file, or deletes it if the cloud says so. If the file no longer fits its record, it stays, and the
+	// result is k_EResultRemoteFileConflict. If the cloud's copy is damaged, this marks the record to have that copy replaced or
+	// dropped, and returns k_EResultDataCorrupted.
 	[[nodiscard]] EResult EYieldingDownloadFile( const RemoteFileCacheKey_t &key );
 
 	// A file that cannot be read, or that the filter refuses, asserts and gives k_EResultIOFailure.
@@ -95,6 +96,7 @@ private:
 	CUserRemoteStorage &Storage() const;
 
 	// remotestoragesynchelpers.transfer.cpp
+	bool BChangedOnDisk() const;
 	EResult EYieldingReceiveChunks( const CMsgClientUFSDownloadResponse &response );
 	EResult EYieldingStoreDownload( const CMsgClientUFSDownloadResponse &response );
 	EResult EDiscardCloudCopy( const char *pchProblem );

@@ -32,6 +32,15 @@ bool CRemoteStorageSyncHelpers::BYieldingRunFileStep( auto fnStep )
 	return bRan;
 }
 
+// Whether a game that does not use our file operations has written the file since the synchronization checked it. The
+// console's records do not describe the disk.
+bool CRemoteStorageSyncHelpers::BChangedOnDisk() const
+{
+	struct stat status;
+	return !Storage().BIsConsole() && PathMatchStat( m_sLocalPath, &status ) == 0 &&
+		( status.st_mtime != m_FileAtStart.m_LocalTimeStamp || status.st_size != m_FileAtStart.m_unFileSize );
+}
+
 EResult CRemoteStorageSyncHelpers::EYieldingDownloadFile( const RemoteFileCacheKey_t &key )
 {
 	if ( !BBeginFileOperation( key ) )
@@ -58,6 +67,8 @@ EResult CRemoteStorageSyncHelpers::EYieldingDownloadFile( const RemoteFileCacheK
 	// The response says whether the file is deleted. The record can say otherwise, because the cloud's list may be hours old.
 	if ( response.is_explicit_delete() )
 	{
+		if ( BChangedOnDisk() )
+			return k_EResultRemoteFileConflict;
 		m_FileCacheData.m_ePersistState = k_ERemoteFilePersistStateDeleted;
 		Storage().DeleteLocalFile( m_KeyCurrentFile );
 		return k_EResultOK;
@@ -93,6 +104,9 @@ EResult CRemoteStorageSyncHelpers::EYieldingReceiveChunks( const CMsgClientUFSDo
 EResult CRemoteStorageSyncHelpers::EYieldingStoreDownload( const CMsgClientUFSDownloadResponse &response )
 {
 	AssertAsOrReturn( response.sha_file().size() == k_cubSHA1Hash, "Invalid SHA digest size", k_EResultFail );
+	if ( BChangedOnDisk() )
+		return k_EResultRemoteFileConflict;
+
 	m_FileCacheData.m_shaFile = CSHA( reinterpret_cast< const uint8 * >( response.sha_file().data() ) );
 	m_FileCacheData.m_unFileSize = response.raw_file_size();
 	m_FileCacheData.m_TimeStamp = response.time_stamp();

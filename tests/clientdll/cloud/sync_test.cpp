@@ -400,6 +400,31 @@ TEST_F( CloudSync, ASaveThatIsCutOffInTheMiddleOfAStreamReplacesNeitherCopy )
 	EXPECT_EQ( std::distance( fs::directory_iterator( GamePath( "remote" ) ), {} ), 1 );
 }
 
+TEST_F( CloudSync, ADownloadDoesNotReplaceWhatAGameHasWrittenMeanwhile )
+{
+	CPlayer player;
+	for ( const std::string strChange : { "cloud-put alice 10 a theirs", "cloud-delete alice 10 a explicit=1" } )
+	{
+		SCOPED_TRACE( strChange );
+		PutInCloud( "a", "old" );
+		player.Reconnect();
+		ASSERT_EQ( player.Download(), k_EResultOK );
+		Service( strChange );
+		player.Reconnect();
+
+		Service( "forget" );
+		Service( "once 5210 hold; usual" );
+		player->SynchronizeApp( 0, true, false );
+		WaitForMessages( 5210 );
+		WriteWholeFile( GamePath( "remote/a" ), "mine" );
+		Service( "release 5210" );
+		EXPECT_EQ( player.Result< RemoteStorageAppSyncedClient_t >(), k_EResultRemoteFileConflict );
+		EXPECT_EQ( ReadWholeFile( GamePath( "remote/a" ) ), "mine" );
+		EXPECT_EQ( player.Resolve( true ), k_EResultOK );
+		EXPECT_EQ( InCloud( "a" ), "mine" );
+	}
+}
+
 TEST_F( CloudSync, OnlyNewContentCountsAsAChangeOnTheDiskAndKeepsItsTime )
 {
 	const auto timeOfEdit = fs::file_time_type::clock::now() - std::chrono::hours( 24 );
