@@ -114,8 +114,8 @@ bool RemoteFileCacheDataInfo_t::BValidateFile( RemoteFileCacheData_t &file ) con
 		AssertMsg( false, "Unable to load file even though BFileExits returned true" );
 	}
 
-	// The file is missing. If the cloud's list is still to come, that list will bring the record back.
-	if ( !m_bFileListReceived )
+	// The file is missing. If the cloud has it, but its list is still to come, that list will bring the record back.
+	if ( !m_bFileListReceived || file.BNeverInCloud() )
 		return !file.BPersisted() && !( file.BForgotten() && file.m_eSyncState == k_ERemoteFileSyncStateInSync );
 	if ( file.BPersisted() )
 		file.m_eSyncState = k_ERemoteFileSyncStateNeedsDownload;

@@ -62,19 +62,54 @@ bool CClientJobRemoteStorageSync::BYieldingMergeCloudList()
 	return true;
 }
 
-// Decides the state of a file whose two copies differ.
-static void MergeDifferentFile( RemoteFileCacheData_t &clientFile, ERemoteFilePersistState eRemoteState, int64 timeStampFile )
+static ERemoteFilePersistState GetPersistState( const CloudFile_t &entry )
 {
-	const bool bDeletedInCloud = eRemoteState == k_ERemoteFilePersistStateDeleted;
+	return entry.is_explicit_delete() ? k_ERemoteFilePersistStateDeleted : k_ERemoteFilePersistStatePersisted;
+}
+
+static CSHA GetDigest( const CloudFile_t &entry )
+{
+	return CSHA( reinterpret_cast< const uint8 * >( entry.sha_file().data() ) );
+}
+
+// For the console's OS type.
+static void TakeCloudState( RemoteFileCacheData_t &clientFile, const CloudFile_t &entry )
+{
+	clientFile.m_ePersistState = GetPersistState( entry );
+	clientFile.m_RemoteTimeStamp = clientFile.m_TimeStamp = clientFile.m_LocalTimeStamp = entry.time_stamp();
+	clientFile.m_unFileSize = entry.raw_file_size();
+	clientFile.m_shaFile = GetDigest( entry );
+	clientFile.m_eSyncState = k_ERemoteFileSyncStateInSync;
+}
+
+static void MergeStates( RemoteFileCacheData_t &clientFile, const CloudFile_t &entry )
+{
+	// The folder scan lists what it finds as forgotten. A file of that name which another machine has put in the cloud must not
+	// replace this one, so this one now counts as a new file.
+	if ( clientFile.BForgotten() && clientFile.BNeverInCloud() )
+	{
+		clientFile.m_ePersistState = k_ERemoteFilePersistStatePersisted;
+		clientFile.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
+	}
+
+	const int64 timeStampFile = entry.time_stamp();
+	if ( clientFile.m_shaFile == GetDigest( entry ) && clientFile.m_ePersistState == GetPersistState( entry ) )
+	{
+		AssertAs( clientFile.m_unFileSize > 0 || entry.raw_file_size() == 0, "clientFile.m_unFileSize > 0" );
+		clientFile.m_eSyncState = k_ERemoteFileSyncStateInSync;
+		clientFile.m_RemoteTimeStamp = timeStampFile;
+		return;
+	}
+
 	switch ( clientFile.m_eSyncState )
 	{
 	case k_ERemoteFileSyncStateNeedsUpload:
-		if ( bDeletedInCloud && clientFile.BForgotten() )
+		if ( entry.is_explicit_delete() && clientFile.BForgotten() )
 		{
 			clientFile.m_eSyncState = k_ERemoteFileSyncStateNeedsDownload;
 			clientFile.m_ePersistState = k_ERemoteFilePersistStateDeleted;
 		}
-		else if ( !( bDeletedInCloud && clientFile.BPersisted() ) && clientFile.m_RemoteTimeStamp != timeStampFile )
+		else if ( !( entry.is_explicit_delete() && clientFile.BPersisted() ) && clientFile.m_RemoteTimeStamp != timeStampFile )
 		{
 			clientFile.m_eSyncState = k_ERemoteFileSyncStateConflict;
 			clientFile.m_RemoteTimeStamp = timeStampFile;
@@ -88,57 +123,49 @@ static void MergeDifferentFile( RemoteFileCacheData_t &clientFile, ERemoteFilePe
 	default:
 		Assert( timeStampFile >= clientFile.m_RemoteTimeStamp );
 		clientFile.m_eSyncState = k_ERemoteFileSyncStateNeedsDownload;
-		clientFile.m_ePersistState = eRemoteState;
+		clientFile.m_ePersistState = GetPersistState( entry );
 	}
 }
 
-void CClientJobRemoteStorageSync::YieldingMergeCloudFile( const CloudFile_t &entry )
+// Returns false, after an assertion, for an entry that cannot be used.
+bool CClientJobRemoteStorageSync::BReadKey( const CloudFile_t &entry, RemoteFileCacheKey_t *pKey ) const
 {
-	AssertAsOrReturn( entry.sha_file().size() == k_cubSHA1Hash, "Invalid SHA digest length" );
-	AssertAsOrReturn( BIsSyncingApp( entry.app_id() ), "false" );
-	const int64 timeStampFile = entry.time_stamp();
-	Assert( timeStampFile > 0 );
+	AssertAsOrReturn( entry.sha_file().size() == k_cubSHA1Hash, "Invalid SHA digest length", false );
+	AssertAsOrReturn( BIsSyncingApp( entry.app_id() ), "false", false );
+	AssertAs( int64( entry.time_stamp() ) > 0, "timeStampFile > 0" );
 
 	ERemoteStorageFileRoot eRoot;
 	const char *pchName;
 	ParseRootedFileName( entry.file_name().c_str(), &eRoot, &pchName );
-	AssertAsOrReturn(
-		BIsUsableFileRoot( eRoot ), "eFileRoot > k_ERemoteStorageFileRootInvalid && eFileRoot < k_ERemoteStorageFileRootMax" );
-	CJobLocal< RemoteFileCacheKey_t > key( RemoteFileCacheKey_t{ entry.app_id(), eRoot, pchName } );
-	AssertAsOrReturn( key->m_sFileName.IsValid(), "cloudFilename.IsValid()" );
+	AssertAsOrReturn( BIsUsableFileRoot( eRoot ),
+		"eFileRoot > k_ERemoteStorageFileRootInvalid && eFileRoot < k_ERemoteStorageFileRootMax", false );
+	*pKey = { entry.app_id(), eRoot, pchName };
+	AssertAsOrReturn( pKey->m_sFileName.IsValid(), "cloudFilename.IsValid()", false );
+	return true;
+}
+
+// The cloud's list keeps every deletion for good. Most have been carried out here long ago, or concern files that this machine
+// never had. Asking the file server about each of them would hold up the start of a game that deletes many files.
+bool CClientJobRemoteStorageSync::BIsOldDeletion( const CloudFile_t &entry, const RemoteFileCacheKey_t &key ) const
+{
+	if ( !entry.is_explicit_delete() )
+		return false;
+	const RemoteFileCacheData_t *pFile = m_storage.GetRemoteFileCacheData( key );
+	return pFile ? pFile->BNeverInCloud() : !m_storage.BIsOnDisk( key );
+}
+
+void CClientJobRemoteStorageSync::YieldingMergeCloudFile( const CloudFile_t &entry )
+{
+	CJobLocal< RemoteFileCacheKey_t > key;
+	if ( !BReadKey( entry, &*key ) || BIsOldDeletion( entry, *key ) )
+		return;
 
 	RemoteFileCacheData_t &clientFile = m_storage.YieldingGetOrCreateRemoteFileCacheData( *key );
-	m_mapCloudFiles.InsertOrOverwrite( *key, timeStampFile );
-
-	// The folder scan lists the files that it finds as forgotten, so that they stay on this machine. One whose name is in the
-	// cloud too is handled like a file without a record: the cloud must not replace what it has never had.
-	if ( clientFile.BForgotten() && clientFile.m_eSyncState == k_ERemoteFileSyncStateInSync &&
-		clientFile.m_RemoteTimeStamp == 0 && clientFile.m_LocalTimeStamp != 0 )
-	{
-		clientFile.m_ePersistState = k_ERemoteFilePersistStatePersisted;
-		clientFile.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
-	}
-
-	const CSHA sha( reinterpret_cast< const uint8 * >( entry.sha_file().data() ) );
-	const auto eRemoteState = entry.is_explicit_delete() ? k_ERemoteFilePersistStateDeleted : k_ERemoteFilePersistStatePersisted;
+	m_mapCloudFiles.InsertOrOverwrite( *key, entry.time_stamp() );
 	if ( m_storage.BIsConsole() )
-	{
-		clientFile.m_ePersistState = eRemoteState;
-		clientFile.m_RemoteTimeStamp = clientFile.m_TimeStamp = clientFile.m_LocalTimeStamp = timeStampFile;
-		clientFile.m_unFileSize = entry.raw_file_size();
-		clientFile.m_shaFile = sha;
-		clientFile.m_eSyncState = k_ERemoteFileSyncStateInSync;
-	}
-	else if ( clientFile.m_shaFile == sha && clientFile.m_ePersistState == eRemoteState )
-	{
-		AssertAs( clientFile.m_unFileSize > 0 || entry.raw_file_size() == 0, "clientFile.m_unFileSize > 0" );
-		clientFile.m_eSyncState = k_ERemoteFileSyncStateInSync;
-		clientFile.m_RemoteTimeStamp = timeStampFile;
-	}
+		TakeCloudState( clientFile, entry );
 	else
-	{
-		MergeDifferentFile( clientFile, eRemoteState, timeStampFile );
-	}
+		MergeStates( clientFile, entry );
 
 	clientFile.m_unRemoteFileSize = entry.raw_file_size();
 	clientFile.m_unRemotePlatformsToSync = entry.platforms_to_sync();
@@ -223,8 +250,7 @@ void CClientJobRemoteStorageSync::ResolveFile( const App_t &app, const RemoteFil
 	const bool bDeletedElsewhere = file.BDeleted() && file.m_eSyncState == k_ERemoteFileSyncStateNeedsDownload;
 	file.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
 
-	CUtlString sPath;
-	if ( m_storage.BResolvePath( key, &sPath ) && BFileExists( sPath ) )
+	if ( m_storage.BIsOnDisk( key ) )
 	{
 		if ( bDeletedElsewhere )
 			file.m_ePersistState = k_ERemoteFilePersistStatePersisted;
@@ -247,6 +273,7 @@ void CClientJobRemoteStorageSync::ResolveFile( const App_t &app, const RemoteFil
 void CClientJobRemoteStorageSync::QueueFile( App_t &app, const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file )
 {
 	const char *pchFile = key.m_sFileName.Get();
+	CUtlString sPath;
 	auto Need = [&]( const char *pchAction, EAppSyncCommand eCommand, Keys_t &vecQueue ) {
 		CloudLog( "[AppID %u] Need to %s file %s", app.m_nAppID, pchAction, pchFile );
 		if ( !app.BHas( eCommand ) )
@@ -266,7 +293,7 @@ void CClientJobRemoteStorageSync::QueueFile( App_t &app, const RemoteFileCacheKe
 			k_EAppSyncCommandUpload, app.m_vecFilesToUpload );
 	else if ( m_storage.BIsStreamOpen( key ) )  // its close makes this a conflict
 		CloudLog( "[AppID %u] Skipping download of file %s that is being written", app.m_nAppID, pchFile );
-	else if ( file.m_unPlatformsToSync & m_storage.GetLocalStoragePlatform() )
+	else if ( ( file.m_unPlatformsToSync & m_storage.GetLocalStoragePlatform() ) && m_storage.BResolvePath( key, &sPath ) )
 		Need( file.BDeleted() ? "locally delete" : "download", k_EAppSyncCommandDownload, app.m_vecFilesToDownload );
 	else
 		CloudLog( "[AppID %u] Skipping download of file %s to our platform", app.m_nAppID, pchFile );

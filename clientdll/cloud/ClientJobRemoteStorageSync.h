@@ -74,6 +74,8 @@ private:
 	[[nodiscard]] bool BYieldingMergeCloudList();
 	void YieldingMergeCloudFile( const CMsgClientUFSGetFileListForAppResponse_File &entry );
 	void YieldingEvaluateApp( App_t &app );
+	bool BReadKey( const CMsgClientUFSGetFileListForAppResponse_File &entry, RemoteFileCacheKey_t *pKey ) const;
+	bool BIsOldDeletion( const CMsgClientUFSGetFileListForAppResponse_File &entry, const RemoteFileCacheKey_t &key ) const;
 	template < class TVisit >
 	void YieldingForEachFile( const App_t &app, TVisit Visit );
 	void ResolveFile( const App_t &app, const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file );

@@ -20,6 +20,11 @@ bool RemoteFileCacheData_t::BCloudIsNewer() const
 	return m_eSyncState == k_ERemoteFileSyncStateNeedsDownload || m_eSyncState == k_ERemoteFileSyncStateConflict;
 }
 
+bool RemoteFileCacheData_t::BNeverInCloud() const
+{
+	return m_RemoteTimeStamp == 0 && m_LocalTimeStamp != 0 && m_eSyncState != k_ERemoteFileSyncStateNeedsDownload;
+}
+
 void RemoteFileCacheData_t::MarkFileChangedLocally()
 {
 	m_eSyncState = BCloudIsNewer() ? k_ERemoteFileSyncStateConflict : k_ERemoteFileSyncStateNeedsUpload;

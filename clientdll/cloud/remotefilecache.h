@@ -26,6 +26,7 @@ struct RemoteFileCacheData_t : RemoteFileCacheKey_t
 	bool BForgotten() const { return m_ePersistState == k_ERemoteFilePersistStateForgotten; }
 	bool BDeleted() const { return m_ePersistState == k_ERemoteFilePersistStateDeleted; }
 	bool BCloudIsNewer() const;  // the file waits for a download, or is in conflict
+	bool BNeverInCloud() const;  // there is local content, and the cloud is not known to have had any
 	uint32 CubQuotaUsed() const;
 
 	// The file now needs an upload; or it is in conflict, if the cloud's copy has changed as well.

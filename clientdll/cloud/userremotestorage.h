@@ -147,6 +147,8 @@ public:
 	bool BResolvePath( AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile, CUtlString *psPath );
 	bool BResolvePath( const RemoteFileCacheKey_t &key, CUtlString *psPath );
 
+	bool BIsOnDisk( const RemoteFileCacheKey_t &key );
+
 	// Below the default root, also removes the folders that this leaves empty. Fails only if the path cannot be resolved.
 	bool DeleteLocalFile( const RemoteFileCacheKey_t &key );
 

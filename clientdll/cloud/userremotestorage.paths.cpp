@@ -140,6 +140,12 @@ bool CUserRemoteStorage::BResolvePath( const RemoteFileCacheKey_t &key, CUtlStri
 	return BResolvePath( key.m_nAppID, key.m_eFileRoot, key.m_sFileName.Get(), psPath );
 }
 
+bool CUserRemoteStorage::BIsOnDisk( const RemoteFileCacheKey_t &key )
+{
+	CUtlString sPath;
+	return BResolvePath( key, &sPath ) && BFileExists( sPath );
+}
+
 bool CUserRemoteStorage::ResolvePath(
 	AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile, char *pchPath, int32 cchPath )
 {

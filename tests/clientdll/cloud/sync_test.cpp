@@ -197,8 +197,11 @@ TEST_F( CloudSync, ADownloadFollowsTheFileServerWhenTheListIsOutOfDate )
 {
 	for ( const char *pchName : { "revived", "deleted" } )
 		PutInCloud( pchName, "old" );
-	Service( "cloud-delete alice 10 revived explicit=1" );
 	CPlayer player;
+	ASSERT_EQ( player.Download(), k_EResultOK );
+	PutInCloud( "deleted", "newer" );
+	Service( "cloud-delete alice 10 revived explicit=1" );
+	player.Reconnect();
 	ASSERT_EQ( player.Evaluate(), k_EResultOK );
 
 	PutInCloud( "revived", "new" );
@@ -450,6 +453,28 @@ TEST_F( CloudSync, OnlyNewContentCountsAsAChangeOnTheDiskAndKeepsItsTime )
 	RTime32 rtimeLocal, rtimeRemote;
 	EXPECT_TRUE( player->GetConflictingFileTimestamps( k_nGame, &rtimeLocal, &rtimeRemote ) );
 	EXPECT_NEAR( double( rtimeRemote ) - rtimeLocal, 24 * 3600, 60 );
+}
+
+TEST_F( CloudSync, ADeletionIsNoWorkForAMachineWithoutTheFile )
+{
+	PutInCloud( "a", "old" );
+	Service( "cloud-delete alice 10 a explicit=1" );
+	CPlayer player;
+	ASSERT_EQ( player.Evaluate(), k_EResultOK );
+	EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateSynchronized );
+	EXPECT_EQ( player.Download(), k_EResultOK );
+	EXPECT_EQ( Service( "count 5210" ), "0" );
+}
+
+TEST_F( CloudSync, AFileThatIsLostBeforeItsFirstUploadIsNotAskedFor )
+{
+	PutInCloud( "theirs", "x" );
+	CPlayer player;
+	ASSERT_EQ( player.Evaluate(), k_EResultOK );
+	ASSERT_EQ( player.Write( "lost", "x" ), k_EResultOK );
+	fs::remove( GamePath( "remote/lost" ) );
+	EXPECT_EQ( player.Download(), k_EResultOK );
+	EXPECT_EQ( player.List(), "theirs" );
 }
 
 TEST_F( CloudSync, TheOnlyFileOfAGameIsForgottenWithItsRecord )
@@ -874,7 +899,8 @@ TEST_F( CloudSync, HostileEntriesOfTheListArePassedOver )
 	for ( const char *pchName : { "../../escape", "%GameInstall%..\\\\escape", "%Nope%a", "a:b", "short", "sound" } )
 		PutInCloud( pchName, "x" );
 	Service( "cloud-spoil alice 10 short short-digest" );
-	Service( "cloud-put alice 20 %WinMyDocuments%a x" );
+	for ( const char *pchName : { "%WinMyDocuments%a", "b" } )
+		Service( std::string( "cloud-put alice 20 " ) + pchName + " x" );
 	CPlayer player;
 
 	CSpewCapture spew;
@@ -883,11 +909,12 @@ TEST_F( CloudSync, HostileEntriesOfTheListArePassedOver )
 	EXPECT_THAT(
 		spew.Take(), testing::AllOf( HasSubstr( "cloudFilename.IsValid()" ), HasSubstr( "Invalid SHA digest length" ) ) );
 
-	// A file that has no place on this machine is not asked for.
+	// A file that has no place on this machine is not asked for, and holds up no other.
 	player.m_ui.TakeCallbackIDs();
 	player->SynchronizeApp( k_nOtherGame, true, false );
-	EXPECT_EQ( player.m_ui.WaitFor< RemoteStorageAppSyncedClient_t >().m_eResult, k_EResultIOFailure );
-	EXPECT_EQ( Service( "count 5210" ), "1" );
+	EXPECT_EQ( player.m_ui.WaitFor< RemoteStorageAppSyncedClient_t >().m_eResult, k_EResultOK );
+	EXPECT_EQ( ReadWholeFile( BasePath( "userdata/1001/20/remote/b" ) ), "x" );
+	EXPECT_EQ( Service( "count 5210" ), "2" );
 
 	// The file server can start no job, as the session's server could.
 	ASSERT_EQ( player.Write( "b", "x" ), k_EResultOK );
