@@ -15,6 +15,7 @@
 #include "tavokmessages_clientserver.pb.h"
 
 static constexpr uint32 k_nUFSProtocolVersion = 65576;
+static constexpr uint32 k_cMicroSecConnect = 20'000'000;
 static constexpr uint32 k_uUFSNetFlags = k_uNetFlagNoIOCP | k_uNetFlagBindPortRange | k_uNetFlagEncrypt;
 
 CRemoteStorageSyncHelpers::CRemoteStorageSyncHelpers( CUser &user, ISyncProgressCallback *pProgressCallback )
@@ -80,10 +81,10 @@ bool CRemoteStorageSyncHelpers::BYieldingConnect()
 	m_hConnectionUFS = CNet::AsyncConnectDefaultParser(
 		k_EConnectionTypeTCP, this, &adrServer, k_uUFSNetFlags, &g_ClientKeyMgr, NULL, &adrLocal );
 
-	// The network layer ends every attempt that it has started.
+	// The kernel would take two minutes to give up a server behind a firewall, and a game may wait for its saves.
 	m_bConnectingUFS = m_hConnectionUFS != k_hConnectionInvalid;
-	while ( m_bConnectingUFS )
-		m_eventConnectEnded.YieldingWait( 1'000'000 );
+	if ( m_bConnectingUFS )
+		m_eventConnectEnded.YieldingWait( k_cMicroSecConnect );
 	return CNet::BIsConnected( m_hConnectionUFS );
 }
 

@@ -3,10 +3,8 @@
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/base/baseuser.h"
 #include "common/net/net.h"
-#include "core1/filedescriptor.h"
 #include "tests/clientdll/builder/builderworld.h"
-
-#include <netinet/in.h>
+#include "tests/support/silentport.h"
 
 class DepotUpload : public CBuilderTest
 {
@@ -244,14 +242,8 @@ TEST_F( DepotUpload, AServerThatRefusesOrStaysSilentFailsTheRequest )
 
 TEST_F( DepotUpload, AConnectThatTimesOutLeavesNoConnection )
 {
-	// A listener whose queue is full does not answer further connects.
-	const CFileDescriptor listener( socket( AF_INET, SOCK_STREAM, 0 ) ), filler( socket( AF_INET, SOCK_STREAM, 0 ) );
-	sockaddr_in address = { AF_INET, 0, { htonl( INADDR_LOOPBACK ) }, {} };
-	auto *pAddress = reinterpret_cast< sockaddr * >( &address );
-	socklen_t cubAddress = sizeof( address );
-	ASSERT_TRUE( bind( listener.Get(), pAddress, cubAddress ) == 0 && listen( listener.Get(), 0 ) == 0 &&
-		getsockname( listener.Get(), pAddress, &cubAddress ) == 0 && connect( filler.Get(), pAddress, cubAddress ) == 0 );
-	Service( "send 880 1={ 1=35 2=0x7F000001 3=" + std::to_string( ntohs( address.sin_port ) ) + " }" );
+	const CSilentPort port;
+	Service( "send 880 1={ 1=35 2=0x7F000001 3=" + port.Get() + " }" );
 	Settle();
 
 	auto CountConnections = [] {

@@ -7,6 +7,7 @@
 #include "core0/validator.h"
 #include "tests/fixture/frameprobe.h"
 #include "tests/support/machine.h"
+#include "tests/support/silentport.h"
 #include "tests/support/trialsize.h"
 
 #include <fstream>
@@ -854,6 +855,17 @@ TEST_F( CloudSync, AFailedUploadIsReportedAndRepeatedByTheNextJob )
 	EXPECT_EQ( player.Evaluate(), k_EResultFail );
 	EXPECT_EQ( player.Download(), k_EResultFail );
 	EXPECT_EQ( player.Resolve( true ), k_EResultFail );
+}
+
+TEST_F( CloudSync, AFileServerBehindAFirewallIsSoonGivenUp )
+{
+	const CSilentPort port;
+	CPlayer player;
+	ASSERT_EQ( player.Write( "a", "x" ), k_EResultOK );
+	Service( "send 880 1={ 1=21 2=0x7F000001 3=" + port.Get() + " }" );
+	Settle();
+	player->SynchronizeApp( 0, false, true );
+	EXPECT_EQ( player.ResultAfterTimeout< RemoteStorageAppSyncedServer_t >( 30 ), k_EResultNoConnection );
 }
 
 TEST_F( CloudSync, ABrokenDownloadKeepsTheOldSaveAndDoesNotDisturbTheNextApp )
