@@ -273,14 +273,8 @@ RemoteFileCacheData_t &CUserRemoteStorage::YieldingGetOrCreateRemoteFileCacheDat
 
 void CUserRemoteStorage::RemoveRemoteFileCacheData( const RemoteFileCacheKey_t &key )
 {
-	RemoteFileAppData_t *pAppData = GetAppData( key.m_nAppID );
-	if ( !pAppData || !pAppData->m_files.Find( key ) )
-		return;
-
-	// WriteRemoteCacheFile would leave the file of an app without records alone, and the next start would bring this one back.
-	pAppData->m_files.Remove( key );
-	if ( pAppData->m_files.Count() == 0 )
-		ReplaceRemoteCacheFile( key.m_nAppID, pAppData->m_files );
+	if ( RemoteFileAppData_t *pAppData = GetAppData( key.m_nAppID ) )
+		pAppData->m_files.Remove( key );
 }
 
 CUtlString CUserRemoteStorage::GetRemoteCacheFilePath( AppId_t nAppID ) const
@@ -293,13 +287,11 @@ CUtlString CUserRemoteStorage::GetRemoteCacheFilePath( AppId_t nAppID ) const
 void CUserRemoteStorage::WriteRemoteCacheFile( AppId_t nAppID )
 {
 	const RemoteFileAppData_t *pAppData = GetAppData( nAppID );
-	if ( pAppData && pAppData->m_files.Count() > 0 )
-		ReplaceRemoteCacheFile( nAppID, pAppData->m_files );
-}
+	if ( !pAppData || BIsConsole() || BIsClientLogsAppID( nAppID ) )
+		return;
 
-void CUserRemoteStorage::ReplaceRemoteCacheFile( AppId_t nAppID, const CRemoteFileList &files )
-{
+	const CUtlString sPath = GetRemoteCacheFilePath( nAppID );
 	CUtlBuffer bufText( 0, 1024, CUtlBuffer::TEXT_BUFFER );
-	if ( !BIsConsole() && !BIsClientLogsAppID( nAppID ) && files.BWriteText( nAppID, bufText ) )
-		std::ignore = BReplaceCloudFile( bufText, GetRemoteCacheFilePath( nAppID ) );
+	if ( ( pAppData->m_files.Count() > 0 || BFileExists( sPath ) ) && pAppData->m_files.BWriteText( nAppID, bufText ) )
+		std::ignore = BReplaceCloudFile( bufText, sPath );
 }

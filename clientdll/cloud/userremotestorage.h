@@ -159,11 +159,11 @@ public:
 
 	// Records, for jobs and other components (userremotestorage.cpp). These take the app id as given, and redirect it.
 
-	// Replaces 0 by the app of the calling pipe. Returns false if that is a reserved app.
-	static bool BResolveCallingApp( AppId_t *pnAppID );
 	// Add this to a file's modification time to get a record's m_TimeStamp.
 	static int64 CSecServerAhead();
 
+	// Replaces 0 by the app of the calling pipe. Returns false if that is a reserved app.
+	static bool BResolveCallingApp( AppId_t *pnAppID );
 	AppId_t GetRemoteStorageAppID( AppId_t nAppID ) const;
 
 	// NULL until the app's cache has been loaded.
@@ -176,7 +176,7 @@ public:
 	RemoteFileCacheData_t &YieldingGetOrCreateRemoteFileCacheData( const RemoteFileCacheKey_t &key );
 	void RemoveRemoteFileCacheData( const RemoteFileCacheKey_t &key );
 
-	// A failure is silent. An app without records keeps its old file.
+	// Call this after records were changed or removed. A failure is silent. An app that never had a record gets no file.
 	void WriteRemoteCacheFile( AppId_t nAppID );
 	CUtlString GetRemoteCacheFilePath( AppId_t nAppID ) const;
 
@@ -303,7 +303,6 @@ private:
 	int32 GetCloudSetting( AppId_t nAppID, const char *pchKey, int64 *pnValue ) const;
 	bool GetQuotaInternal( AppId_t nAppID, int32 *pcubTotal, int64 *pcubAvailable );
 	RemoteFileCacheData_t &FindOrAddRecord( const RemoteFileCacheKey_t &key );
-	void ReplaceRemoteCacheFile( AppId_t nAppID, const CRemoteFileList &files );
 
 	// userremotestorage.files.cpp
 	RemoteFileCacheData_t *FindCallersFile(
@@ -321,12 +320,12 @@ private:
 
 	// userremotestorage.stream.cpp
 	CFileWriteStreamRequest *FindStream( FileWriteStreamHandle_t hStream, const char *pchMethod );
+	template < class TMatch >
+	void CancelStreams( TMatch BMatches );
 	void ValidateStreams( CValidator &validator );
 
 	// userremotestorage.sync.cpp
 	bool BHasQuota( AppId_t nAppID );
-	template < class TMatch >
-	void CancelStreams( TMatch BMatches );
 	bool BQueueAppCommand( AppId_t nAppID, int nCommands );
 	bool ScheduleQueuedAppCommands();
 	void RunQueuedAppCommands();
