@@ -128,7 +128,14 @@ void CRemoteStorageSyncHelpers::ThreadedWriteFile()
 	if ( cubRaw != cubHeld )
 	{
 		AssertAs( cubRaw > cubHeld, "m_FileCacheData.m_unFileSize > (uint)m_bufThreadFileBuffer.TellPut()" );
+
+		// Want of memory must not look like damage, for which the cloud's copy would be given up.
 		CUtlBuffer bufRaw;
+		if ( !bufRaw.EnsureCapacity( cubRaw ) )
+		{
+			m_eThreadedFileResult = k_EThreadedFileIOFailed;
+			return;
+		}
 		if ( EDecompressBuffer( m_bufThreadFileBuffer.Base(), cubHeld, &bufRaw, cubRaw ) != k_EResultOK ||
 			uint32( bufRaw.TellPut() ) != cubRaw )
 		{

@@ -941,6 +941,22 @@ TEST_F( CloudSync, ADamagedCloudCopyIsReplacedOrDropped )
 	EXPECT_EQ( player.List(), "here sound" );
 }
 
+TEST_F( CloudSync, ACloudCopyForWhichThereIsNoMemoryIsKept )
+{
+#ifndef __SANITIZE_ADDRESS__
+	GTEST_SKIP() << "only the address sanitizer can limit an allocation";
+#endif
+	PutInCloud( "a", "hex:ab*60000000 zip=1" );
+	setenv( "ASAN_OPTIONS", "max_allocation_size_mb=50:allocator_may_return_null=1", 1 );
+	RunHostProcess( [] {
+		CPlayer player;
+		CSpewCapture spew;
+		EXPECT_EQ( player.Download(), k_EResultIOFailure );
+		EXPECT_EQ( player.Upload(), k_EResultOK );
+	} );
+	EXPECT_EQ( InCloud( "a", "size" ), "60000000" );
+}
+
 TEST_F( CloudSync, HostileEntriesOfTheListArePassedOver )
 {
 	for ( const char *pchName : { "../../escape", "%GameInstall%..\\\\escape", "%Nope%a", "a:b", "short", "sound" } )
