@@ -190,26 +190,32 @@ void CClientJobRemoteStorageSync::YieldingForEachFile( const App_t &app, TVisit 
 	}
 }
 
-// For a persisted file that the cloud no longer lists, because another machine has forgotten it. A local change puts it back.
-static void OnGoneFromCloud( RemoteFileCacheData_t &file )
+// For a persisted file that the cloud no longer lists, because another machine or the service has dropped it. A local change
+// puts it back. Returns false if this machine has no copy either; the record is then gone.
+bool CClientJobRemoteStorageSync::BKeepFileGoneFromCloud( const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file )
 {
 	if ( file.m_eSyncState == k_ERemoteFileSyncStateNeedsUpload || file.m_eSyncState == k_ERemoteFileSyncStateConflict )
 	{
 		file.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
-		return;
+		return true;
 	}
-
-	AssertMsg( file.m_eSyncState == k_ERemoteFileSyncStateInSync, "Forgotten file thought it needs download" );
+	if ( !m_storage.BIsOnDisk( key ) )
+	{
+		m_storage.RemoveRemoteFileCacheData( key );
+		return false;
+	}
 	file.m_eSyncState = k_ERemoteFileSyncStateInSync;
 	file.m_ePersistState = k_ERemoteFilePersistStateForgotten;
+	return true;
 }
 
 void CClientJobRemoteStorageSync::YieldingEvaluateApp( App_t &app )
 {
 	bool bConflict = false;
 	YieldingForEachFile( app, [&]( const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file ) {
-		if ( app.m_bListRequested && file.BPersisted() && !m_mapCloudFiles.HasElement( key ) )
-			OnGoneFromCloud( file );
+		const bool bGone = app.m_bListRequested && file.BPersisted() && !m_mapCloudFiles.HasElement( key );
+		if ( bGone && !BKeepFileGoneFromCloud( key, file ) )
+			return;
 		if ( app.BHas( k_EAppSyncCommandResolveConflict ) )
 			ResolveFile( app, key, file );
 		bConflict |= file.m_eSyncState == k_ERemoteFileSyncStateConflict;

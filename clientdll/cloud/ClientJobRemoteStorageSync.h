@@ -80,6 +80,7 @@ private:
 	void YieldingEvaluateApp( App_t &app );
 	template < class TVisit >
 	void YieldingForEachFile( const App_t &app, TVisit Visit );
+	bool BKeepFileGoneFromCloud( const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file );
 	void ResolveFile( const App_t &app, const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file );
 	void QueueFile( App_t &app, const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file );
 	void ReportEvaluation( const App_t &app, bool bConflict );

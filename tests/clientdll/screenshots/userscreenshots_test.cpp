@@ -564,6 +564,19 @@ TEST_F( Screenshots, DeletingAsksTheServiceOnlyAboutUploadedOnesAndOnlyIfWanted 
 	EXPECT_EQ( alice.UI().GetGameWithLocalScreenshots( 0 ), CGameID() );
 }
 
+TEST_F( Screenshots, OnceDeletedOnTheServiceTheyAreNoCloudFilesAnyMore )
+{
+	CPhotographer alice;
+	EXPECT_EQ( alice.Upload( { alice.Write(), alice.Write() } ), Counts_t( 2, 2 ) );
+	EXPECT_EQ( alice.Result( alice.Batch( { alice.Listed( 0 ).m_hScreenshot } ).DeleteBatch( true ) ), Counts_t( 1, 1 ) );
+	Service( "send 5543" );
+	Settle();
+	alice.m_ui.TakeCallbackIDs();
+	alice.Storage().EvaluateRemoteStorageSyncState( k_nLibraryApp );
+	alice.m_ui.WaitFor< RemoteStorageAppSyncStatusCheck_t >();
+	EXPECT_EQ( alice.Storage().GetFileCount( k_nLibraryApp, false ), 2 );
+}
+
 TEST_F( Screenshots, DeletingInOfflineModeDoesNotAskTheService )
 {
 	CPhotographer alice;
