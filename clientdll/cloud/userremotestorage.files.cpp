@@ -229,7 +229,7 @@ int32 CUserRemoteStorage::FileRead(
 	const RemoteFileCacheData_t *pRemoteFile = GetRemoteFileCacheData( key );
 	if ( !pRemoteFile )
 		WarnFailed( "FileRead", pchFile, "unknown file" );
-	if ( !pRemoteFile || !BCheckNotSyncing( pRemoteFile, pchFile, "FileRead" ) )
+	if ( !pRemoteFile || ( pRemoteFile->BCloudIsNewer() && !BCheckNotSyncing( pRemoteFile, pchFile, "FileRead" ) ) )
 		return 0;
 
 	CUtlBuffer buf;

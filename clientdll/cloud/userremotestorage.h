@@ -74,7 +74,8 @@ public:
 	// Both numbers are signed: less than 0 is available when the quota is overdrawn. Returns false if the app has no quota.
 	bool GetQuota( AppId_t nAppID, uint32 *pcubTotal, uint32 *pcubAvailable ) override;
 
-	// Files (userremotestorage.files.cpp). While a job is transferring a file, it can be neither read nor changed.
+	// Files (userremotestorage.files.cpp). A file that waits for its transfer in a running job cannot be changed. If that is
+	// a download, the file cannot be read either, or the game would go on from the older state.
 
 	// Content that equals a persisted file's is not written again. An empty file is refused.
 	EResult FileWrite(

@@ -292,7 +292,7 @@ TEST_F( CloudSync, CommandsGatherAndAFileInTransferIsLocked )
 	EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateInProgress );
 	EXPECT_TRUE( player->BIsFileSyncing( 0, k_eRoot, "a" ) );
 	EXPECT_EQ( player.Write( "a", "y" ), k_EResultBusy );
-	EXPECT_EQ( player.Read( "a" ), "" );
+	EXPECT_EQ( player.Read( "a" ), "x" );
 	EXPECT_FALSE( player->FileDelete( 0, k_eRoot, "a" ) );
 	EXPECT_EQ( player->FileWriteStreamOpen( 0, k_eRoot, "a" ), k_GIDNil );
 	EXPECT_EQ( player.Write( "b", "later" ), k_EResultOK );
@@ -420,6 +420,7 @@ TEST_F( CloudSync, ADownloadDoesNotReplaceWhatAGameHasWrittenMeanwhile )
 		Service( "once 5210 hold; usual" );
 		player->SynchronizeApp( 0, true, false );
 		WaitForMessages( 5210 );
+		EXPECT_NE( player.Read( "a" ), "old" );
 		WriteWholeFile( GamePath( "remote/a" ), "mine" );
 		Service( "release 5210" );
 		EXPECT_EQ( player.Result< RemoteStorageAppSyncedClient_t >(), k_EResultRemoteFileConflict );
