@@ -280,6 +280,7 @@ void CCMInterface::Connect()
 	if ( m_hConnection != k_hConnectionInvalid )
 		DestroyConnection();
 	ResetSessionState();
+	m_ScheduledAttemptReconnect.Cancel();  // this is the next attempt
 
 	const ENetQOSLevel eQOSLevel = GetConnectionQoSLevel();
 	m_eConnectionType = ChooseConnectionType();
@@ -319,7 +320,6 @@ void CCMInterface::ConnectSucceeded( HConnection hConnection )
 	Assert( m_hConnection == hConnection );
 
 	OnTransportConnected( CNet::GetConnectionType( hConnection ) );
-	m_bNeedToReconnect = false;
 	m_bLoggedInElsewhere = false;
 	m_netadrCM = CNet::GetRemoteAddress( hConnection );
 	m_cConnectSuccesses++;

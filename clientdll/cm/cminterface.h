@@ -409,7 +409,6 @@ private:
 	bool m_bSwitchedToTCP = false;
 
 	// When to try again.
-	bool m_bNeedToReconnect = false;
 	bool m_bLoggedInElsewhere = false;
 	int m_cReconnectAttempts = 0;
 	CUtlLinkedList< ConnectionPriority_t > m_listConnectionPriority;  // index 0 is a filler: no request has that handle

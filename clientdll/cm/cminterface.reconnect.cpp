@@ -2,6 +2,7 @@
 
 #include "clientdll/cm/cminterface.h"
 
+#include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/base/baseuser.h"
 #include "common/jobs/joblocal.h"
 #include "common/net/net.h"
@@ -60,7 +61,6 @@ int64 CCMInterface::GetReconnectDelayMicroSec( int nAttempt ) const
 
 void CCMInterface::StartAutoReconnect()
 {
-	m_bNeedToReconnect = true;
 	ResetSessionState();
 	Assert( m_VecNetAdrCMs.Count() > 0 );
 
@@ -72,10 +72,9 @@ void CCMInterface::StartAutoReconnect()
 void CCMInterface::ScheduledAttemptReconnect()
 {
 	ZPROF_SCOPE( "CCMInterface::ScheduledAttemptReconnect", ClientDLL );
-	if ( !m_bNeedToReconnect || m_hConnection != k_hConnectionInvalid )
+	if ( GTavokEngine().GetOfflineMode() )
 	{
-		LogConnectionStateF( "ScheduledAttemptReconnect() not reconnecting due to %s",
-			m_bNeedToReconnect ? "already having an m_hConnection" : "m_bNeedToReconnect set to false" );
+		LogConnectionState( "ScheduledAttemptReconnect() not reconnecting due to offline mode" );
 		return;
 	}
 
@@ -87,14 +86,15 @@ void CCMInterface::ScheduleImmediateReconnect()
 {
 	if ( GetLogonState() == k_ELogonStateNotLoggedOn )
 	{
-		// An account that is in use elsewhere is not taken back without the user: the UI has to ask for the password.
-		if ( m_bLoggedInElsewhere && !m_bNeedToReconnect )
-			m_pBaseUser->PostCallbackToAll( TavokServerConnectFailure_t{ k_EResultInvalidPassword } );
-
 		if ( m_ScheduledAttemptReconnect.BIsScheduled() )
 		{
 			m_ScheduledAttemptReconnect.Schedule( 0 );
 			LogConnectionState( "ScheduleImmediateReconnect()" );
+		}
+		else if ( m_bLoggedInElsewhere )
+		{
+			// The account is not taken back without the user: the UI has to ask for the password.
+			m_pBaseUser->PostCallbackToAll( TavokServerConnectFailure_t{ k_EResultInvalidPassword } );
 		}
 	}
 	m_cReconnectAttempts = 0;

@@ -218,6 +218,16 @@ TEST_F( Logon, IsRefusedWithoutAnIdentityAndInOfflineMode )
 	EXPECT_EQ( WaitForConnectFailure( m_ui ), k_EResultNoConnection );
 	EXPECT_EQ( Service( "get connections" ), "0" );
 	m_ui.LogOn( "alice" );
+
+	// A session that was lost before does not come back either.
+	Service( "drop" );
+	WaitForDisconnect( m_ui );
+	m_ui.Utils().SetOfflineMode( true );
+	Advance( 22 );
+	EXPECT_EQ( m_ui.User().GetLogonState(), k_ELogonStateNotLoggedOn );
+	EXPECT_FALSE( m_ui.User().BTryingToLogin() );
+	m_ui.Utils().SetOfflineMode( false );
+	m_ui.LogOn( "alice" );
 }
 
 TEST_F( Logon, AGuardCodeIsAskedForWithTheDomainOfTheMail )

@@ -189,8 +189,9 @@ TEST_F( Reconnect, SixteenResultsEndTheSessionAndAllOthersTryAgain )
 		Service( "once 5514 reply 751 1=" + std::to_string( nResult ) );
 		m_ui.BeginLogOn( "alice" );
 		EXPECT_EQ( WaitForConnectFailure( m_ui ), nResult );
+
+		// Each logon took the place of the attempt that the one before had scheduled.
 		EXPECT_EQ( m_ui.User().BTryingToLogin(), !setFinal.contains( nResult ) ) << "result " << nResult;
-		m_ui.User().LogOff();
 	}
 }
 
