@@ -346,7 +346,9 @@ void CCMInterface::HandleLogOnFailure( EResult eResult )
 
 	if ( eResult == k_EResultTryAnotherCM )
 		MarkCMBad( m_netadrCM );
-	if ( CUser *pUser = m_pBaseUser->GetCUser() )
+
+	// Offline mode needs the remembered id, so only a refusal of the account itself forgets it.
+	if ( CUser *pUser = m_pBaseUser->GetCUser(); pUser && !BReconnectAfterResult( eResult ) )
 		pUser->SaveTavokIDForAccountName( m_rgchAccountName, CTavokID() );
 	AsyncDisconnect();
 }

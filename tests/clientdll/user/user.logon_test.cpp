@@ -67,6 +67,17 @@ TEST_F( UserLogon, BeginsWithAProvisionalIDAndEndsWithTheAccounts )
 	EXPECT_EQ( info.m_tavokID, m_idAlice );
 	EXPECT_STREQ( info.m_rgchAccountName, "alice" );
 	EXPECT_TRUE( info.m_bRememberPassword );
+
+	// An overloaded CM says nothing about the account, which can then still be used offline.
+	for ( auto [eResult, idExpected] : { std::pair( k_EResultTryAnotherCM, m_idAlice ),
+			  std::pair( k_EResultInvalidPassword, CTavokID( 0, 1, k_EUniverseBeta, k_EAccountTypeIndividual ) ) } )
+	{
+		Service( "once 5514 reply 751 1=" + std::to_string( eResult ) );
+		m_ui.BeginLogOn( "alice" );
+		EXPECT_EQ( m_ui.WaitFor< TavokServerConnectFailure_t >().m_eResult, eResult );
+		User().SetLoginInformation( "alice", "secret", false );
+		EXPECT_EQ( User().GetTavokID(), idExpected );
+	}
 }
 
 TEST_F( UserLogon, AnAnonymousLogonLeavesALiveSessionItsAccount )
