@@ -92,8 +92,12 @@ void CUser::SetLoginInformation( const char *pchAccountName, const char *pchPass
 	GetConfigStore().FlushToDisk( true );
 
 	// A cached key still serves this logon if the password is empty. The service will send a new one.
-	if ( BInstallCachedLoginKey( pchAccountName ) )
+	CachedLoginKey_t key;
+	if ( BReadCachedLoginKey( GetConfigStore(), pchAccountName, &key ) )
+	{
+		GetCMInterface().SetLoginKey( key.m_rgch );
 		GetConfigStore().RemoveKey( k_EConfigStoreInstall, BuildConnectCacheKeyName( pchAccountName ) );
+	}
 
 	GetTavokIDForAccountName( pchAccountName );
 	PostLoginInformationSet();
@@ -103,16 +107,18 @@ bool CUser::SetAccountNameForCachedCredentialLogin( const char *pchAccountName, 
 {
 	// Without a key no other logon can follow, so a live session stays as it is.
 	CachedLoginKey_t key;
-	if ( !bKnownIdentity && GetCMInterface().BAccountInUse() && !BReadCachedLoginKey( GetConfigStore(), pchAccountName, &key ) )
+	const bool bHasKey = BReadCachedLoginKey( GetConfigStore(), pchAccountName, &key );
+	if ( !bHasKey && !bKnownIdentity && GetCMInterface().BAccountInUse() )
 		return false;
 
 	EndSessionOfOtherAccount( pchAccountName );
 	SetSessionAccountName( pchAccountName );
 	GetCMInterface().SetRememberPassword( true );
 
-	if ( BInstallCachedLoginKey( pchAccountName ) )
+	if ( bHasKey )
 	{
 		GetCMInterface().SetPassword( NULL );
+		GetCMInterface().SetLoginKey( key.m_rgch );
 		m_bHaveLoginKey = true;
 	}
 	else if ( !bKnownIdentity )
@@ -129,17 +135,6 @@ bool CUser::SetAccountNameForCachedCredentialLogin( const char *pchAccountName, 
 	if ( !bKnownIdentity )
 		PostLoginInformationSet();
 	LoadUserConfig();
-	return true;
-}
-
-// Gives the session the account's cached key, if there is one.
-bool CUser::BInstallCachedLoginKey( const char *pchAccountName )
-{
-	CachedLoginKey_t key;
-	if ( !BReadCachedLoginKey( GetConfigStore(), pchAccountName, &key ) )
-		return false;
-
-	GetCMInterface().SetLoginKey( key.m_rgch );
 	return true;
 }
 
@@ -192,6 +187,9 @@ void CUser::OnNewLoginKey( const char *pchLoginKey )
 		Q_strncpy( key.m_rgch, pchLoginKey, sizeof( key.m_rgch ) );
 		GetConfigStore().SetBinaryWatermarked( k_EConfigStoreInstall,
 			BuildConnectCacheKeyName( GetCMInterface().GetAccountName() ), key.m_rgch, sizeof( key.m_rgch ) );
+
+		// The service is about to drop the former key. If only that were on the disk, a crash would cost the user a password.
+		GTavokEngine().GetConfigStore().FlushNow();
 	}
 	PostCallbackToUI( LogOnCredentialsChanged_t() );
 }

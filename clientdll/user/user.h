@@ -94,8 +94,9 @@ public:
 	void TrackTavokGUIUsage( const char *pchElement ) override { CBaseUser::TrackTavokGUIUsage( pchElement ); }
 	void PostUIResultToClientJob( JobID_t jobID, EResult eResult ) override;
 
-	// Logging on and off (user.logon.cpp). The outcome comes as a callback of the session. LogOn changes nothing while
-	// a logon is under way or complete; the two methods after it still replace the credentials until these have been sent.
+	// Logging on and off (user.logon.cpp). The outcome comes as a callback of the session. LogOn does nothing, and posts
+	// nothing, unless the user is logged off: after LogOff, wait for TavokServersDisconnected_t. While a logon is under way,
+	// the two methods after it still replace the credentials until these have been sent.
 	void LogOn( bool bInteractive, CTavokID tavokID ) override;
 	void LogOnWithPassword( bool bInteractive, const char *pchAccountName, const char *pchPassword ) override;
 	void LogOnAndCreateNewTavokAccountIfNeeded( bool bInteractive ) override;
@@ -116,7 +117,7 @@ public:
 
 	// Credentials (user.credentials.cpp). After a logon the service sends a login key, which replaces the password. With
 	// bRemember the key is cached on disk; a password never is. Setting a password deletes the account's cached key.
-	// Naming another account than that of a live session logs the user off.
+	// Naming another account than that of a live session logs the user off first.
 	void SetLoginInformation( const char *pchAccountName, const char *pchPassword, bool bRemember ) override;
 
 	// Prepares a logon with the cached key, and returns false if there is none. With bKnownIdentity it returns instead
@@ -490,7 +491,6 @@ private:
 
 	void EndSessionOfOtherAccount( const char *pchAccountName );
 	void SetSessionAccountName( const char *pchAccountName );
-	bool BInstallCachedLoginKey( const char *pchAccountName );
 	void ForgetLoginKey();
 	bool GetTavokIDForAccountName( const char *pchAccountName );
 	bool LoadTavok2Ticket( bool bApply );

@@ -297,10 +297,12 @@ TEST_F( UserRestart, RemembersTheLoginKeyInPlaceOfThePassword )
 		EXPECT_FALSE( ui.User().SetAccountNameForCachedCredentialLogin( "Gamer", false ) );
 		ui.LogOn( "Gamer", "secret", true );
 		ui.WaitFor< LogOnCredentialsChanged_t >();
+
+		// From now on the service may know this key only, so it would also survive a crash.
+		EXPECT_THAT( ReadWholeFile( BasePath( "config/config.vdf" ) ), HasSubstr( "\"88241ba72\"" ) );
 	} );
 	WaitForMessages( 5464 );
 	const std::string strKey = Service( "get Gamer login-key" );
-	EXPECT_THAT( ReadWholeFile( BasePath( "config/config.vdf" ) ), HasSubstr( "\"88241ba72\"" ) );
 
 	Service( "mute 5463" );
 	CClient ui = CClient::Global();
