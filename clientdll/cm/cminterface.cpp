@@ -234,7 +234,8 @@ void CCMInterface::LogOff( bool bUserInitiated )
 	m_ScheduledRetryLogon.Cancel();
 	m_ScheduledAttemptReconnect.Cancel();
 
-	if ( BLoggedOn() )
+	const bool bLoggedOn = BLoggedOn();
+	if ( bLoggedOn )
 	{
 		CProtoBufMsg< CMsgClientLogOff > msg( k_EMsgClientLogOff );
 		BSendProtoBufMsg( msg );
@@ -244,9 +245,9 @@ void CCMInterface::LogOff( bool bUserInitiated )
 		return;
 	m_SessionState.m_bUserInitiatedLogoff |= bUserInitiated;
 
-	// There is no session to end in an orderly way. Cut the connection now: one that is still being made cannot be
-	// closed gracefully, and would get the credentials as soon as it is up.
-	if ( bUserInitiated && GetLogonState() != k_ELogonStateLoggingOff )
+	// Unless the user was logged on, there is no session to end in an orderly way, or that is under way already. Cut the
+	// connection now: one that is still being made would get the credentials as soon as it is up.
+	if ( bUserInitiated && !bLoggedOn )
 	{
 		m_SessionState.m_bDisconnectRequested = true;
 		ConnectionDisconnected( m_hConnection, k_EResultOK );

@@ -95,8 +95,8 @@ public:
 	void PostUIResultToClientJob( JobID_t jobID, EResult eResult ) override;
 
 	// Logging on and off (user.logon.cpp). The outcome comes as a callback of the session. LogOn does nothing, and posts
-	// nothing, unless the user is logged off: after LogOff, wait for TavokServersDisconnected_t. While a logon is under way,
-	// the two methods after it still replace the credentials until these have been sent.
+	// nothing, while a logon is under way or complete; the two methods after it still replace the credentials until these
+	// have been sent. A second LogOff, or a LogOn, cuts the connection of a session that is logging off.
 	void LogOn( bool bInteractive, CTavokID tavokID ) override;
 	void LogOnWithPassword( bool bInteractive, const char *pchAccountName, const char *pchPassword ) override;
 	void LogOnAndCreateNewTavokAccountIfNeeded( bool bInteractive ) override;

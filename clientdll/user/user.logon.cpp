@@ -38,6 +38,10 @@ void CUser::ClaimCloudStorage()
 
 void CUser::LogOn( bool, CTavokID tavokID )
 {
+	// A session that is logging off would refuse the logon. Without a network, that could take ten seconds.
+	if ( GetLogonState() == k_ELogonStateLoggingOff )
+		GetCMInterface().LogOff( true );
+
 	// Older games call LogOn although the account is logged on. The live session must keep its id and its state.
 	if ( !GetCMInterface().BLogOnUnderWay() )
 	{

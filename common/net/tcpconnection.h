@@ -4,8 +4,9 @@
 #include "common/net/tcpsendqueue.h"
 #include "core1/utlhashmap.h"
 
-// A connection over its own non-blocking TCP socket, which is polled once a frame. Connecting has no time limit. If the
-// server refuses the connection, the owner is told of a success, and then of the end when the first read fails.
+// A connection over its own non-blocking TCP socket, which is polled once a frame. Unless it carries TLS or a raw stream, it
+// ends when the peer has acknowledged nothing for a minute, also while connecting. If the server refuses the connection, the
+// owner is told of a success, and then of the end when the first read fails.
 class CTCPConnection final : public CNetConnection
 {
 public:

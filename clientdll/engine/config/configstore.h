@@ -56,7 +56,7 @@ public:
 	uint64 GetUint64( EConfigStore eStore, const char *pchKey, uint64 ulDefault ) override;
 	float GetFloat( EConfigStore eStore, const char *pchKey, float flDefault ) override;
 
-	// The string is valid until the value changes or the store is unloaded.
+	// The string is valid until the value changes or the store is saved or unloaded.
 	const char *GetString( EConfigStore eStore, const char *pchKey, const char *pchDefault ) override;
 
 	// Copies what fits, and returns the stored size even if that is larger. The buffer may be NULL.

@@ -102,12 +102,14 @@ TEST_F( UserLogon, NamingAnotherAccountEndsTheSessionAndNothingElseChangesItsAcc
 	EXPECT_TRUE( User().BLoggedOn() );
 	EXPECT_TRUE( Q_stricmp( NameAndID().c_str(), strAlice.c_str() ) == 0 ) << NameAndID();
 
-	// Alice's settings are saved under her id.
-	User().SetLoginInformation( "bob", "secret", false );
-	WaitForMessages( 706 );
-	m_ui.WaitFor< TavokServersDisconnected_t >();
+	// Alice's settings are saved under her id. Nobody has to wait until her session has ended.
 	m_ui.LogOn( "bob" );
 	EXPECT_EQ( User().GetTavokID(), m_idBob );
+	User().LogOff();
+	m_ui.LogOn( "alice" );
+	EXPECT_EQ( User().GetTavokID(), m_idAlice );
+	WaitForMessages( 706, 2 );
+	EXPECT_EQ( m_ui.TakeAll< TavokServersDisconnected_t >().size(), 2u );
 }
 
 TEST_F( UserLogon, AResponseForTheFormerAccountDoesNotLogOnTheNext )
