@@ -45,7 +45,6 @@ void CUser::LogOn( bool, CTavokID tavokID )
 	// Older games call LogOn although the account is logged on. The live session must keep its id and its state.
 	if ( !GetCMInterface().BLogOnUnderWay() )
 	{
-		m_heldMessages.DropOtherAccounts( tavokID );
 		m_pUserFriends->OnLogOnStarted();
 		SetSessionAccount( tavokID );
 		LoadAccount();
@@ -152,6 +151,7 @@ void CUser::OnLogonAccepted()
 		return;
 
 	ClaimAccountValues();
+	m_heldMessages.DropOtherAccounts( GetTavokID() );
 
 	// At a first logon, and after a refused one, LogOn did not know the account's id.
 	if ( m_unAccountIDLoaded != GetAccountID() )

@@ -389,6 +389,14 @@ TEST_F( UserLogon, HoldsMessagesUntilTheLogonAndSendsThemInOrder )
 	EXPECT_EQ( Service( "field 735 1 str@8" ), "second" );
 	EXPECT_EQ( Service( "field 735 1 u64@0" ), std::to_string( k_GIDNil ) );
 	EXPECT_EQ( Service( "field 5597 1 1" ), "2" );
+
+	// Whose logon it is shows only when the service accepts it.
+	m_ui.LogOff();
+	User().AcknowledgeMessageByGID( "third" );
+	m_ui.BeginLogOn( "bob", "wrong" );
+	EXPECT_EQ( m_ui.WaitFor< TavokServerConnectFailure_t >().m_eResult, k_EResultInvalidPassword );
+	LogOn( "alice" );
+	EXPECT_EQ( Service( "field 735 2 str@8" ), "third" );
 }
 
 TEST_F( UserLogon, TheEarlierChatDestinationTakesOverWhenThePrimaryOneGoes )
