@@ -134,7 +134,7 @@ const std::string &AvatarFile()
 template < bool k_bThroughPipe >
 void ReadAvatar( benchmark::State &state )
 {
-	CWorld::Shared().Service( "http /avatar.jpg body=hex:" + CStandIn::Data( AvatarFile() ) );
+	CWorld::Shared().Service( "http */avatar.jpg body=hex:" + CStandIn::Data( AvatarFile() ) );
 	CClient client = CClient::Local();
 	int iImage = 0;
 	OnEngine( [&] {
