@@ -37,13 +37,17 @@ CClient LogOnWithoutLicenses()
 	return client;
 }
 
-// The packages come in no order. Lists with different minutes differ in their first license.
-CUtlVector< CTavokLicense > MakeLicenses( int cLicenses, int nMinutesUsed )
+// The apps and packages that a benchmark describes itself stay on the disk; other benchmarks must not meet them.
+constexpr uint32 k_unFirstInstalledID = 1'000'000;
+constexpr uint32 k_unFirstOwnedID = 2'000'000;
+
+// The base package, then others from unFirstID up, in no order. Lists with different minutes differ in their first license.
+CUtlVector< CTavokLicense > MakeLicenses( int cLicenses, int nMinutesUsed, uint32 unFirstID = 0 )
 {
 	CUtlVector< CTavokLicense > vecLicenses;
 	vecLicenses.SetCount( cLicenses );
 	for ( int i = 0; i < cLicenses; i++ )
-		vecLicenses[i].m_unPackageID = i * 7919 % 100'003;
+		vecLicenses[i].m_unPackageID = i == 0 ? 0 : unFirstID + i * 7919 % 100'003;
 	vecLicenses[0].m_nMinutesUsed = nMinutesUsed;
 	return vecLicenses;
 }
@@ -113,15 +117,19 @@ void EvaluateInstalledApps( benchmark::State &state )
 	CClient client = LogOnWithoutLicenses();
 	OnUser( client, []( CUser &user ) {
 		// The base package makes the list complete.
-		CUtlVector< CTavokLicense > vecLicenses = MakeLicenses( k_cLicenses, 0 );
+		CUtlVector< CTavokLicense > vecLicenses = MakeLicenses( k_cLicenses, 0, k_unFirstInstalledID );
 		for ( uint32 i = 0; i < k_cLicenses; i++ )
-			SetPackage( vecLicenses[i].m_unPackageID, "depotids", { 10 * i, 10 * i + 1 } );
+		{
+			const uint32 unDepotID = k_unFirstInstalledID + 10 * i;
+			SetPackage( vecLicenses[i].m_unPackageID, "depotids", { unDepotID, unDepotID + 1 } );
+		}
 		const AppId_t nClientApp = g_AppIDClient.GetInt();
 		Assert( GTavokEngine().GetAppInfoCache().GetAppData( nClientApp )->BReplaceFromText(
 			CUtlStringBuilder( "appinfo { appid %u change_number 5 }", nClientApp ).Get(), 5, CSHA() ) );
 
-		for ( AppId_t nAppID = 10; nAppID < 10 * k_cApps; nAppID += 10 )
+		for ( uint32 iApp = 0; iApp < k_cApps; iApp++ )
 		{
+			const AppId_t nAppID = k_unFirstInstalledID + 10 * iApp;
 			CUtlStringBuilder strInfo( "appinfo { appid %u change_number 5 depots { ", nAppID );
 			for ( uint32 iDepot = 0; iDepot < 8; iDepot++ )
 				strInfo.AppendFormat( "%u { config { oslist linux } manifests { public 1100 } } ", nAppID + iDepot );
@@ -149,8 +157,8 @@ void ListOwnedGames( benchmark::State &state )
 	constexpr int k_cApps = 2 * k_cLicenses;
 	CClient client = LogOnWithoutLicenses();
 	OnUser( client, []( CUser &user ) {
-		CUtlVector< CTavokLicense > vecLicenses = MakeLicenses( k_cLicenses, 0 );
-		AppId_t nAppID = 0;
+		CUtlVector< CTavokLicense > vecLicenses = MakeLicenses( k_cLicenses, 0, k_unFirstOwnedID );
+		AppId_t nAppID = k_unFirstOwnedID;
 		for ( const CTavokLicense &license : vecLicenses )
 		{
 			for ( int i = 0; i < 2; i++ )
