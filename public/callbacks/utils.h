@@ -42,7 +42,7 @@ static_assert( sizeof( LowBatteryPower_t ) == 1 );
 //	LobbyCreated_t created;
 //	bool bFailed = false;
 //	if ( pUtils->GetAPICallResult( hCall, &created, sizeof( created ), created.k_iCallback, &bFailed ) && !bFailed )
-//		Enter( created.m_tavokIDLobby );
+//		OnLobbyCreated( created.m_eResult, created.m_tavokIDLobby );
 //
 // It returns false while the call is running, and bFailed is set if there is no such call or if it has another kind of result.
 struct TavokAPICallCompleted_t
