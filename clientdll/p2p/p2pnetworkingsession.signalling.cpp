@@ -151,6 +151,7 @@ void CP2PNetworkingSession::P2PConnectionInfoArrived( CTavokID tavokIDRemote, st
 void CP2PNetworkingSession::OnPeerIsBack( P2PConnection_t &connection )
 {
 	connection.m_attempt.m_timeUnwriteableSince.SetToServerTime();
+	connection.m_pP2PSocket->SetTimeout( connection.m_pP2PSocket->GetTimeout() );  // counts anew
 	for ( const Candidate &candidate : connection.m_attempt.m_vecLocalCandidates )
 		SendCandidate( connection.m_tavokIDRemote, candidate );
 }

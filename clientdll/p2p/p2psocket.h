@@ -116,7 +116,8 @@ public:
 	virtual EP2PDisconnectReason GetDisconnectReason() const = 0;
 	virtual const char *GetDisconnectReasonString() const = 0;
 
-	// The socket dies when it has had no way to the peer for this long. The default is 15 s; 0 means never.
+	// The socket dies when it has had no way to the peer for this long, counted from the call at the earliest. The default is
+	// 15 s; 0 means never.
 	virtual void SetTimeout( uint32 cMilliseconds ) = 0;
 	virtual uint32 GetTimeout() const = 0;
 

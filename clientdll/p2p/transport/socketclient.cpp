@@ -87,6 +87,13 @@ void SocketClient::Think()
 	}
 }
 
+void SocketClient::SetTimeout( uint32 cMilliseconds )
+{
+	std::lock_guard lock( m_mutex );
+	m_cMillisecTimeout = cMilliseconds;
+	m_msUnconnectedSince = Plat_MSTime();
+}
+
 void SocketClient::Close( bool bSendGoodbye, EP2PDisconnectReason eReason )
 {
 	EP2PDisconnectReason eOpen = k_eP2PDisconnectReasonNone;

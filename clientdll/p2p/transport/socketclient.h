@@ -56,7 +56,7 @@ public:
 	bool IsDead() const override { return m_eDisconnectReason != k_eP2PDisconnectReasonNone; }
 	EP2PDisconnectReason GetDisconnectReason() const override { return m_eDisconnectReason; }
 	const char *GetDisconnectReasonString() const override;
-	void SetTimeout( uint32 cMilliseconds ) override { m_cMillisecTimeout = cMilliseconds; }
+	void SetTimeout( uint32 cMilliseconds ) override;
 	uint32 GetTimeout() const override { return m_cMillisecTimeout; }
 	void SetPortAllocatorFlags( uint32 unFlags ) override { m_unPortAllocatorFlags = unFlags; }
 	uint32 GetPortAllocatorFlags() const override { return m_unPortAllocatorFlags; }

@@ -265,8 +265,9 @@ TEST_F( P2PSession, SendsItsCandidatesAgainWhenThePeerIsBackAfterAFailure )
 	EXPECT_EQ( Service( "count 5434" ), "2" );
 	EXPECT_EQ( Service( "bytes 5434 1 4" ), Hex( BytesOf( MakeCandidate( "10.0.0.1" ) ) ) );
 
-	// The limit of 15 seconds begins anew.
-	Advance( 9 );
+	// The 15 seconds of the session begin anew, and so do the 20 of the socket.
+	Advance( 14 );
+	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
 	EXPECT_FALSE( m_alice.m_game.BHasCallback( P2PSessionConnectionFailed_t::k_iCallback ) );
 }
 
