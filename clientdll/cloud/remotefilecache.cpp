@@ -22,7 +22,7 @@ bool RemoteFileCacheData_t::BCloudIsNewer() const
 
 bool RemoteFileCacheData_t::BNeverInCloud() const
 {
-	return m_RemoteTimeStamp == 0 && m_LocalTimeStamp != 0 && m_eSyncState != k_ERemoteFileSyncStateNeedsDownload;
+	return m_RemoteTimeStamp == 0 && m_LocalTimeStamp != 0 && !BCloudIsNewer();
 }
 
 void RemoteFileCacheData_t::MarkFileChangedLocally()

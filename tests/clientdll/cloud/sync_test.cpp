@@ -514,6 +514,17 @@ TEST_F( CloudSync, WhatWasUploadedBeforeTheClientEndedIsNoConflictLater )
 	}
 }
 
+TEST_F( CloudSync, ASaveThatIsLostDuringAConflictComesFromTheCloud )
+{
+	PutInCloud( "a", "theirs" );
+	CPlayer player;
+	ASSERT_EQ( player.Evaluate(), k_EResultOK );
+	ASSERT_EQ( player.Write( "a", "mine" ), k_EResultOK );
+	fs::remove( GamePath( "remote/a" ) );
+	EXPECT_EQ( player.Download(), k_EResultOK );
+	EXPECT_EQ( player.Read( "a" ), "theirs" );
+}
+
 TEST_F( CloudSync, TheOnlyFileOfAGameIsForgottenWithItsRecord )
 {
 	RunHostProcess( [] {
