@@ -80,12 +80,7 @@ void RemoteFileCacheDataInfo_t::OnNewContent( RemoteFileCacheData_t &file ) cons
 		}
 		return;
 	}
-
-	// The cloud's list is compared once on each connection. If that is still to come, it finds the conflicts.
-	if ( m_bFileListReceived )
-		file.MarkFileChangedLocally();
-	else if ( file.m_eSyncState != k_ERemoteFileSyncStateConflict )
-		file.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
+	file.MarkFileChangedLocally();
 }
 
 // Brings the record up to date with the disk. Returns false if the record is to be dropped.

@@ -525,6 +525,29 @@ TEST_F( CloudSync, ASaveThatIsLostDuringAConflictComesFromTheCloud )
 	EXPECT_EQ( player.Read( "a" ), "theirs" );
 }
 
+TEST_F( CloudSync, ACloudSaveThatWasChosenButNotDownloadedIsNotReplaced )
+{
+	RunHostProcess( [] {
+		CPlayer player;
+		EXPECT_EQ( player.Write( "a", "old" ), k_EResultOK );
+		EXPECT_EQ( player.Upload(), k_EResultOK );
+		EXPECT_EQ( player.Write( "a", "mine" ), k_EResultOK );
+	} );
+	PutInCloud( "a", "theirs" );
+	Service( "on 5213 reply 5214 1=15" );
+	RunHostProcess( [] {
+		CPlayer player;
+		EXPECT_EQ( player.Upload(), k_EResultRemoteFileConflict );
+		EXPECT_EQ( player.Resolve( false ), k_EResultNoConnection );
+	} );
+	Service( "on 5213" );
+
+	WriteWholeFile( GamePath( "remote/a" ), "played on" );
+	CPlayer player;
+	EXPECT_EQ( player.Upload(), k_EResultRemoteFileConflict );
+	EXPECT_EQ( InCloud( "a" ), "theirs" );
+}
+
 TEST_F( CloudSync, TheOnlyFileOfAGameIsForgottenWithItsRecord )
 {
 	RunHostProcess( [] {
