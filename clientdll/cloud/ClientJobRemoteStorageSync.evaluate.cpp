@@ -31,13 +31,15 @@ bool CClientJobRemoteStorageSync::BYieldingMergeCloudList()
 	CJobLocal< CProtoBufMsg< CMsgClientUFSGetFileListForApp > > msgRequest( k_EMsgClientUFSGetFileListForApp );
 	for ( App_t &app : m_vecApps )
 	{
-		// A list stays current for as long as the session lasts. Screenshots can also be changed on the web.
-		bool &bListReceived = m_storage.GetOrCreateAppData( app.m_nAppID ).m_bFileListReceived;
+		// A list stays current for as long as the session lasts. Screenshots can also be changed on the web. In a conflict the
+		// player is shown the time of the cloud's copy, and a record takes that from the list only while it is in conflict.
+		RemoteFileAppData_t &appData = m_storage.GetOrCreateAppData( app.m_nAppID );
 		if ( BIsClientLogsAppID( app.m_nAppID ) )
-			bListReceived = true;
+			appData.m_bFileListReceived = true;
 		else if ( app.m_nCommands > k_EAppSyncCommandInit )
-			app.m_bListRequested =
-				!bListReceived || BIsScreenshotsAppID( app.m_nAppID ) || app.BHas( k_EAppSyncCommandResolveConflict );
+			app.m_bListRequested = !appData.m_bFileListReceived || BIsScreenshotsAppID( app.m_nAppID ) ||
+				app.BHas( k_EAppSyncCommandResolveConflict ) ||
+				std::ranges::count( appData.m_files, k_ERemoteFileSyncStateConflict, &RemoteFileCacheData_t::m_eSyncState ) > 0;
 		if ( app.m_bListRequested )
 			msgRequest->Body().add_apps_to_query( app.m_nAppID );
 	}

@@ -383,6 +383,10 @@ TEST_F( CloudSync, AChangeOnTheDiskDoesNotReplaceANewerCloudFile )
 	WriteWholeFile( GamePath( "remote/a" ), "mine" );
 	EXPECT_EQ( player.Upload(), k_EResultRemoteFileConflict );
 	EXPECT_EQ( InCloud( "a" ), "theirs" );
+
+	RTime32 rtimeLocal, rtimeRemote;
+	EXPECT_TRUE( player->GetConflictingFileTimestamps( k_nGame, &rtimeLocal, &rtimeRemote ) );
+	EXPECT_EQ( std::to_string( rtimeRemote ), InCloud( "a", "time" ) );
 }
 
 TEST_F( CloudSync, ASaveThatIsCutOffInTheMiddleOfAStreamReplacesNeitherCopy )
