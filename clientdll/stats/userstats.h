@@ -231,7 +231,7 @@ private:
 	void OnServersDisconnected( TavokServersDisconnected_t *pDisconnected );
 
 	// userstats.request.cpp
-	void StartRefetch( CTavokID tavokID, CGameID gameID, const CBaseAPIJob &jobStore );
+	void StartRefetch( CTavokID tavokID, CGameID gameID, uint32 unCRCRefused, const CBaseAPIJob &jobStore );
 	std::optional< EResult > FindServerStatsRequestResponse( CTavokID tavokID, CGameID gameID ) const;
 
 	// userstats.store.cpp

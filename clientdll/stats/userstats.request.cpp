@@ -76,6 +76,8 @@ public:
 		  m_bLocalUser( tavokID == k_TavokIDLocalUser && stats.m_owner.GetCUser() )
 	{}
 
+	std::optional< uint32 > m_unCRCRefused;  // if a store has led to this request: the checksum that was out of date
+
 private:
 	bool BYieldingRunAPIJob() override;
 	EResult YieldingRequest();
@@ -298,9 +300,12 @@ void CUserStats::CAPIJobRequestUserStats::YieldingMerge()
 	const bool bStore = bHadLocalChanges || ( m_pFiled && m_pFiled->m_bPendingChanges );
 	if ( m_bSchemaUpdated || bOwnValuesFetched )
 		m_stats.m_pCache->YieldingSaveStatsToDisk( m_gameID, *m_pSchema, m_bSchemaUpdated );
+
+	// A refused store goes out again at once, unless the service would refuse it again: that would never end.
+	const bool bStillRefused = m_pFiled && m_unCRCRefused == m_pFiled->m_unCRC;
 	if ( bStore && m_bLocalUser )
-		m_stats.StoreStats( m_gameID );
-	else if ( bStore )
+		m_stats.StartStoreStatsJob( k_TavokIDLocalUser, m_gameID, m_unCRCRefused && !bStillRefused, false );
+	else if ( bStore && !bStillRefused )
 		m_stats.ResumeStore( m_gameID, *m_pFiled );
 }
 
@@ -345,7 +350,7 @@ TavokAPICall_t CUserStats::RequestUserStats( CTavokID tavokID, CGameID gameID )
 }
 
 // For a store that the service has refused because it holds newer values.
-void CUserStats::StartRefetch( CTavokID tavokID, CGameID gameID, const CBaseAPIJob &jobStore )
+void CUserStats::StartRefetch( CTavokID tavokID, CGameID gameID, uint32 unCRCRefused, const CBaseAPIJob &jobStore )
 {
 	// The answer that the cache holds is the one that has just proved out of date.
 	m_mapServerStatsRequestResponses.Remove( CachedResponsesKey_t{ tavokID, gameID } );
@@ -354,6 +359,7 @@ void CUserStats::StartRefetch( CTavokID tavokID, CGameID gameID, const CBaseAPIJ
 	auto *pJob = new CAPIJobRequestUserStats( *this, tavokID, gameID, false, bPostAPIResult );
 	pJob->SetHTavokPipe( jobStore.GetHTavokPipe() );
 	pJob->SetAppID( jobStore.GetAppID() );
+	pJob->m_unCRCRefused = unCRCRefused;
 	pJob->StartJob();
 }
 

@@ -319,7 +319,7 @@ bool CUserStats::CAPIJobStoreUserStats::BYieldingTakeReply( const CMsgClientStor
 			pStats->m_bPendingChanges = false;
 		if ( bGameServer )
 			PostResults( eResult == k_EResultOK ? k_EResultFail : eResult );
-		m_stats.StartRefetch( m_tavokID, m_gameID, *this );
+		m_stats.StartRefetch( m_tavokID, m_gameID, m_msgRequest.Body().crc_stats(), *this );
 		return false;
 	}
 

@@ -154,6 +154,18 @@ TEST_F( PlayerStats, ChangesOfAPlayerWhoHasLeftSurviveNewerValues )
 	m_server.SendUserDisconnect( m_idAlice );
 	Service( "release 5466" );
 	WaitForService( "user-stat alice 480 kills", "10" );
+
+	// A notice has brought the newer values before the service refuses the store.
+	Join( m_idAlice );
+	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 11 );
+	Service( "forget" );
+	Service( "once 5466 hold; usual" );
+	m_server.SendUserDisconnect( m_idAlice );
+	WaitForMessages( 5466 );
+	Service( "user-stat alice 480 clicks 70 push=1" );
+	Settle();
+	Service( "release 5466" );
+	WaitForService( "user-stat alice 480 kills", "11" );
 }
 
 // The second store joins the first, and reports success. Then Alice's own client stores before it is sent.
@@ -172,6 +184,20 @@ TEST_F( PlayerStats, ChangesWhoseStoreHasReportedSuccessSurviveNewerValues )
 	Service( "user-stat alice 480 clicks 50" );
 	Service( "release 5466" );
 	WaitForService( "user-stat alice 480 kills", "10" );
+}
+
+TEST_F( PlayerStats, AnOutdatedStoreIsNotRepeatedWithoutNewerValues )
+{
+	Fetch( m_idAlice );
+	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 9 );
+	Service( "user-stat alice 480 clicks 50" );
+	Service( "forget" );
+	Service( "on 818 reply 819 2=20" );
+	m_server.SendUserDisconnect( m_idAlice );
+	WaitForMessages( 818 );
+	for ( int i = 0; i < 5; i++ )
+		Settle();
+	EXPECT_EQ( Service( "count 5466" ) + " " + Service( "count 818" ), "1 1" );
 }
 
 TEST_F( PlayerStats, ChangesOfAPlayerWhoLeavesDuringAnOutageAreStoredAfterIt )

@@ -393,6 +393,38 @@ TEST_F( StatsStore, WhatAnOutageHasHeldBackIsSentAfterTheNextLogon )
 	EXPECT_EQ( m_game.Unlocked(), "COLLECTOR EXPLORER WINNER" );
 }
 
+// The service has taken the first store, but its confirmation was lost with the link. So the next store is out of date.
+TEST_F( StatsStore, WhatAnOutageHasHeldBackIsSentEvenIfTheServiceHasNewerValues )
+{
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	Service( "mute 821" );
+	m_game.Unlock( "WINNER" );
+	Stats().StoreStats( k_gameID );
+	WaitForMessages( 5466 );
+	Service( "unmute 821" );
+	Service( "drop" );
+	m_ui.WaitFor< TavokServersDisconnected_t >();
+
+	m_game.Unlock( "EXPLORER" );
+	Stats().StoreStats( k_gameID );
+	m_ui.LogOn( "alice" );
+	WaitForService( "unlocked alice 10", "EXPLORER WINNER" );
+}
+
+// A notice makes the store that is on its way out of date, and the request that follows has nothing new to bring.
+TEST_F( StatsStore, AnAchievementCrossesANoticeAndIsSentAgain )
+{
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	Service( "once 5466 hold; usual" );
+	m_game.Unlock( "WINNER" );
+	Stats().StoreStats( k_gameID );
+	WaitForMessages( 5466 );
+	Service( "user-stat alice 10 kills 5 push=1" );
+	m_game.WaitFor< UserStatsFetched_t >();
+	Service( "release 5466" );
+	WaitForService( "unlocked alice 10", "WINNER" );
+}
+
 TEST_F( StatsStore, ANoticeAboutStatsThatAreNotLoadedIsIgnored )
 {
 	const std::string strNotice = "send 5467 1=u64:" + std::to_string( m_idAlice.ToUint64() ) + " 2=u64:10 3=5 4={ 1=1 2=9 }";
