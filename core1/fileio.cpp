@@ -190,6 +190,13 @@ bool BDirectoryExists( const char *pchPath )
 	return S_ISDIR( StatusOf( pchPath ).st_mode );
 }
 
+bool BIsSameFile( const char *pchPath, const char *pchOther )
+{
+	struct stat status = StatusOf( pchPath );
+	struct stat other = StatusOf( pchOther );
+	return status.st_mode != 0 && status.st_dev == other.st_dev && status.st_ino == other.st_ino;
+}
+
 int64 GetFileSizeByPath( const char *pchPath )
 {
 	struct stat status = StatusOf( pchPath );

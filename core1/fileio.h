@@ -74,7 +74,8 @@ void RemoveAbandonedReplacements( const char *pchPath );
 // These follow links, and return false or 0 if the path does not exist.
 bool BFileExists( const char *pchPath );  // of any kind, a folder too
 bool BDirectoryExists( const char *pchPath );
-int64 GetFileSizeByPath( const char *pchPath );  // -1 for anything but a regular file
+bool BIsSameFile( const char *pchPath, const char *pchOther );  // or the same folder
+int64 GetFileSizeByPath( const char *pchPath );                 // -1 for anything but a regular file
 int64 GetFileModificationTime( const char *pchPath );
 int64 GetFileChangeTime( const char *pchPath );
 bool BFileIsReadOnly( const char *pchPath );           // nobody may write it

@@ -23,13 +23,6 @@ static void CreateFolderOf( const char *pchPath )
 		BCreateDirectory( rgchFolder );
 }
 
-static bool BIsSameFile( const char *pchPathA, const char *pchPathB )
-{
-	struct stat a, b;
-	return PathMatchStat( pchPathA, &a ) == 0 && PathMatchStat( pchPathB, &b ) == 0 && a.st_dev == b.st_dev &&
-		a.st_ino == b.st_ino;
-}
-
 bool BDeleteKey( KeyValues &tree, const char *pchPath )
 {
 	CKeyValuesAutoDelete pDoomed( tree.FindKey( pchPath ) );

@@ -37,13 +37,6 @@ bool BIsOwnAncestor( const char *pchFolder )
 	return false;
 }
 
-bool BIsSameFolder( const char *pchFolder, const char *pchOther )
-{
-	struct stat folder, other;
-	return PathMatchStat( pchFolder, &folder ) == 0 && PathMatchStat( pchOther, &other ) == 0 && folder.st_dev == other.st_dev &&
-		folder.st_ino == other.st_ino;
-}
-
 // Whether a file of the output folder was written by a build. That folder can also be the content root, and is so by default.
 // Chunking the chunk store, which grows with each new chunk, would go on until the disk is full.
 bool BIsBuildOutput( const char *pchName )
@@ -97,7 +90,7 @@ bool CDepotBuild::BAddFilesForMapping(
 		return BFail( "Error! Failed to read folder \"%s\".", pchLocalFolder );
 
 	const CWildcardPath pattern( JoinPath( pchLocalFolder, pchFilePattern ) );
-	const bool bOutputFolder = BIsSameFolder( pchLocalFolder, m_strOutputFolder );
+	const bool bOutputFolder = BIsSameFile( pchLocalFolder, m_strOutputFolder );
 	for ( CDirIterator it( pchLocalFolder, "*" ); it.BNextFile(); )
 	{
 		DepotBuildFile_t file;
