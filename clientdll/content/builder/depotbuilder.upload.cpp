@@ -154,16 +154,19 @@ bool CDepotBuild::BYieldingWaitToTryAgain( CSTime &stLastProgress )
 bool CDepotBuild::BYieldingUploadWithRetries( GID_t *pgidManifest, uint64 *pcubUploaded )
 {
 	CSTime stLastProgress;
+	bool bRetry = false;
 	bool bUploaded;
 	do
 	{
 		uint64 cubAttempt;
 		bUploaded = m_MDSInterface.BYieldingUploadNewDepotVersion( &m_Manifest, &m_ChunkStore, m_bMakePublic, BIsForLocalCS(),
 			m_unBuildID, &cubAttempt, pgidManifest, &m_bPreviousManifestReused );
-
-		// If the line broke after the last chunk, the service has stored the new manifest, and now takes it for an old one.
-		m_bPreviousManifestReused &= *pcubUploaded == 0;
 		*pcubUploaded += cubAttempt;
+
+		// The service may have stored the new manifest before the line broke. It then takes it for the previous one.
+		if ( bRetry )
+			m_bPreviousManifestReused &= *pgidManifest == GetBaselineManifestGID();
+		bRetry = true;
 	} while ( !bUploaded && BYieldingWaitToTryAgain( stLastProgress ) );
 	return bUploaded;
 }

@@ -42,6 +42,18 @@ TEST_F( DepotUpload, ANewManifestStaysNewWhenTheLineBreaksBehindItsLastChunk )
 	const Built_t built = m_studio.Finish( hBuild );
 	EXPECT_TRUE( built.BCompleted() && !built.m_bReused ) << built.m_strLog;
 	EXPECT_EQ( Counter( "uploaded-chunks" ), k_cChunks );
+
+	// A version without new chunks is stored at once, and here the reply is lost.
+	std::filesystem::rename( "content/file", "content/renamed" );
+	Service( "forget" );
+	Service( "mute 5804" );
+	Service( "once 5805 usual; drop" );
+	const HDepotBuild hRename = m_studio.Start();
+	WaitForMessages( 5805 );
+	Service( "unmute 5804" );
+	AdvanceUntil( [&] { return m_studio.BHasEnded( hRename ); }, 60, 5 );
+	const Built_t renamed = m_studio.Finish( hRename );
+	EXPECT_TRUE( renamed.BCompleted() && !renamed.m_bReused ) << renamed.m_strLog;
 }
 
 TEST_F( DepotUpload, OutlastsAServiceThatIsDownForMinutes )
