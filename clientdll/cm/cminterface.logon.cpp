@@ -45,6 +45,10 @@ void TellHostCrashHandler( CTavokID tavokID )
 
 void CCMInterface::SendLoginCredentialsToCM()
 {
+	// Offline mode may have been chosen since the logon began.
+	if ( GTavokEngine().GetOfflineMode() )
+		return LogOff( true );
+
 	switch ( m_TavokID.GetEAccountType() )
 	{
 	case k_EAccountTypeIndividual:
@@ -347,8 +351,10 @@ void CCMInterface::HandleLogOnFailure( EResult eResult )
 	if ( eResult == k_EResultTryAnotherCM )
 		MarkCMBad( m_netadrCM );
 
-	// Offline mode needs the remembered id, so only a refusal of the account itself forgets it.
-	if ( CUser *pUser = m_pBaseUser->GetCUser(); pUser && !BReconnectAfterResult( eResult ) )
+	// Offline mode needs the remembered id, so only a refusal of the account itself forgets it. If the id is wrong, every logon
+	// with it would be refused.
+	const bool bWrongID = eResult == k_EResultAccountNotFound || eResult == k_EResultInvalidTavokID;
+	if ( CUser *pUser = m_pBaseUser->GetCUser(); pUser && ( bWrongID || !BReconnectAfterResult( eResult ) ) )
 		pUser->SaveTavokIDForAccountName( m_rgchAccountName, CTavokID() );
 	AsyncDisconnect();
 }

@@ -230,6 +230,32 @@ TEST_F( Logon, IsRefusedWithoutAnIdentityAndInOfflineMode )
 	m_ui.LogOn( "alice" );
 }
 
+TEST_F( Logon, EndsWhenOfflineModeIsChosenBeforeTheCredentialsAreSent )
+{
+	auto GoOffline = [&] {
+		m_ui.Utils().SetOfflineMode( true );
+		Service( "set udp=open" );
+		Advance( 5 );
+		EXPECT_EQ( WaitForConnectFailure( m_ui ), k_EResultFail );
+		EXPECT_FALSE( m_ui.User().BTryingToLogin() );
+		m_ui.Utils().SetOfflineMode( false );
+	};
+
+	// While the connection is being made.
+	Session( []( CCMInterface &session ) { session.ForceConnectionType( k_EConnectionTypeUDP ); } );
+	Service( "set udp=swallow" );
+	m_ui.BeginLogOn( "alice" );
+	GoOffline();
+	EXPECT_EQ( Count( 5514 ), 0 );
+
+	// While the session waits to send them again.
+	Service( "once 5514 reply 751 1=20" );
+	m_ui.BeginLogOn( "alice" );
+	WaitUntil( [&] { return m_ui.User().GetLogonState() == k_ELogonStateNotLoggedOn; } );
+	GoOffline();
+	EXPECT_EQ( Count( 5514 ), 1 );
+}
+
 TEST_F( Logon, AGuardCodeIsAskedForWithTheDomainOfTheMail )
 {
 	Service( "account alice guard-code=X7KQ2 email=alice@post.example" );

@@ -69,9 +69,11 @@ TEST_F( UserLogon, BeginsWithAProvisionalIDAndEndsWithTheAccounts )
 	EXPECT_TRUE( info.m_bRememberPassword );
 
 	// An overloaded CM says nothing about the account, which can then still be used offline.
+	const CTavokID idForgotten( 0, 1, k_EUniverseBeta, k_EAccountTypeIndividual );
 	for ( auto [eResult, idExpected] : { std::pair( k_EResultTryAnotherCM, m_idAlice ),
-			  std::pair( k_EResultInvalidPassword, CTavokID( 0, 1, k_EUniverseBeta, k_EAccountTypeIndividual ) ) } )
+			  std::pair( k_EResultInvalidPassword, idForgotten ), std::pair( k_EResultInvalidTavokID, idForgotten ) } )
 	{
+		OnUser( [&]( CUser &user ) { user.SaveTavokIDForAccountName( "alice", m_idAlice ); } );
 		Service( "once 5514 reply 751 1=" + std::to_string( eResult ) );
 		m_ui.BeginLogOn( "alice" );
 		EXPECT_EQ( m_ui.WaitFor< TavokServerConnectFailure_t >().m_eResult, eResult );
