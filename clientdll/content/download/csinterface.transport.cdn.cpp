@@ -33,12 +33,23 @@ EResult CDepotCDNInterface::AuthenticateDepotID( DepotId_t unDepotID )
 void CDepotCDNInterface::OnHTTPStatus( int nStatus )
 {
 	if ( nStatus == k_EHTTPStatusCode401Unauthorized || nStatus == k_EHTTPStatusCode403Forbidden )
-	{
-		for ( const auto &[unDepotID, strToken] : m_mapAuthTokens )
-			m_manager.GetUser()->SetUserConfigInt( k_EUserConfigSectionDepots, GetConfigKey( unDepotID, "expires" ), 0 );
-		m_mapAuthTokens.RemoveAll();
-	}
+		DropTokens();
 	CDepotHTTPDownloadInterface::OnHTTPStatus( nStatus );
+}
+
+// An edge can refuse every request. So that the CM is not asked again after each, a depot's token is dropped only once.
+void CDepotCDNInterface::DropTokens()
+{
+	for ( int iToken : m_mapAuthTokens.Indices() )
+	{
+		const DepotId_t unDepotID = m_mapAuthTokens.Key( iToken );
+		if ( m_vecDepotsWithDroppedToken.HasElement( unDepotID ) )
+			continue;
+
+		m_vecDepotsWithDroppedToken.AddToTail( unDepotID );
+		m_manager.GetUser()->SetUserConfigInt( k_EUserConfigSectionDepots, GetConfigKey( unDepotID, "expires" ), 0 );
+		m_mapAuthTokens.RemoveAt( iToken );
+	}
 }
 
 CDepotCDNInterface::ConfigKey_t CDepotCDNInterface::GetConfigKey( DepotId_t unDepotID, const char *pchName ) const
@@ -88,4 +99,5 @@ void CDepotCDNInterface::Validate( CValidator &validator, const char *pchName )
 	CValidateScope scope( validator, "CDepotCDNInterface", this, pchName );
 	CDepotHTTPDownloadInterface::Validate( validator, pchName );
 	ValidateObj( m_mapAuthTokens );
+	ValidateObj( m_vecDepotsWithDroppedToken );
 }

@@ -147,10 +147,12 @@ private:
 	EResult AuthenticateDepotID( DepotId_t unDepotID ) override;
 	const char *GetURLToken( DepotId_t unDepotID ) const override { return *m_mapAuthTokens.FindElement( unDepotID ); }
 	void OnHTTPStatus( int nStatus ) override;
+	void DropTokens();
 	bool BYldGetCDNAuthToken( DepotId_t unDepotID, CUtlString *pstrToken );
 	ConfigKey_t GetConfigKey( DepotId_t unDepotID, const char *pchName ) const;
 
 	CUtlMap< DepotId_t, CUtlString > m_mapAuthTokens;
+	CUtlVector< DepotId_t > m_vecDepotsWithDroppedToken;
 };
 
 class CDepotLCSInterface final : public CDepotHTTPDownloadInterface

@@ -192,6 +192,16 @@ TEST_F( CDNToken, IsReplacedAfterARefusal )
 	EXPECT_EQ( Service( "count 5546" ), "2" );
 }
 
+TEST_F( CDNToken, IsReplacedOnceIfTheEdgeRefusesEverything )
+{
+	LogOn( "cdn" );
+	Service( "http /depot/*/chunk/* status=403 delay=300" );  // a slow source gets few requests at a time
+	CDownloadClient client;
+	ASSERT_TRUE( client.BRequestChunks( k_unDepot, m_vecChunks ) );
+	WaitUntil( [] { return CountSources() == 0; } );
+	EXPECT_EQ( Service( "count 5546" ), "2" );
+}
+
 TEST_F( CDNToken, IsInNoLogEvenWithoutASeparator )
 {
 	LogOn( "cdn" );
