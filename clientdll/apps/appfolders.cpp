@@ -120,7 +120,7 @@ bool CAppLibrary::BHoldsOtherInstall() const
 			it->path().filename().string().starts_with( "appmanifest_" ) )
 			return true;
 	}
-	return false;
+	return bool( error );  // it ends the loop early, and what was not searched may hold an install
 }
 
 void CAppLibrary::RemoveIfEmpty() const

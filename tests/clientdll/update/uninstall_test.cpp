@@ -1,6 +1,7 @@
 #include "tests/clientdll/update/updateworld.h"
 
 #include <atomic>
+#include <sys/resource.h>
 
 namespace fs = std::filesystem;
 
@@ -79,6 +80,28 @@ TEST_F( AppUninstall, TakesOnlyTheAppOutOfAFolderWithAnotherInstall )
 
 	tree["cfg/user.cfg"] = "3";  // it may have been edited
 	EXPECT_TRUE( HasTree( HomePath( "servers" ), tree ) );
+}
+
+TEST_F( AppUninstall, SparesAFolderThatItCannotSearchForOtherInstalls )
+{
+	std::string strDeep = "other";
+	for ( int i = 0; i < 300; i++ )
+		strDeep += "/x";
+	const Tree_t tree = { { strDeep + "/.tavokapp/appmanifest_20.acf", "" }, { strDeep + "/bin/game", "6" } };
+	WriteTree( HomePath( "servers" ), tree );
+	CAppClient client;
+	client.Apps().ForceInstallDirOverride( HomePath( "servers" ).c_str() );
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+
+	// The search keeps a descriptor open for each level.
+	rlimit limit;
+	ASSERT_EQ( getrlimit( RLIMIT_NOFILE, &limit ), 0 );
+	const rlim_t cMax = std::exchange( limit.rlim_cur, 250 );
+	ASSERT_EQ( setrlimit( RLIMIT_NOFILE, &limit ), 0 );
+	client.Uninstall( true );
+	limit.rlim_cur = cMax;
+	ASSERT_EQ( setrlimit( RLIMIT_NOFILE, &limit ), 0 );
+	EXPECT_TRUE( fs::exists( HomePath( "servers/" + strDeep + "/bin/game" ) ) );
 }
 
 TEST_F( AppUninstall, EndsARunningDownload )
