@@ -500,6 +500,7 @@ private:
 	void GrantAnonymousLicense();
 	void UpdateCyberCafeAndAcademicFlags();
 	bool BLicensedProductsKnown();
+	int CountUnknownPackages() const;
 
 	std::span< const uint8 > PeekGameConnectToken() const;
 	void ConsumeGameConnectToken();
@@ -526,8 +527,9 @@ private:
 	CLock m_lockAnonymousLogOn;
 
 	CLicenseList m_licenses;
-	bool m_bLicensesReceived = false;  // since the last LogOn
-	bool m_bLicensesChanged = false;   // LicensesUpdated_t is due
+	bool m_bLicensesReceived = false;     // since the last LogOn
+	bool m_bLicensesChanged = false;      // LicensesUpdated_t is due
+	int m_cUnknownPackagesAnnounced = 0;  // how many the service did not know at the last LicensesUpdated_t
 	bool m_bCyberCafe = false;
 	bool m_bAcademicAccount = false;
 

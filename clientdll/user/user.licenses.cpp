@@ -9,6 +9,8 @@
 #include "common/settings/registry.h"
 #include "corestd/commandline.h"
 
+#include <algorithm>
+
 static CCommandLineParam s_paramCyberCafe( "-cybercafe", "Forces cyber cafe mode for debugging" );
 
 static constexpr PackageId_t k_unPackageIDBase = 0;
@@ -76,8 +78,18 @@ bool CUser::BLicensedProductsKnown()
 	return bAllKnown && bClientAppKnown;
 }
 
+int CUser::CountUnknownPackages() const
+{
+	return std::ranges::count_if( m_licenses, []( const CTavokLicense &license ) {
+		const CPackageInfo *pPackage = GTavokEngine().GetPackageInfoCache().GetPackageInfo( license.m_unPackageID, false );
+		return pPackage && pPackage->BIsUnknownToService();
+	} );
+}
+
 bool CUser::BCheckLicensesUpdated( bool bRefreshMissingApps )
 {
+	// A package that the service has learned of since then brings apps that nobody has asked for yet.
+	m_bLicensesChanged |= CountUnknownPackages() < m_cUnknownPackagesAnnounced;
 	if ( !m_bLicensesChanged )
 		return true;
 	if ( !m_bLicensesReceived )
@@ -89,6 +101,7 @@ bool CUser::BCheckLicensesUpdated( bool bRefreshMissingApps )
 		return false;
 
 	m_bLicensesChanged = false;
+	m_cUnknownPackagesAnnounced = CountUnknownPackages();
 	UpdateCyberCafeAndAcademicFlags();
 	m_pAppManager->OnLicensesComplete();
 	PostCallbackToUI( LicensesUpdated_t() );

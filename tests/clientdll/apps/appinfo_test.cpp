@@ -43,6 +43,19 @@ TEST_P( BothProtocols, LicensesAreAnnouncedAfterTheInfoOfAllTheirApps )
 	EXPECT_EQ( Service( "count " + AppRequestID() ), "0" );
 }
 
+TEST_P( BothProtocols, APackageThatBecomesKnownLaterIsAnnouncedWithItsApps )
+{
+	Service( "amend 780 2={ 1=0 } 2={ 1=100 } 2={ 1=101 }" );
+	CClient ui = StartAlice();
+	Settle();
+	Service( "app 20" );
+	Service( "package 101 apps={ 20 }" );
+
+	Advance( 601 );
+	ui.WaitFor< LicensesUpdated_t >();
+	EXPECT_EQ( AppValue( ui, 20, "name" ), "App 20" );
+}
+
 TEST_P( BothProtocols, AChangeIsFetchedAfterTheNextChangeList )
 {
 	CClient ui = StartAlice();
