@@ -41,13 +41,6 @@ int FindAvatar( CTavokID tavokID, const AvatarHash_t &hash, EAvatarSize eSize )
 		return cache.FindImage( k_ECDNRequestTypeAbsoluteURL, BuildLargeClanAvatarURL( tavokID, hash ) );
 	return cache.FindAvatarImage( hash.data(), eSize );
 }
-
-// The hash may have changed again while a small or medium picture was on its way.
-bool BIsOutdated( const Avatar_t &avatar, int iImage, EAvatarSize eSize )
-{
-	return eSize != k_EAvatarSizeFull &&
-		GTavokEngine().GetCDNCache().FindAvatarImage( avatar.m_shaAvatarHash.data(), eSize ) != iImage;
-}
 }  // namespace
 
 int32 CUserFriends::GetSmallFriendAvatar( CTavokID tavokID )
@@ -270,14 +263,15 @@ void CUserFriends::OnClanAvatarImageLoaded( ClClan_t *pClan, int iImage, EAvatar
 // Stores the picture, and announces a large one. Returns true if the small picture has changed.
 bool CUserFriends::BTakeArrivedAvatar( CTavokID tavokID, Avatar_t &avatar, int iImage, EAvatarSize eSize )
 {
-	if ( BIsOutdated( avatar, iImage, eSize ) )
+	if ( eSize == k_EAvatarSizeFull )
+		PostAvatarImageLoaded( tavokID, iImage );  // even if it is outdated, because a caller waits for it
+
+	// The hash may have changed again while the picture was on its way.
+	if ( FindAvatar( tavokID, avatar.m_shaAvatarHash, eSize ) != iImage )
 		return false;
 	if ( eSize == k_EAvatarSizeSmall )
 		return BUpdate( avatar.m_iAvatarSmall, iImage );
-
 	( eSize == k_EAvatarSizeMedium ? avatar.m_iAvatarMedium : avatar.m_iAvatarLarge ) = iImage;
-	if ( eSize == k_EAvatarSizeFull )
-		PostAvatarImageLoaded( tavokID, iImage );
 	return false;
 }
 

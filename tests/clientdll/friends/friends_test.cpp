@@ -381,7 +381,13 @@ TEST_F( FriendsList, EverybodyWithAPictureGetsItAndALateOneIsDropped )
 	WaitUntil( [&] { return Shade( Friends().GetSmallFriendAvatar( m_idCarol ) ) == 50; } );
 	EXPECT_EQ( Shade( Friends().GetSmallFriendAvatar( m_idBob ) ), 200 );
 
+	// The large picture follows too, even if the former one is still on its way.
+	Service( "http */avatars/*_full.jpg hold=1" );
+	Play( "persona bob avatar=90" );
+	EXPECT_EQ( Friends().GetLargeFriendAvatar( m_idBob ), -1 );
 	Play( "persona bob avatar=50" );
+	Service( "http-clear" );
+	m_ui.WaitFor< AvatarImageLoaded_t >();
 	WaitUntil( [&] { return Shade( Friends().GetLargeFriendAvatar( m_idBob ) ) == 50; } );
 
 	const CTavokID idClan = ID( "clan club avatar=120" );
