@@ -156,10 +156,9 @@ void CPersonaStateReader::ApplyToUser( CTavokID tavokID, const Entry_t &entry )
 		ApplyStatus( record, entry );
 	if ( BHas( k_EPersonaFieldName ) )
 	{
-		const CUtlString sName = Cut( entry.player_name(), k_cchMaxName );
-		m_friends.SetFriendPersonaName( &record, sName );
+		m_friends.SetFriendPersonaName( &record, Cut( entry.player_name(), k_cchMaxName ) );
 		if ( m_friends.BIsOwnID( tavokID ) )
-			m_friends.OnOwnNameReported( sName );
+			m_friends.OnOwnNameReported( entry.player_name().c_str() );  // whole, because the client sends it back
 		m_bInviteMayBeReady |= bool( record.m_unPersonaChangeFlags & k_EPersonaChangeNameFirstKnown );
 	}
 	if ( BHas( k_EPersonaFieldAvatar ) )

@@ -278,6 +278,18 @@ TEST_F( FriendsList, ANewNameIsNotReplacedByTheOldOneOfAnotherComputer )
 	EXPECT_EQ( Service( "get alice persona" ), "Ann" );
 }
 
+TEST_F( FriendsList, ANameOf32LettersStaysWhole )
+{
+	SignIn();
+	std::string strName;
+	for ( int i = 0; i < 32; i++ )
+		strName += "\u0416";
+	Friends().SetPersonaName( strName.c_str() );
+	Settle();
+	Settle();
+	EXPECT_EQ( Friends().GetPersonaName(), strName );
+}
+
 TEST_F( FriendsList, OnlyAnAccountWithoutANameGetsOneFromItsAddress )
 {
 	Service( "amend 768 1=absent 7=0" );
