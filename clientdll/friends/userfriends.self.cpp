@@ -68,13 +68,14 @@ TavokAPICall_t CUserFriends::SetPersonaNameEx( const char *pchName, bool bNeedAP
 	if ( BChatRestricted() )
 		return Finish( k_EResultInsufficientPrivilege );
 
-	const bool bFirst = BMarkPersonaNameChosen();
-	if ( !BTakePersonaName( pchName, bFirst ) )
+	if ( !BTakePersonaName( pchName, BMarkPersonaNameChosen() ) )
 		return Finish( k_EResultDuplicateRequest );
 
 	if ( bNeedAPICall )
 		return m_pUser->StartAPIJob( new CAPIJobSetPersonaName( m_pUser, std::nullopt ) );
-	ChangeStatus( bFirst );
+
+	// Another computer may have changed the name since this client last sent it, so even the same name is news.
+	ChangeStatus( true );
 	return 0;
 }
 

@@ -269,8 +269,12 @@ TEST_F( FriendsList, ANewNameIsNotReplacedByTheOldOneOfAnotherComputer )
 	Friends().SetPersonaName( "Ally" );
 	ExpectName( "Ally" );
 
-	// The other computer can also change it while this one is logged on.
+	// The other computer can also change it while this one is logged on, and this one can change it back.
+	Service( "account alice flags=1" );  // the name has been chosen
 	SignIn();
+	Play( "persona alice name=Ann" );
+	Friends().SetPersonaName( "Ally" );
+	WaitForService( "get alice persona", "Ally" );
 	Play( "persona alice name=Ann" );
 	EXPECT_STREQ( Friends().GetPersonaName(), "Ann" );
 	Friends().SetPersonaState( k_EPersonaStateBusy );
