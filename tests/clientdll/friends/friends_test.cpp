@@ -175,6 +175,12 @@ TEST_F( FriendsList, ARequestIsAnnouncedWhenTheUserComesOnline )
 	Settle();
 	Play( "relation alice carol 2" );
 	EXPECT_EQ( m_ui.WaitFor< UserRequestingFriendship_t >().m_tavokID, m_idCarol );
+
+	// The user can also decline it on another computer while this one is away.
+	Reconnect( [&] { Service( "relation alice carol 0" ); } );
+	Settle();
+	Play( "relation alice carol 2" );
+	EXPECT_EQ( m_ui.WaitFor< UserRequestingFriendship_t >().m_tavokID, m_idCarol );
 }
 
 TEST_F( FriendsList, APersonaStateAppliesOnlyItsFlaggedFields )
