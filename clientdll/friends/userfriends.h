@@ -64,8 +64,8 @@ public:
 	void AdoptPersonaName( const char *pchName );  // a name from the service or the settings; nothing is sent
 	void SetDefaultPersonaName();                  // unless the user has chosen a name
 
-	// The service tells the user's name with the account and with each persona state. A name that it has not told before was
-	// chosen on another computer, and is taken over. Any other may be older than the user's last choice here.
+	// The service tells the user's name with the account and with each persona state. These take over a name that was chosen
+	// on another computer, but none that is older than the user's last choice here.
 	void OnAccountNameReceived( const char *pchName );
 	void OnOwnNameReported( const char *pchName );
 

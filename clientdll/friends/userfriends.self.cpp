@@ -88,21 +88,26 @@ void CUserFriends::AdoptPersonaName( const char *pchName )
 // the service. The message about the account was sent before that and has the new name, so this client sends it again.
 void CUserFriends::OnAccountNameReceived( const char *pchName )
 {
-	if ( !BUpdate( m_state.m_sPersonaNameReported, pchName ) )
+	if ( m_state.m_sPersonaNameReported == pchName )
 		return;
 
 	const bool bMayHaveSentOldName = !m_state.m_sPersonaName.IsEmpty() && m_pUser->BHasChatDestination();
 	AdoptPersonaName( pchName );
 	if ( bMayHaveSentOldName )
 		ChangeStatus();
+	else
+		m_state.m_sPersonaNameReported = m_state.m_sPersonaName;
 }
 
-// For an account without a name, the first report comes here. It does not replace the default name.
+// Until the service has repeated the name that this client sent last, it reports older ones.
 void CUserFriends::OnOwnNameReported( const char *pchName )
 {
-	const bool bFirstReport = m_state.m_sPersonaNameReported.IsEmpty();
-	if ( *pchName && BUpdate( m_state.m_sPersonaNameReported, pchName ) && !bFirstReport )
+	if ( !*pchName )
+		return;
+	const bool bUpToDate = m_state.m_sPersonaNameReported == m_state.m_sPersonaName;
+	if ( bUpToDate )
 		BTakePersonaName( pchName, false );
+	m_state.m_sPersonaNameReported = bUpToDate ? m_state.m_sPersonaName.Get() : pchName;
 }
 
 void CUserFriends::SetDefaultPersonaName()

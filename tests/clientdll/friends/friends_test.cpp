@@ -279,7 +279,11 @@ TEST_F( FriendsList, ANewNameIsNotReplacedByTheOldOneOfAnotherComputer )
 	Service( "account alice flags=1" );  // the name has been chosen
 	SignIn();
 	Play( "persona alice name=Ann" );
+	Service( "once 716 hold; usual" );
 	Friends().SetPersonaName( "Ally" );
+	Play( "send 766 1=2 2={ 1=id:alice 15=Al }" );  // left before the service knew of "Ally"
+	EXPECT_STREQ( Friends().GetPersonaName(), "Ally" );
+	Service( "release 716" );
 	WaitForService( "get alice persona", "Ally" );
 	Play( "persona alice name=Ann" );
 	EXPECT_STREQ( Friends().GetPersonaName(), "Ann" );
