@@ -2,6 +2,8 @@
 #include "common/jobs/scheduledfunction.h"
 #include "tests/clientdll/download/downloadclient.h"
 
+#include <filesystem>
+
 namespace
 {
 constexpr int k_cConnections = 16;
@@ -56,6 +58,7 @@ template < int cChunks, double ClaimTimes_t::*pflResult >
 void ClaimChunks( benchmark::State &state )
 {
 	CWorld::Shared();
+	std::filesystem::remove_all( BasePath( "config" ) );  // or a job waits for the servers that other benchmarks have met
 	CClient ui = CClient::Local();
 	CIdleClient client;
 	CUtlVector< ChunkRequest_t > vecChunks;
@@ -79,6 +82,8 @@ void ClaimChunks( benchmark::State &state )
 				Downloads().RemoveCallbackHandler( &client );
 			}
 		} );
+		if ( times.*pflResult == 0 )
+			state.SkipWithError( "nothing was requested" );
 		state.SetIterationTime( times.*pflResult );
 	}
 }
