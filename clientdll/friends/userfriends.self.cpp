@@ -85,9 +85,11 @@ void CUserFriends::AdoptPersonaName( const char *pchName )
 }
 
 // A logon sends the name that this client knows. If the user has changed it on another computer, the logon changes it back at
-// the service. The message about the account was sent before that and has the new name, so this client sends it again.
+// the service. The first message about the account was sent before that and has the new name, so this client sends it again.
 void CUserFriends::OnAccountNameReceived( const char *pchName )
 {
+	if ( std::exchange( m_state.m_bAccountNameReceived, true ) )
+		return OnOwnNameReported( pchName );
 	if ( m_state.m_sPersonaNameReported == pchName )
 		return;
 

@@ -290,6 +290,15 @@ TEST_F( FriendsList, ANewNameIsNotReplacedByTheOldOneOfAnotherComputer )
 	Friends().SetPersonaState( k_EPersonaStateBusy );
 	WaitForService( "persona-of alice state", "2" );
 	EXPECT_EQ( Service( "get alice persona" ), "Ann" );
+
+	// The service can tell each change with a message about the account too.
+	Service( "on 716 hold; usual" );
+	Friends().SetPersonaName( "Anna" );
+	Friends().SetPersonaName( "Annie" );
+	Play( "send 768 1=Anna" );
+	EXPECT_STREQ( Friends().GetPersonaName(), "Annie" );
+	Service( "release 716" );
+	WaitForService( "get alice persona", "Annie" );
 }
 
 TEST_F( FriendsList, ANameOf32LettersStaysWhole )
