@@ -252,12 +252,9 @@ TEST_F( Manifests, AHostileOneIsRefusedAndAnotherSourceIsAsked )
 	{
 		SCOPED_TRACE( strRule );
 		const GID_t gid = Publish();
-		Service( "http /" + PathOf( gid ) + " site=source1 " + strRule );
+		Service( "http /" + PathOf( gid ) + " times=1 " + strRule );  // for whichever source is asked first
 
-		// The first job gets the manifest if both are asleep.
 		CDownloadClient client;
-		ASSERT_TRUE( client.BRequestChunks( k_unDepot, {} ) );
-		WaitForFrame();
 		ASSERT_TRUE( client.BRequestManifest( k_unDepot, gid ) );
 		client.WaitForManifests();
 		EXPECT_TRUE( client.m_vecManifests[0]->BIs( k_unDepot, gid ) );
