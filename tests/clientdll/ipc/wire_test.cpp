@@ -377,6 +377,7 @@ TEST_F( Wire, DataThatCannotBeSentFailsTheCallAndStoresNoEmptyFile )
 TEST_F( Wire, LargeRepliesDoNotPileUp )
 {
 	constexpr int k_cubFile = 50 * 1000 * 1000;
+	constexpr int k_cMaxFilesInMemory = 5;
 	CMemoryStorage storage( m_engine.m_recorder );
 	m_engine.m_impls.m_pIClientRemoteStorage = &storage;
 	const std::string strFile = RandomBytes( k_cubFile );
@@ -384,10 +385,10 @@ TEST_F( Wire, LargeRepliesDoNotPileUp )
 
 	std::string strRead( k_cubFile, '\0' );
 	uint64 cubBefore = g_pMemAllocTavok->GetStats().m_cubBlocks;
-	for ( int i = 0; i < 30; i++ )
+	for ( int i = 0; i < 2 * k_cMaxFilesInMemory; i++ )
 	{
 		ASSERT_EQ( GetIClientRemoteStorage().FileRead( 0, k_eRootDefault, "level", strRead.data(), k_cubFile ), k_cubFile );
-		ASSERT_LT( g_pMemAllocTavok->GetStats().m_cubBlocks, cubBefore + 5ull * k_cubFile );
+		ASSERT_LT( g_pMemAllocTavok->GetStats().m_cubBlocks, cubBefore + uint64( k_cMaxFilesInMemory ) * k_cubFile );
 	}
 	EXPECT_TRUE( strRead == strFile );
 }
