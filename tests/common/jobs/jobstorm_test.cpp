@@ -8,6 +8,7 @@
 #include "common/messages/msgbase.h"
 #include "core1/filedescriptor.h"
 #include "tests/support/files.h"
+#include "tests/support/machine.h"
 #include "tests/support/process.h"
 
 #include <arpa/inet.h>
@@ -237,6 +238,9 @@ int CountWishes( EWish eWish )
 
 TEST( JobStorm, EveryJobGetsItsOwnReplyAndEverySenderItsAnswer )
 {
+#ifdef __SANITIZE_ADDRESS__
+	SKIP_IF_EMULATED( "beside the sanitizer's memory, the 2 GB under qemu do not hold the stacks of 5,000 jobs" );
+#endif
 	Plat_MoveClocks( 0, 0 );
 	Storm_t storm;
 	CJobLoop &loop = storm.m_loop;

@@ -45,8 +45,9 @@ protected:
 		ASSERT_EQ( m_owner.AwaitEvents( m_net ), "connected" );
 	}
 
-	static HConnection Search( CRecordingOwner &owner, const std::vector< netadr_t > &vecAdrs )
+	HConnection Search( CRecordingOwner &owner, const std::vector< netadr_t > &vecAdrs )
 	{
+		m_net.RunFrame();  // or the search counts from the last frame, before the stand-ins were started
 		return owner.m_hConnection = CNet::AsyncConnect( k_EConnectionTypeUDP, &owner, vecAdrs.data(), vecAdrs.size(),
 				   k_uNetFlagNoIOCP, NULL, NULL, NULL, eNetQOSLevelMedium );
 	}
@@ -195,6 +196,7 @@ TEST_F( UDPEncrypted, ChannelFollowsASearchAndCrossesABadNetwork )
 	CStandIn deaf( "cm_udp", { "answer=none" } );
 	const netadr_t rgAdrs[] = { AddressOf( deaf ), AddressOf( m_relay ) };
 	constexpr uint32 k_uNetFlags = k_uNetFlagNoIOCP | k_uNetFlagBindPortRange | k_uNetFlagEncrypt | k_uNetFlagUnboundSocket;
+	m_net.RunFrame();  // as in Search
 	m_owner.m_hConnection =
 		CNet::AsyncConnect( k_EConnectionTypeUDP, &m_owner, rgAdrs, 2, k_uNetFlags, &m_keys, NULL, NULL, eNetQOSLevelMedium );
 	ASSERT_EQ( m_owner.AwaitEvents( m_net ), "connected" );
