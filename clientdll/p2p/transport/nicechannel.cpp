@@ -28,6 +28,10 @@ constexpr gchar k_rgchLockPacket[20] = { 0x01, 0x01 };  // the answer to a check
 // A closing agent gives its relay address back. The end of the transport waits for that, so the relay gets little time.
 constexpr guint k_cMillisecRelayRelease = 20;
 
+// Each takes twice as long as the one before, half a second at first. So a pair is checked for 16 seconds, about as long as a
+// socket waits for its peer.
+constexpr guint k_cCheckRetransmissions = 6;
+
 // The two ends check their pair every 4 to 6 seconds, and libnice gives up for good when no answer has come for 50 seconds. A
 // channel that hears nothing for this long counts as disconnected until it hears something again.
 constexpr int k_cSecMaxSilence = 20;
@@ -215,12 +219,13 @@ auto CNiceChannel::FindInterface( uint32 unIP ) const -> const Interface_t *
 	return pInterface != m_vecInterfaces.end() ? pInterface : NULL;
 }
 
-// The two ends are equals, so both are "controlling". Checks serve as keep-alives, or a dead peer would never show.
+// The two ends are equals, so both are "controlling". Checks serve as keep-alives, or a dead peer would never show. By default
+// libnice gives a pair up for good after 2 seconds without an answer, which a mere hiccup of the network or the peer can last.
 void CNiceChannel::CreateAgent()
 {
 	m_pAgent = Nice().nice_agent_new_full( m_transport.GetContext(), k_eCompatibility, NICE_AGENT_OPTION_ICE_TRICKLE );
-	Nice().g_object_set(
-		m_pAgent, "controlling-mode", TRUE, "upnp", FALSE, "ice-tcp", FALSE, "keepalive-conncheck", TRUE, nullptr );
+	Nice().g_object_set( m_pAgent, "controlling-mode", TRUE, "upnp", FALSE, "ice-tcp", FALSE, "keepalive-conncheck", TRUE,
+		"stun-max-retransmissions", k_cCheckRetransmissions, nullptr );
 	m_iStream = Nice().nice_agent_add_stream( m_pAgent, 1 );
 }
 
