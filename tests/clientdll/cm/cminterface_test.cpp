@@ -449,8 +449,13 @@ TEST_F( Transport, FourUDPFailuresGiveTCPAndTheNextProcessGivesUpAfterOne )
 	EXPECT_EQ( Service( "session transport" ), "udp" );
 	Settle();
 	Advance( 1800 );
-	OnEngine( [] {
-		EXPECT_FALSE( GTavokEngine().GetConfigStore().GetBool( k_EConfigStoreInstall, "Software\\Zorvo\\Tavok\\NCTF", true ) );
+	WaitUntil( [] {
+		bool bTCPHasWorked = true;
+		OnEngine( [&] {
+			bTCPHasWorked =
+				GTavokEngine().GetConfigStore().GetBool( k_EConfigStoreInstall, "Software\\Zorvo\\Tavok\\NCTF", true );
+		} );
+		return !bTCPHasWorked;
 	} );
 }
 
