@@ -15,8 +15,9 @@ std::ostream &operator<<( std::ostream &stream, CTavokID tavokID )
 	return stream << tavokID.GetAccountID();
 }
 
-// Notes a call as "Name 1 2". Every query returns 7, or true.
-int Record( const char *pchName, const auto &...args )
+// Notes a call as "Name 1 2". Every query returns 7, or true. The arguments are copies, because no reference can be bound to a
+// member of a packed message.
+int Record( const char *pchName, auto... args )
 {
 	std::ostringstream stream;
 	stream << pchName;

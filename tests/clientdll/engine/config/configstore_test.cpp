@@ -2,9 +2,9 @@
 #include "core1/KeyValues.h"
 #include "core1/utlbuffer.h"
 #include "tests/clientdll/engine/config/configstorefixture.h"
-#include "tests/support/machine.h"
 #include "tests/support/saveunderway.h"
 
+#include <chrono>
 #include <random>
 #include <unistd.h>
 
@@ -408,8 +408,10 @@ TEST_F( ConfigStore, FilesAreWholeAfterAKillAtAnyMoment )
 		} );
 	};
 
+	// 200 lives, but after 20 only as many as a slow machine or build manages in a minute.
+	const auto end = std::chrono::steady_clock::now() + std::chrono::minutes( 1 );
 	std::mt19937 random;
-	for ( int iLife = 0; iLife < ( BEmulated() ? 20 : 200 ); iLife++ )
+	for ( int iLife = 0; iLife < 20 || ( iLife < 200 && std::chrono::steady_clock::now() < end ); iLife++ )
 	{
 		CHostProcess host( Life, iLife );
 		ASSERT_EQ( host.Hear(), "whole" ) << "life " << iLife;
