@@ -986,7 +986,9 @@ TEST_F( CloudSync, ACloudCopyForWhichThereIsNoMemoryIsKept )
 	GTEST_SKIP() << "only the address sanitizer can limit an allocation";
 #endif
 	PutInCloud( "a", "hex:ab*60000000 zip=1" );
-	setenv( "ASAN_OPTIONS", "max_allocation_size_mb=50:allocator_may_return_null=1", 1 );
+	const char *pchOptions = getenv( "ASAN_OPTIONS" );
+	setenv( "ASAN_OPTIONS",
+		( std::string( pchOptions ? pchOptions : "" ) + ":max_allocation_size_mb=50:allocator_may_return_null=1" ).c_str(), 1 );
 	RunHostProcess( [] {
 		CPlayer player;
 		CSpewCapture spew;
