@@ -5,6 +5,7 @@
 #include "interfaces/iclientfriends.h"
 #include "interfaces/iclientremotestorage.h"
 #include "public/callbacks/billing.h"
+#include "tests/support/machine.h"
 #include "tests/support/process.h"
 
 #include <unistd.h>
@@ -56,6 +57,9 @@ TEST_F( Installation, AnOperatorWhoCannotWriteThereInstallsAndUpdatesAnApp )
 
 TEST_F( Installation, TheExampleGameBuildsFromTheInstalledHeadersAndPlays )
 {
+#ifdef __SANITIZE_ADDRESS__
+	SKIP_IF_EMULATED( "qemu maps the game's libraries where the sanitizer needs its shadow memory" );
+#endif
 	// The game calls the library's objects through its own copy of the classes, which the sanitizer would take for others.
 	fs::copy( SourcePath( "examples/game.cpp" ), "game.cpp" );
 	OutputOf( "g++ -std=c++20 -Wall -Wextra -Werror " BUILD_FLAGS " -fno-sanitize=vptr game.cpp -o game $( PKG_CONFIG_PATH=" +
