@@ -46,6 +46,16 @@ int RunAsGame( IClientEngine &engine )
 }
 }  // namespace
 
+#ifdef __SANITIZE_ADDRESS__
+// Tells the sanitizer not to look for leaks in a forked child. It would wait there for ever if another thread held one of its
+// locks at the fork.
+const pid_t s_nProcess = getpid();
+extern "C" __attribute__( ( visibility( "default" ) ) ) int __lsan_is_turned_off()
+{
+	return getpid() != s_nProcess;
+}
+#endif
+
 extern "C" __attribute__( ( visibility( "default" ) ) ) uint64 GetBootstrapperVersion()
 {
 	return 0x500000007;
