@@ -144,6 +144,13 @@ void CUtlString::SetDirect( const char *pValue, int nChars )
 	Adopt( pValue && nChars > 0 ? AllocJoined( { pValue, size_t( nChars ) } ) : NULL );
 }
 
+void CUtlString::SetInPlace( const char *pValue )
+{
+	const size_t cub = strlen( pValue ) + 1;
+	m_pString = static_cast< char * >( g_pMemAllocTavok->Realloc( m_pString, cub ) );
+	memcpy( m_pString, pValue, cub );
+}
+
 void CUtlString::Append( const char *pchText )
 {
 	if ( pchText && pchText[0] )

@@ -17,22 +17,24 @@ bool BIsForbiddenInName( char ch )
 	return ch == '\0' || ch == ':' || ch == '*' || ch == '?' || ch == '"' || ch == '<' || ch == '>' || ch == '|' || ch == '/';
 }
 
-// Returns the empty string on failure.
-CUtlString DecryptName( const CManifestFileMapping &file, const uint8 *pubKey )
+// Appends the clear name with its terminator.
+bool BDecryptName( const CManifestFileMapping &file, const uint8 *pubKey, CUtlBuffer *pbufNames )
 {
 	uint8 rgubName[k_cchEncryptedNameMax];
 	uint32 cubName = sizeof( rgubName );
 	if ( uint32( file.m_strName.Length() ) > k_cchEncryptedNameMax )
-		return {};
+		return false;
 	if ( !CCrypto::Base64Decode( file.GetName(), rgubName, &cubName, false ) || cubName == 0 )
-		return {};
+		return false;
 	if ( !CCrypto::SymmetricDecrypt( rgubName, cubName, rgubName, &cubName, pubKey, CDepotKey::k_cubKey ) )
-		return {};
+		return false;
 
 	const std::string_view name( reinterpret_cast< const char * >( rgubName ), cubName );
 	if ( !CContentManifest::BIsValidFileName( name ) || CContentManifest::GetNameDigest( name ) != file.m_SHAName )
-		return {};
-	return CUtlString( name );
+		return false;
+	pbufNames->Put( name.data(), name.size() );
+	pbufNames->PutChar( 0 );
+	return pbufNames->IsValid();
 }
 }  // namespace
 
@@ -90,18 +92,16 @@ bool CContentManifest::BDecryptFilenames()
 	if ( !m_key.Get() )
 		return false;
 
-	CUtlVector< CUtlString > vecNames;
-	vecNames.EnsureCapacity( m_vecFiles.Count() );
+	CUtlBuffer bufNames;
 	for ( const auto &entry : m_mapFilesByNameDigest )
 	{
-		vecNames.AddToTail( DecryptName( *entry.elem, m_key.Get() ) );
-		if ( vecNames.Tail().IsEmpty() )
+		if ( !BDecryptName( *entry.elem, m_key.Get(), &bufNames ) )
 			return false;
 	}
 
-	int iName = 0;
+	// No name changes until all are known.
 	for ( auto &entry : m_mapFilesByNameDigest )
-		entry.elem->m_strName = std::move( vecNames[iName++] );
+		entry.elem->m_strName.SetInPlace( bufNames.GetStringFast() );
 	m_bFilenamesEncrypted = false;
 	m_bFilesSorted = false;
 	return true;

@@ -55,6 +55,11 @@ public:
 
 	void Set( const char *pValue );
 	void SetDirect( const char *pValue, int nChars );  // pValue need not be terminated
+
+	// Like Set, but a value that is not longer stays at the string's place in memory. That is faster where many strings change
+	// at once. pValue must not point into this string.
+	void SetInPlace( const char *pValue );
+
 	void Clear()
 	{
 		if ( m_pString )

@@ -54,6 +54,16 @@ TEST( UtlString, TakesSourcesInsideItself )
 	EXPECT_EQ( str, "wwowowwowo" );
 }
 
+TEST( UtlString, IsSetInPlaceWhateverTheLength )
+{
+	CUtlString str;
+	for ( const char *pchValue : { "a name of the usual length", "short", "a name that is longer than all the others", "" } )
+	{
+		str.SetInPlace( pchValue );
+		EXPECT_EQ( str, pchValue );
+	}
+}
+
 TEST( UtlString, WritesBytesAsHex )
 {
 	const uint8 rgub[] = { 0x00, 0xAB, 0x7F };
