@@ -28,8 +28,8 @@ constexpr gchar k_rgchLockPacket[20] = { 0x01, 0x01 };  // the answer to a check
 // A closing agent gives its relay address back. The end of the transport waits for that, so the relay gets little time.
 constexpr guint k_cMillisecRelayRelease = 20;
 
-// Each takes twice as long as the one before, half a second at first. So a pair is checked for 16 seconds, about as long as a
-// socket waits for its peer.
+// How often a check is sent. libnice waits half a second for the first answer, and then 1, 2, 4, 8 and 4 seconds. So a pair is
+// checked for 19.5 seconds, about as long as a session's socket waits for its peer.
 constexpr guint k_cCheckRetransmissions = 6;
 
 // The two ends check their pair every 4 to 6 seconds, and libnice gives up for good when no answer has come for 50 seconds. A
