@@ -80,7 +80,6 @@ void CUserFriends::LoadUserSettings()
 	SaveUserSettings();
 	ClaimState();
 
-	m_state.m_bAccountNameReceived = false;
 	m_state.m_ePersonaState = LoadPersonaState( *m_pUser, m_state.m_ePersonaState );
 	m_AutoAwayTimer.Schedule( k_cMicroSecPerSecond );
 

@@ -42,6 +42,7 @@ public:
 	void LoadUserSettings();
 	void SaveUserSettings();  // writes the co-play file if the list has changed
 	void OnLogOnStarted() { m_state.m_bFriendsListReceived = false; }
+	void OnLogonAccepted() { m_state.m_bAccountNameReceived = false; }  // also after a reconnect
 	void OnPipeReleased( HTavokPipe hPipe );
 	void DumpFriends();
 	void Validate( CValidator &validator, const char *pchName );

@@ -159,6 +159,7 @@ void CUser::OnLogonAccepted()
 		GetConfigStore().FlushToDisk( true );
 		LoadAccount();
 	}
+	m_pUserFriends->OnLogonAccepted();
 }
 
 void CUser::OnTavokServersConnected( TavokServersConnected_t * )

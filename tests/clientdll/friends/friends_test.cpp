@@ -291,6 +291,13 @@ TEST_F( FriendsList, ANewNameIsNotReplacedByTheOldOneOfAnotherComputer )
 	WaitForService( "persona-of alice state", "2" );
 	EXPECT_EQ( Service( "get alice persona" ), "Ann" );
 
+	// Or while this one has lost its connection.
+	Reconnect( [&] { Service( "persona alice name=Alicia" ); } );
+	Settle();
+	Settle();
+	EXPECT_STREQ( Friends().GetPersonaName(), "Alicia" );
+	EXPECT_EQ( Service( "get alice persona" ), "Alicia" );
+
 	// The service can tell each change with a message about the account too.
 	Service( "on 716 hold; usual" );
 	Friends().SetPersonaName( "Anna" );
