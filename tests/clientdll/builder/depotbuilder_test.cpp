@@ -415,19 +415,22 @@ TEST_F( DepotBuilder, VerifiesAChunkStoreAndRecreatesTheFiles )
 	EXPECT_TRUE( HasTree( "copy", m_tree ) );
 	EXPECT_TRUE( HasTree( "other", m_tree ) );
 
-	// The index gives two chunks each other's digest, and the last chunk is cut off.
+	// The last chunk is cut off.
+	CSpewCapture spew;
+	fs::resize_file( k_pchStore, fs::file_size( k_pchStore ) - 1 );
+	EXPECT_FALSE( BRecreates( "cut" ) );
+	EXPECT_THAT( spew.Take(), HasSubstr( "Chunk missing for file" ) );
+
+	// The index also gives two chunks each other's digest.
 	std::string strIndex = ReadWholeFile( "out/11_depotcache_0.csm" );
 	std::swap_ranges( &strIndex[16], &strIndex[36], &strIndex[52] );
 	WriteWholeFile( "out/11_depotcache_0.csm", strIndex );
-	fs::resize_file( k_pchStore, fs::file_size( k_pchStore ) - 1 );
-
-	CSpewCapture spew;
 	EXPECT_FALSE( m_studio.BCompletes( m_studio->VerifyChunkStore( 10, 11, k_pchStore ) ) );
 	EXPECT_THAT( spew.Take(),
 		testing::ContainsRegex(
 			"SHA mismatch for chunk .*entry 0 of 15.*entry 1 of 15.*Failed to read chunk .*entry 14 of 15" ) );
 	EXPECT_FALSE( BRecreates( "damaged" ) );
-	EXPECT_THAT( spew.Take(), testing::AllOf( HasSubstr( "Chunk mismatch for file" ), HasSubstr( "Chunk missing for file" ) ) );
+	EXPECT_THAT( spew.Take(), HasSubstr( "Chunk mismatch for file" ) );
 	for ( const auto &[strName, strContent] : ReadTree( "damaged" ) )
 		EXPECT_TRUE( m_tree.at( strName ).starts_with( strContent ) ) << strName;
 	EXPECT_EQ( ReadTree( "damaged" ).size(), m_tree.size() );
