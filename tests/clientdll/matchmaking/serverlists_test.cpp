@@ -172,8 +172,8 @@ TEST_F( ServerLists, AnnouncedMastersReplaceThoseOfTheFileAndAreAskedInTurn )
 
 	ListReports_t reports;
 	Begin( k_Internet, k_nAppOverUDP, reports );
-	for ( int nTimeOut = 0; nTimeOut < 4; nTimeOut++ )
-		Step( 3.1 );
+	while ( Service( "master-count 1" ) == "0" )
+		Step( 1 );  // a longer one too many would also end the queries of the listed servers
 	RunUntil( [&] { return !reports.m_vecResults.empty(); } );
 	EXPECT_EQ( reports.m_vecReplied.size(), 2u );
 
