@@ -44,7 +44,7 @@ static_assert( sizeof( LowBatteryPower_t ) == 1 );
 //	if ( pUtils->GetAPICallResult( hCall, &created, sizeof( created ), created.k_iCallback, &bFailed ) && !bFailed )
 //		OnLobbyCreated( created.m_eResult, created.m_tavokIDLobby );
 //
-// It returns false while the call is running, and bFailed is set if there is no such call or if it has another kind of result.
+// It returns false while the call runs. bFailed is set if there is no such call, or if the id is wrong; the result is then lost.
 struct TavokAPICallCompleted_t
 {
 	static constexpr int k_iCallback = 703;

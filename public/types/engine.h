@@ -8,7 +8,7 @@
 enum EAPICallFailure : int32
 {
 	k_EAPICallFailureNone = -1,
-	k_EAPICallFailureInvalidHandle = 2,       // no such call, or its result has been fetched already
+	k_EAPICallFailureInvalidHandle = 2,       // the call runs, its result has been fetched, or there is no such call
 	k_EAPICallFailureMismatchedCallback = 3,  // GetAPICallResult named another callback than the result
 };
 

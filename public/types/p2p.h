@@ -6,10 +6,10 @@
 
 enum EP2PSendType : int32
 {
-	k_EP2PSendTypeUnreliable = 0,
-	k_EP2PSendTypeUnreliableNoQueue = 1,  // dropped while the connection is not up
-	k_EP2PSendTypeReliable = 2,
-	k_EP2PSendTypeReliableBuffered = 3,  // a small packet may wait for the next one
+	k_EP2PSendTypeUnreliable = 0,         // at most 1,200 bytes
+	k_EP2PSendTypeUnreliableNoQueue = 1,  // likewise; dropped while the connection is not up
+	k_EP2PSendTypeReliable = 2,           // at most 1 MiB
+	k_EP2PSendTypeReliableBuffered = 3,   // likewise; a small packet may wait for the next one
 };
 
 enum EP2PSessionError : int32
@@ -24,7 +24,7 @@ enum EP2PSessionError : int32
 enum ESNetSocketState : int32
 {
 	k_ESNetSocketStateNone = 0,
-	k_ESNetSocketStateConnected = 1,
+	k_ESNetSocketStateConnected = 1,  // only now the socket takes data
 	k_ESNetSocketStateConnecting = 10,
 	k_ESNetSocketStateLocalCandidatesSent = 11,
 	k_ESNetSocketStateRemoteCandidatesReceived = 12,

@@ -29,7 +29,7 @@ enum EServerListResult : int32
 
 #pragma pack( push, 4 )
 
-// One filter of a list request.
+// One filter of a list request. It takes a pointer to a pointer to the first filter; without that, it ignores the app id.
 struct MatchMakingKeyValuePair_t
 {
 	char m_szKey[256] = {};
