@@ -84,7 +84,7 @@ public:
 	uint32 GetNumAchievements( CGameID gameID ) override;
 	const char *GetAchievementName( CGameID gameID, uint32 iAchievement ) override;
 
-	// The user's own values (userstats.values.cpp). Names match without regard to case. A getter that fails writes nothing.
+	// The user's own values (userstats.values.cpp). Names match without regard to case. After a failure, a game gets 0.
 	bool GetStat( CGameID gameID, const char *pchName, int32 *pnValue ) override;
 	bool GetStat( CGameID gameID, const char *pchName, float *pflValue ) override;
 	bool SetStat( CGameID gameID, const char *pchName, int32 nValue ) override;
