@@ -196,15 +196,17 @@ void CDepotReconstruct::ChunkReadUnpacked( CChunkResponseData *pChunk, const cha
 	if ( BShouldStop() )
 		return;
 
+	const CLocationInfo &info = m_pCtx->GetLocation( pChunk->m_SHA );
 	if ( pchFailure[0] != '\0' )
 	{
 		CUtlString strSHA;
 		strSHA.BinaryToHex( false, pChunk->m_SHA.m_rgubDigest, k_cubSHA1Hash );
-		return OnBadChunk(
-			pChunk->m_SHA, CStepText( "unpacking bad chunk \"%s\" from \"%s\" (%s)", strSHA.Get(), pchSource, pchFailure ) );
+		const CStepText strStep( "unpacking bad chunk \"%s\" from \"%s\" (%s)", strSHA.Get(), pchSource, pchFailure );
+		if ( info.eSourceLocation == eDownload && m_pCtx->BDownloadElsewhere( pChunk->m_SHA, pchSource ) )
+			return ContentLog( "Downloading chunk again because %s failed", strStep.Get() );
+		return OnBadChunk( pChunk->m_SHA, strStep );
 	}
 
-	const CLocationInfo &info = m_pCtx->GetLocation( pChunk->m_SHA );
 	m_pCtx->CountChunkRetrieved( info );
 	PostWrites( pChunk, info );
 }

@@ -16,7 +16,8 @@
 //
 //  - A pass pauses the job. It returns its first error, and leaves no work behind. A pass that the job cancels returns
 //    no error.
-//  - A bad local chunk is downloaded instead. A bad downloaded chunk is an error.
+//  - A bad local chunk is downloaded instead. A bad downloaded chunk is fetched from another source; it is an error if
+//    there is none.
 //  - The object may be destroyed in the middle of a pass, with the job. Destroy it before its context.
 //  - Memory is bounded by the job's IO cache: while that is full, no read or download starts.
 //

@@ -162,6 +162,14 @@ void CDepotReconstructCtx::MarkChunkForDownload( const CSHA *pSHA )
 	PlanDownload( iChunk );
 }
 
+bool CDepotReconstructCtx::BDownloadElsewhere( const CSHA &sha, const char *pchSourceHost )
+{
+	if ( !m_downloads.BDropSource( pchSourceHost ) )
+		return false;
+	m_vecChunksToRequest.AddToTail( m_mapSHALocations.Find( sha ) );
+	return true;
+}
+
 bool CDepotReconstructCtx::BRequestDownloads( IDepotDownloadCallbackHandler *pHandler )
 {
 	// The list may grow while a batch waits for a connection.

@@ -131,6 +131,9 @@ public:
 	// Switches a chunk whose local copy has turned out to be bad to the download.
 	void MarkChunkForDownload( const CSHA *pSHA );
 
+	// For a downloaded chunk that has turned out to be bad. Returns false if no other source is left to ask.
+	[[nodiscard]] bool BDownloadElsewhere( const CSHA &sha, const char *pchSourceHost );
+
 	// Asks the download manager for the chunks that it has not been asked for yet. This may pause the job.
 	[[nodiscard]] bool BRequestDownloads( IDepotDownloadCallbackHandler *pHandler );
 	void UnregisterDownloadHandler( IDepotDownloadCallbackHandler *pHandler );

@@ -174,6 +174,10 @@ public:
 
 	int GetDownloadSourceCount() const { return m_vecDownloadSources.Count(); }
 
+	// For a client that has received a damaged chunk. Returns whether it is worth asking for the chunk again: the source is
+	// no longer used, and there is another one.
+	bool BDropSource( const char *pchSourceHost );
+
 	// For the user, after its configuration has been loaded.
 	void LoadDownloadRates();
 

@@ -69,7 +69,7 @@ bool CCSRequestProcessorJob::BYieldingRunClientJob()
 
 std::optional< EResult > CCSRequestProcessorJob::GetReasonToEnd() const
 {
-	if ( !m_pDownloadInterface->BIsConnected() )
+	if ( m_bSourceDropped || !m_pDownloadInterface->BIsConnected() )
 		return k_EResultNoConnection;
 
 	const int64 cMicroSecIdle = m_timeLastActivity.GetMicroSecsPassed();

@@ -25,6 +25,13 @@ public:
 	void OnChunkRequestComplete( EResult eResult );
 	void OnChunkRequestWithdrawn();
 
+	// The source is no longer wanted. The job ends after its current step, and what it has not received goes to others.
+	void OnSourceDropped()
+	{
+		m_bSourceDropped = true;
+		Wake();
+	}
+
 	// A job with nothing to do looks for work once a frame. Wake makes it look at once.
 	void Wake() { m_eventWork.Signal(); }
 
@@ -53,6 +60,7 @@ private:
 	std::unique_ptr< IDepotDownloadInterface > m_pDownloadInterface;
 	CJobEvent m_eventWork;
 	CSTime m_timeLastActivity;
+	bool m_bSourceDropped = false;
 
 	struct FailedManifest_t
 	{

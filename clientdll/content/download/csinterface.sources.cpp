@@ -236,6 +236,33 @@ void CDepotDownloadMgr::OnRequestProcessorJobDone( EResult eResult, CCSRequestPr
 		YldConnectForWaitingRequests();
 }
 
+// Its file, or a cache on the way to it, would be just as damaged the next time.
+bool CDepotDownloadMgr::BDropSource( const char *pchSourceHost )
+{
+	if ( BHasLocalContentServerDepots() )
+		return false;  // these have only one source
+
+	for ( int iSource = 0; iSource < m_vecDownloadSources.Count(); iSource++ )
+	{
+		const CRefPtr< DownloadSource_t > pSource = m_vecDownloadSources[iSource];
+		if ( pSource->m_strHost != pchSourceHost )
+			continue;
+		if ( m_vecDownloadSources.Count() == 1 )
+			return false;
+
+		ContentLog(
+			"Removing download source from list: %s (%s) sent a damaged chunk", pchSourceHost, pSource->m_strVHost.Get() );
+		m_vecDownloadSources.Remove( iSource );
+		for ( JobID_t jobID : pSource->m_vecConnections )
+		{
+			if ( CCSRequestProcessorJob *pJob = FindRequestProcessor( jobID ) )
+				pJob->OnSourceDropped();
+		}
+		return true;
+	}
+	return !m_vecDownloadSources.IsEmpty();  // dropped before, while this chunk was on its way
+}
+
 int CDepotDownloadMgr::ForgetRequestProcessor( CCSRequestProcessorJob &job )
 {
 	m_vecRequestProcessorJobs.FindAndRemove( &job );

@@ -139,3 +139,21 @@ TEST_F( HostileContent, ABadChunkEndsTheUpdateAndIsNotKept )
 	EXPECT_EQ( Update(), Updated( m_strStart ) );
 	EXPECT_TRUE( HasTree( "outside/a/b/game", k_tree ) );
 }
+
+TEST_F( HostileContent, AServerWithDamagedFilesIsLeftForAnother )
+{
+	const Tree_t tree = { { "a.txt", RandomBytes( 100 * k_cubChunk ) } };
+	Publish( 10, tree );
+	for ( const std::string strSources : { "cs cdn", "cdn cs cs" } )
+	{
+		SCOPED_TRACE( strSources );
+		fs::remove_all( "outside/a/b/game" );
+		fs::create_directory( "outside/a/b/game" );
+		Service( "sources " + strSources );
+		Service( "http /depot/*/chunk/* site=source1 flip=100" );
+		EXPECT_EQ( Update(), Updated( m_strStart ) );
+		EXPECT_TRUE( HasTree( "outside/a/b/game", tree ) );
+		EXPECT_NE( Service( "http-count /depot/*/chunk/* site=source1" ), "0" );
+		Service( "http-clear" );
+	}
+}
