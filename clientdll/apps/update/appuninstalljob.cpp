@@ -47,6 +47,7 @@ bool CAppUninstallJob::BYieldingRunClientJob()
 	}
 	if ( !BYieldingCallThreadFunc( &CAppUninstallJob::DeleteFiles ) )
 		return false;
+	MarkAppsInSameFolder();
 
 	m_bUninstalling = false;
 	m_app.SetUninstalled( k_EAppUpdateErrorNoError );
@@ -68,6 +69,17 @@ void CAppUninstallJob::ChooseFilesToDelete()
 
 	const bool bHasManifests = m_InstalledDepots.BInit( m_pUser, m_app.GetMountedDepots(), true, NULL );
 	m_bRemoveInstallFolder = !bHasManifests && !m_bFolderIsShared;
+}
+
+// Apps in one forced folder can have files in common. Without the mark, such an app would count as up to date.
+void CAppUninstallJob::MarkAppsInSameFolder() const
+{
+	for ( const auto &[nAppID, pApp] : GTavokEngine().GetApplicationManager().GetApplications() )
+	{
+		CUtlString strFolder;
+		if ( nAppID != m_nAppID && pApp->GetInstallDir( &strFolder ) && strFolder == m_strInstallFolder )
+			pApp->ModifyStateFlags( k_EAppStateFilesMissing, 0 );
+	}
 }
 
 void CAppUninstallJob::DeleteFiles()

@@ -20,6 +20,7 @@ private:
 	~CAppUninstallJob() override;
 	bool BYieldingRunClientJob() override;
 	void ChooseFilesToDelete();
+	void MarkAppsInSameFolder() const;
 
 	// These run on a work thread.
 	void LookForOtherInstalls();

@@ -105,6 +105,20 @@ TEST_F( Install, TwoFoldersOfOneAppKeepTheirOwnBuilds )
 	EXPECT_TRUE( HasTree( "game", m_tree ) );
 }
 
+TEST_F( Install, AnAppGetsBackTheFilesThatItSharedWithAnother )
+{
+	const Tree_t first = { { "first", "1" }, { "both", "3" } };
+	Publish( 10, first );
+	Publish( 20, { { "second", "2" }, { "both", "3" } } );
+	EXPECT_EQ( Update(), k_installed );
+	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Installing 20:App 20 ..." ) );
+	EXPECT_EQ( Tavokcmd( "-command uninstall -game 20 -dir game" ).m_nExitCode, 0 );
+
+	EXPECT_EQ( Update(), k_updated );
+	EXPECT_TRUE( HasTree( "game", first ) );
+	EXPECT_EQ( Update(), k_upToDate );
+}
+
 // The library's own refresh after the logon learns only that the package has changed, and ends before the app's info comes.
 TEST_F( Install, WaitsForTheInfoOfAnAppThatIsNewerThanTheCache )
 {
