@@ -8,6 +8,7 @@
 #include "tools/tavokcmd/utils.h"
 
 #include <dlfcn.h>
+#include <stdlib.h>
 #include <string.h>
 #include <sys/stat.h>
 
@@ -43,6 +44,10 @@ std::string GetAccountIDKey( const char *pchAccount )
 
 CApplication::CApplication( int argc, char **argv ) : m_CommandLine( argc, argv )
 {
+	// A container may run under a user id that has no account. Without a base folder, the library could install nothing.
+	if ( GetHomeDir().empty() )
+		setenv( "HOME", "/", true );
+
 	LoadLibraries();
 	stubs::SetLibrary( m_phClientLib.get() );
 }
@@ -154,7 +159,9 @@ bool CApplication::LogOn()
 
 bool CApplication::BLogOnWithAccount( const char *pchAccount )
 {
-	if ( const char *pchPassword = m_CommandLine.ParmValue( "-password" ) )
+	// The library would ignore a logon without a name or a password. A script's variable may have been empty.
+	const char *pchPassword = m_CommandLine.ParmValue( "-password", "" );
+	if ( *pchAccount && *pchPassword )
 	{
 		m_bWaitingForCredentials = m_CommandLine.FindParm( "-remember_password" );
 		g_pClientUser->SetLoginInformation( pchAccount, pchPassword, m_bWaitingForCredentials );

@@ -61,6 +61,9 @@ bool CApplication::CheckCommandline()
 		Error( "No game specified.\n" );
 	else if ( bNeedsGame && GetGame() == k_uAppIdInvalid )
 		Error( "Invalid game specified %s.\n", m_CommandLine.ParmValue( "-game", "" ) );
+	else if ( m_CommandLine.FindParm( "-dir" ) && !pchDir )
+		// As without the option, the app in the library would be updated or removed.
+		Error( "No install dir specified.\n" );
 	else if ( pchDir && !IsDir( pchDir ) )
 		Error( "'%s' doesn't exist or isn't a directory.\n", pchDir );
 	else if ( pchDir && BSameDir( pchDir, GetExeDir() ) )

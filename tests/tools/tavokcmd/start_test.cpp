@@ -21,10 +21,14 @@ TEST_F( Start, RefusesABadCommandLineBeforeAnyConnection )
 		{ "-command uninstall -game -dir .", "Invalid game specified .\n" },
 		{ "-command update -game 0", "Invalid game specified 0.\n" },
 		{ "-command update -game ten", "Invalid game specified ten.\n" },
+		{ "-command uninstall -game 10 -dir", "No install dir specified.\n" },
+		{ "-command update -dir -game 10", "No install dir specified.\n" },
 		{ "-command list -dir tavok.cfg", "'tavok.cfg' doesn't exist or isn't a directory.\n" },
 		{ "-command list +runscript none.txt", "Unable to open 'none.txt'.\n" },
 		{ "+runscript bad.txt", "'no such' doesn't exist or isn't a directory.\n" },
 		{ "-command list -username alice", "No cached credential found for account alice.\n" },
+		{ "-command list -username alice -password ''", "No cached credential found for account alice.\n" },
+		{ "-command list -username '' -password secret", "No cached credential found for account .\n" },
 	};
 	for ( const auto &[pchArguments, pchError] : k_rgRows )
 		EXPECT_EQ( Tavokcmd( pchArguments ), ( Run_t{ 1, "", pchError } ) ) << pchArguments;
