@@ -84,7 +84,11 @@ EAppUpdateError CApplicationManager::EBeginInstall( AppId_t nAppID, int iBaseFol
 																   : CAppLibrary::OfInstallFolder( m_strForcedInstallFolder );
 	const CUtlString strFolder = library.GetInstallFolder( pchFolderName );
 	if ( strFolder.IsEmpty() || ( !library.BIsForcedFolder() && BIsInstallFolderTaken( strFolder ) ) )
+	{
+		ContentLog( "App %u cannot get the folder \"%s\": the name is invalid, or another app has it", nAppID,
+			pchFolderName ? pchFolderName : "" );
 		return k_EAppUpdateErrorInvalidInstallPath;
+	}
 	return GetOrCreateApplication( nAppID ).EBeginInstall( library, strFolder );
 }
 
