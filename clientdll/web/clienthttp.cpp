@@ -161,8 +161,13 @@ void CClientHTTP::OnTavokPipeClosed( HTavokPipe hPipe )
 {
 	for ( int i : m_MapRequests.Indices() )
 	{
-		if ( m_MapRequests.Element( i ).m_hPipe == hPipe )
-			ReleaseHTTPRequest( m_MapRequests.Key( i ) );
+		if ( m_MapRequests.Element( i ).m_hPipe != hPipe )
+			continue;
+
+		// A stream without its reader may go on for ever. Any other request, such as a last report, is still sent.
+		if ( m_MapRequests.Element( i ).m_pStreamingHandler )
+			CancelHTTPRequest( m_MapRequests.Key( i ) );
+		ReleaseHTTPRequest( m_MapRequests.Key( i ) );
 	}
 }
 

@@ -190,6 +190,28 @@ TEST_F( GameHTTP, ARequestThatWasNeverReleasedEndsWithItsPipe )
 	EXPECT_EQ( kept.Body(), "ok" );
 }
 
+// A host gets three connections at a time, and a live stream does not end by itself.
+TEST_F( GameHTTP, AStreamEndsWithTheGameThatReadsIt )
+{
+	const std::string strPiece = CStandIn::Data( "1\r\nx\r\n" );
+	std::string strPieces;
+	for ( int iPiece = 0; iPiece < 60; iPiece++ )
+		strPieces += strPiece + " pause:2000 ";
+	Route( "/live", "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n", strPieces );
+	Route( "/next", Response( "", "ok" ) );
+	CClient crashing = m_ui.NewPipe( k_nGame );
+	for ( int iStream = 0; iStream < 3; iStream++ )
+	{
+		CGameRequest( crashing, URL( "/live" ) ).Stream();
+		crashing.WaitFor< ClientHTTPDataReceived_t >();
+	}
+
+	crashing.Release();
+	CGameRequest next( m_game, URL( "/next" ) );
+	next.Send();
+	EXPECT_EQ( next.WaitForStatus(), 200 );
+}
+
 TEST_F( GameHTTP, EachMethodWorksOnlyInItsStateOfTheRequest )
 {
 	Route( "/slow", "HTTP/1.1 200 OK\r\nContent-Length: 2048\r\n\r\n" + std::string( 512, 'x' ), "wait" );
