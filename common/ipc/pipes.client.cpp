@@ -248,7 +248,12 @@ void CClientPipe::FetchCallbacks()
 	if ( !m_bCallbacksPending )
 		PollNotifications();
 	if ( !std::exchange( m_bCallbacksPending, false ) )
+	{
+		// A read would not wait, and yet there is no frame. A host that waits for a result may never call, only poll.
+		if ( m_pInternalPipe->BWait( 0, false ) && !m_pInternalPipe->BPeekCommand( NULL ) )
+			OnConnectionEnded();
 		return;
+	}
 
 	ZPROF_SCOPE( "CClientPipe::BGetCallback - RequestFromEngine", ClientDLL );
 	AssertAsOrReturn( BWriteCommand( k_EClientCommandCallback ), "m_pInternalPipe->BWrite( buf )" );

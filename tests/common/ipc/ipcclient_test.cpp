@@ -320,6 +320,19 @@ TEST_F( ScriptedServer, ABrokenPipeFailsEveryCallAndTellsTheHostOnce )
 	}
 }
 
+// A game that waits for the result of an asynchronous call often makes no other call meanwhile.
+TEST_F( ScriptedServer, AHostThatOnlyPollsIsToldOnceThatTheServerHasEnded )
+{
+	CRawPipe server = Connect();
+	server.Write( Framed( "\7" ) + Record( 1, 2, "last" ) + Record( 0, 0, "" ) );
+	EXPECT_THAT( m_client.TakeCallbacks( m_hPipe ), ElementsAre( Word( 1 ) + Word( 2 ) + "last" ) );
+	EXPECT_THAT( m_client.TakeCallbacks( m_hPipe ), IsEmpty() );
+
+	server.Close();
+	EXPECT_THAT( m_client.TakeCallbacks( m_hPipe ), ElementsAre( k_strPipeFailed ) );
+	EXPECT_THAT( m_client.TakeCallbacks( m_hPipe ), IsEmpty() );
+}
+
 // The owner of a local server destroys it when no pipe is open, whatever other threads are doing with theirs.
 TEST( IPCClient, APipeCountsAsOpenUntilItNoLongerUsesTheLocalServer )
 {
