@@ -8,7 +8,9 @@
 #include "clientdll/gameserver/gameserver.h"
 #include "clientdll/user/user.h"
 #include "clientdll/friends/userfriends.h"
+#include "common/ipc/pipes.h"
 #include "common/ipc/tavokservice.h"
+#include "core0/process.h"
 
 #include <algorithm>
 #include <mutex>
@@ -175,10 +177,31 @@ void CTavokEngine::DeleteUser( CBaseUser *pUser )
 		m_pConfigStore->FlushToDisk( false );
 }
 
+// The record of a running game follows the process that registered last. If that was an editor or a second copy, which has gone,
+// the game that is still attached by this pipe takes the record over.
+static void KeepGameOfPipe( CBaseUser &baseUser, AppId_t unAppID, uint32 unGoneProcessID, HTavokPipe hPipe )
+{
+	CUser *pUser = baseUser.GetCUser();
+	if ( !pUser || !pUser->BHasServerPipe( hPipe ) )
+		return;
+	const uint32 unProcessID = GTavokEngine().GetServerPipe( hPipe )->GetClientProcessID();
+	if ( unProcessID == ThreadGetCurrentProcessId() )
+		return;
+
+	CRunningGames &games = pUser->GetRunningGames();
+	const CGameID gameID = CGameID::FromAppID( unAppID );
+	const int iGame = games.FindClientGame( gameID );
+	if ( iGame >= 0 && games.GetClientGame( iGame ).m_unProcessID == unGoneProcessID )
+		games.UpdateClientGame( { .m_gameID = gameID, .m_unProcessID = unProcessID, .m_hPipe = hPipe } );
+}
+
 void CTavokEngine::ReleaseServerPipe( HTavokPipe hTavokPipe )
 {
+	const CServerPipe *pServerPipe = GetServerPipe( hTavokPipe );
+	const uint32 unProcessID = pServerPipe ? pServerPipe->GetClientProcessID() : 0;
+	const AppId_t unAppID = GetAppIDForPipe( hTavokPipe );
 	m_mapPipeToAppID.Remove( hTavokPipe );
-	Assert( GetServerPipe( hTavokPipe ) );
+	Assert( pServerPipe );
 
 	// Backwards, because a user that loses its last pipe leaves the list.
 	for ( int iUser = m_vecPUsers.Count() - 1; iUser >= 0; iUser-- )
@@ -194,6 +217,14 @@ void CTavokEngine::ReleaseServerPipe( HTavokPipe hTavokPipe )
 		m_strPendingAPIDebugText.Clear();
 	}
 	CIPCServer::ReleaseServerPipe( hTavokPipe );
+
+	for ( const auto &[hPipe, unPipeAppID] : m_mapPipeToAppID )
+	{
+		if ( unPipeAppID != unAppID || unAppID == k_uAppIdInvalid || unProcessID == 0 )
+			continue;
+		for ( CBaseUser *pUser : m_vecPUsers )
+			KeepGameOfPipe( *pUser, unAppID, unProcessID, hPipe );
+	}
 }
 
 AppId_t CTavokEngine::GetAppIDForCurrentPipe() const

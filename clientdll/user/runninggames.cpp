@@ -6,6 +6,7 @@
 #include "clientdll/stats/userstats.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/friends/userfriends.h"
+#include "common/ipc/pipes.h"
 #include "common/ipc/tavokservice.h"
 #include "common/log/enum_names.h"
 #include "core0/plattime.h"
@@ -246,7 +247,12 @@ static bool BProcessHasEnded( CClientGame &game )
 	if ( game.m_unProcessID == 0 || msNow - game.m_msLastIsRunningCheck < k_msLivenessCheckInterval )
 		return false;
 	game.m_msLastIsRunningCheck = msNow;
-	return !ThreadIsProcessActive( game.m_unProcessID );
+	if ( ThreadIsProcessActive( game.m_unProcessID ) )
+		return false;
+
+	// The release of its pipe, which is due, may give the record to another process of the app.
+	const CServerPipe *pServerPipe = GTavokEngine().GetServerPipe( game.m_hPipe );
+	return !pServerPipe || pServerPipe->GetClientProcessID() != game.m_unProcessID;
 }
 
 // The engine starts a new overlay for a game that has none. After five crashes the dead id stays, which stops that.

@@ -301,6 +301,35 @@ TEST_F( UserGames, AGameThatRegistersItsPipeIsTrackedOnceAndCanBeToldToQuit )
 	EXPECT_TRUE( m_ui.WaitFor< GameRunningChanged_t >().m_bEnded );
 }
 
+// An editor, a launcher or a crash reporter of the game has the same app id.
+TEST_F( UserGames, AGameGoesOnWhenAToolOfItsAppEnds )
+{
+	const auto Run = []( uint32 unServerIP ) {
+		CClient client = CClient::Attach( 480 );
+		client.Utils().SetAppIDForCurrentPipe( 480, true );
+		char rgchBlob[200];
+		if ( unServerIP != 0 )
+			client.User().InitiateGameConnection( rgchBlob, sizeof( rgchBlob ), CTavokID(), k_game, unServerIP, 27015, false );
+		TellParent( "running" );
+		HearParent();
+	};
+	CHostProcess game( Run, 1u );
+	ASSERT_EQ( game.Hear(), "running" );
+	for ( int iRun = 0; iRun < 2; iRun++ )
+	{
+		CHostProcess tool( Run, 0u );
+		ASSERT_EQ( tool.Hear(), "running" );
+		tool.Kill();
+		WaitUntil( [&] { return m_ui.Utils().GetNumRunningApps() == 2; }, "the end of the tool" );
+		Advance( 1 );
+	}
+
+	EXPECT_TRUE( User().BIsGameRunning( k_game ) );
+	EXPECT_EQ( m_ui.TakeAll< GameRunningChanged_t >().size(), 1u );
+	game.Kill();
+	EXPECT_TRUE( m_ui.WaitFor< GameRunningChanged_t >().m_bEnded );
+}
+
 // As happens during development, when "TavokAppId" was forgotten.
 TEST_F( UserGames, AGameWithoutAnAppIDSeemsToRunOnlyAsLongAsItDoes )
 {
