@@ -5,6 +5,7 @@
 
 #include "common/net/socket.h"
 #include "core0/plattime.h"
+#include "core0/process.h"
 #include "core0/racedetector.h"
 
 #include <mutex>
@@ -33,7 +34,13 @@ CSocketThread::CSocketThread() : m_flLoopStartTime( Plat_FloatTime() )
 {
 	RaceDetector_Ignore( &m_flLoopStartTime, sizeof( m_flLoopStartTime ) );
 	m_ThreadClient.SetName( "SocketThread" );
-	atexit( [] { Instance().Stop(); } );
+
+	// The child of a fork inherits the handler, but not the thread. It would wait for that for a second, or for ever.
+	static const uint32 s_unProcessID = ThreadGetCurrentProcessId();
+	atexit( [] {
+		if ( ThreadGetCurrentProcessId() == s_unProcessID )
+			Instance().Stop();
+	} );
 }
 
 bool CSocketThread::BStart()

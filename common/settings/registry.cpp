@@ -4,6 +4,7 @@
 #include "common/settings/registry.file.h"
 #include "core0/dbg.h"
 #include "core0/pathtools.h"
+#include "core0/process.h"
 #include "core0/threadtools.h"
 #include "core1/KeyValues.parser.h"
 #include "core1/utlstring.h"
@@ -40,7 +41,11 @@ static constinit CThreadMutex s_mutex;
 static CRegistryFile &GetRegistryFile()
 {
 	static CRegistryFile *s_pFile = [] {
+		static const uint32 s_unProcessID = ThreadGetCurrentProcessId();
 		atexit( [] {
+			// Another thread may have held the lock at the fork that made this process.
+			if ( ThreadGetCurrentProcessId() != s_unProcessID )
+				return;
 			std::lock_guard lock( s_mutex );
 			GetRegistryFile().Release();
 		} );
