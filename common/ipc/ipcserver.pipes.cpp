@@ -286,7 +286,8 @@ bool CIPCServer::HandleMessage( HTavokPipe hPipe, CUtlBuffer &bufIn, CUtlBuffer 
 
 void CIPCServer::HandleHello( HTavokPipe hPipe, CUtlBuffer &bufIn, CUtlBuffer &bufOut )
 {
-	m_ScheduledCheckClientProcesses.Schedule( k_cMicroSecBetweenClientChecks );
+	if ( !m_ScheduledCheckClientProcesses.BIsScheduled() )
+		m_ScheduledCheckClientProcesses.Schedule( k_cMicroSecBetweenClientChecks );
 	if ( bufIn.GetUnsignedInt() != k_unPipeProtocolVersion )
 	{
 		for ( int iField = 0; iField < 3; iField++ )
