@@ -33,7 +33,13 @@ class CFileWorkItem : public CWorkItem
 public:
 	explicit CFileWorkItem( const char *pchPath ) : m_strPath( pchPath ) {}
 
-	bool BYieldingRun() { return GJobCur().BYieldingQueueAndWaitForWorkItem( this ) && m_bSuccess; }
+	// If no thread is free, the file is read or written here. Taken for missing, it would be replaced by the service's values.
+	bool BYieldingRun()
+	{
+		if ( !GJobCur().BYieldingQueueAndWaitForWorkItem( this ) && !m_bSuccess )
+			ThreadProcess( NULL );
+		return m_bSuccess;
+	}
 
 	CUtlBuffer m_buffer;
 

@@ -679,3 +679,24 @@ TEST_F( StatsOffline, ChangesOutliveTheLossOfTheSchemaFile )
 	EXPECT_THAT( spew.Take(), HasSubstr( "CUserStats::LoadStatsFromDisk( 10 ) failed to deserialize stats file" ) );
 	EXPECT_EQ( game.Unlocked(), "WINNER" );
 }
+
+TEST_F( StatsOffline, ChangesOutliveARequestWhileTheDiskIsBusy )
+{
+	RunHostProcess( [] {
+		CClient ui = CClient::Local();
+		ui.LogOn( "alice" );
+		CGame game( ui );
+		ASSERT_EQ( game.Request(), k_EResultOK );
+		game.Unlock( "WINNER" );
+	} );
+
+	CClient ui = CClient::Local();
+	ui.LogOn( "alice" );
+	CGame game( ui );
+	Settle();
+	CBlockedDisk disk;
+	game.Stats().RequestCurrentStats( k_gameIDOfPipe );
+	AdvanceUntil( [&] { return game.BHasCallback( UserStatsFetched_t::k_iCallback ); }, 600, 5 );
+	EXPECT_EQ( game.WaitFor< UserStatsFetched_t >().m_eResult, k_EResultOK );
+	EXPECT_EQ( game.Unlocked(), "WINNER" );
+}
