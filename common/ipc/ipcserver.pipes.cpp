@@ -48,6 +48,13 @@ bool BIsPeerAllowed( int hSocket )
 		Msg( "Refused an IPC connection whose account cannot be determined\n" );
 	return false;
 }
+
+// A thread that was told to stop may still run the main loop. Clients, which serve themselves by then, must not run beside it.
+void WaitForStoppingThread( CIPCServer &server, const CThread &thread )
+{
+	while ( !server.BThreadEnabled() && server.BThreadActive() && ThreadGetCurrentId() != thread.GetThreadId() )
+		ThreadSleep( 1 );
+}
 }  // namespace
 
 void CIPCServer::ResetPipeList()
@@ -108,6 +115,7 @@ void CIPCServer::ReleaseServerPipe( HTavokPipe hPipe )
 
 void CIPCServer::ReleaseInProcessPipe( HTavokPipe hPipe )
 {
+	WaitForStoppingThread( *this, m_ThreadClient );
 	std::lock_guard lock( m_mutexPipeList );
 	if ( CServerPipe *pServerPipe = GetServerPipe( hPipe ) )
 	{
@@ -118,6 +126,7 @@ void CIPCServer::ReleaseInProcessPipe( HTavokPipe hPipe )
 
 void CIPCServer::ServicePipes()
 {
+	WaitForStoppingThread( *this, m_ThreadClient );
 	const CDeadline deadline = StartInterval();
 	m_bAcceptPaused = false;
 
@@ -239,6 +248,7 @@ void CIPCServer::HandleRequest( CServerPipe *pServerPipe, CUtlBuffer &bufRequest
 
 bool CIPCServer::HandleMessageOnPipe( HTavokPipe hPipe, CUtlBuffer &bufIn, CUtlBuffer &bufOut )
 {
+	WaitForStoppingThread( *this, m_ThreadClient );
 	std::lock_guard lock( m_mutexPipeList );
 	m_hServicedPipe = hPipe;
 	const bool bHasReply = HandleMessage( hPipe, bufIn, bufOut );

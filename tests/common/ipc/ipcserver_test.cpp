@@ -394,6 +394,30 @@ TEST( IPCServerThread, ShutdownWaitsForARequestThatIsStillBeingHandled )
 	EXPECT_EQ( client.Read(), "\1slow" );
 }
 
+TEST( IPCServerThread, ClientsAreServedDirectlyOnlyOnceTheMainLoopHasEnded )
+{
+	CTestServer server;
+	std::atomic< bool > bInMainLoop = false;
+	server.m_fnInMainLoop = [&] {
+		bInMainLoop = true;
+		while ( server.BThreadEnabled() )
+			std::this_thread::sleep_for( 1ms );
+		std::this_thread::sleep_for( 300ms );
+		bInMainLoop = false;
+	};
+	server.m_fnBeforeCall = [&] { EXPECT_FALSE( bInMainLoop ); };
+	server.InitIPC( k_pchTestPipe, false, false, true );
+	CTestClient client( &server );
+	const HTavokPipe hPipe = client.ConnectToServer( k_pchTestPipe, false );
+	ASSERT_TRUE( BEventually( [&] { return bInMainLoop.load(); } ) );
+
+	std::jthread caller( [&] {
+		EXPECT_TRUE( BEventually( [&] { return !server.BThreadEnabled(); } ) );
+		EXPECT_EQ( client.Call( hPipe, Echo( "x" ) ), "\1x" );
+	} );
+	server.StopThread();
+}
+
 // With an interval of an hour, only a wake-up can get anything done.
 TEST( IPCServerThread, WakesForANewPipeAFinishedWorkItemAndShutdown )
 {

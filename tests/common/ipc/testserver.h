@@ -49,6 +49,7 @@ public:
 	std::atomic< int > m_cSleeps = 0;
 	std::atomic< int > m_cCalls = 0;
 	std::function< void() > m_fnBeforeCall;
+	std::function< void() > m_fnInMainLoop;
 	uint64 m_cMicroSecInterval = k_cMicroSecFrameBudget;
 
 	IPCServerMapAndMutex_t *GetIPCServerMap() override { return &m_serverMap; }
@@ -100,6 +101,8 @@ private:
 	bool BMainLoop( uint64 *pcCyclesOnce, uint64 *pcCyclesRepeated ) override
 	{
 		m_cMainLoops++;
+		if ( m_fnInMainLoop )
+			m_fnInMainLoop();
 		return CIPCServer::BMainLoop( pcCyclesOnce, pcCyclesRepeated );
 	}
 
