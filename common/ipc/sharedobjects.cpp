@@ -140,7 +140,7 @@ public:
 	{
 		const int nFlags = bWritable ? O_RDWR : O_RDONLY;
 		m_hFile = shm_open( name.m_rgch, nFlags | O_CREAT | O_EXCL, k_nSegmentMode );
-		if ( m_hFile >= 0 && ftruncate( m_hFile, cubSize ) != 0 )
+		if ( m_hFile >= 0 && !BAllocateSegment( m_hFile, cubSize ) )
 			return false;
 		if ( m_hFile < 0 && errno == EEXIST )
 			m_hFile = shm_open( name.m_rgch, nFlags, 0 );

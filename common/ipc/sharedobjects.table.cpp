@@ -120,7 +120,9 @@ bool SharedObjectManager::BAttach()
 	if ( !BOpenSegment( &bCreated ) )
 		return false;
 
-	const bool bReady = BRetryBriefly( [&] { return BIsReady() || BTryInitialize( bCreated ); } );
+	// A full file system is no reason to wait.
+	const bool bReady =
+		BRetryBriefly( [&] { return BIsReady() || BTryInitialize( bCreated ) || errno == ENOSPC; } ) && BIsReady();
 	if ( bReady && m_pHeader->m_cubSlot == k_cubSlot && m_pHeader->m_cubSegment == k_cubTableSegment )
 		return true;
 
@@ -164,7 +166,7 @@ bool SharedObjectManager::BTryInitialize( bool bCreated )
 	if ( !BTryLockFile() )
 		return false;
 
-	if ( !BIsReady() && ftruncate( m_hSegment, k_cubTableSegment ) == 0 )
+	if ( !BIsReady() && BAllocateSegment( m_hSegment, k_cubTableSegment ) )
 	{
 		if ( !bCreated )
 			Msg( "Process %d taking over initialization of %s\n", ThreadGetCurrentProcessId(), k_pchTableSegmentName );
@@ -324,6 +326,14 @@ bool BSegmentHasSize( int hSegment, uint32 cubSize )
 {
 	struct stat status;
 	return fstat( hSegment, &status ) == 0 && status.st_size >= cubSize;
+}
+
+bool BAllocateSegment( int hSegment, uint32 cubSize )
+{
+	const int nError = posix_fallocate( hSegment, 0, cubSize );
+	if ( nError != 0 )
+		errno = nError;
+	return nError == 0;
 }
 
 // Not robust: the overlay module goes on after EOWNERDEAD without marking the mutex consistent, which would make the

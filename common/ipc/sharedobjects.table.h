@@ -72,8 +72,10 @@ using InitSlotFunc_t = std::function< bool( ObjectSlot_t &slot ) >;
 ObjectSlot_t *OpenSlot( EObjectType eType, const char *pchName, const InitSlotFunc_t &fnInit, bool *pbCreated );
 void CloseSlot( ObjectSlot_t *pSlot );
 
-// Touching a mapped page beyond a segment's size would end the process with SIGBUS.
+// Touching a mapped page beyond a segment's size would end the process with SIGBUS. So would writing to a page for which the
+// file system has no room, so a new segment gets its memory with its size. A failure sets errno.
 bool BSegmentHasSize( int hSegment, uint32 cubSize );
+bool BAllocateSegment( int hSegment, uint32 cubSize );
 
 bool BInitSharedMutex( pthread_mutex_t &mutex );
 

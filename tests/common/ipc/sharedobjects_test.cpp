@@ -116,6 +116,21 @@ TEST_F( SharedObjects, MemoryLivesAsLongAsItsLastHandle )
 	EXPECT_EQ( spew.Take(), "Bad Access flag on shared mem create: abc: 3\n" );
 }
 
+TEST_F( SharedObjects, CreatingFailsWhileTheFileSystemIsFull )
+{
+	const auto Resize = []( const char *pchSize ) { return mount( "none", "/dev/shm", "tmpfs", MS_REMOUNT, pchSize ) == 0; };
+	ASSERT_TRUE( Resize( "size=32k" ) );
+	EXPECT_EQ( IPC::CreateEvent( "e", false, false, NULL ), nullptr );
+
+	ASSERT_TRUE( Resize( "size=96k" ) );
+	const Event_t pEvent( IPC::CreateEvent( "e", false, false, NULL ) );
+	EXPECT_NE( pEvent, nullptr );
+	EXPECT_EQ( IPC::CreateSharedMem( "abc", 100'000, IPC::k_ESharedMemReadWrite ), nullptr );
+	const Memory_t pMemory( IPC::CreateSharedMem( "abc", 10'000, IPC::k_ESharedMemReadWrite ) );
+	ASSERT_NE( pMemory, nullptr );
+	memset( pMemory->GetView(), 1, 10'000 );
+}
+
 TEST_F( SharedObjects, CreatingFailsBeyond16HandlesOr256Objects )
 {
 	std::vector< Event_t > vecEvents;
