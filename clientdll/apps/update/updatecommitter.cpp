@@ -87,8 +87,9 @@ bool CUpdateCommitter::BMoveStagingFolder()
 
 bool CUpdateCommitter::BUpdateInstallFolder()
 {
+	// A new folder may have the name of an obsolete file, or a new file that of an obsolete folder.
 	CInstallFolder folder( m_context.m_strInstallFolder );
-	if ( !BWriteListOfAddedFiles( folder ) )
+	if ( !BWriteListOfAddedFiles( folder ) || !BRemoveObsoleteFiles( folder ) )
 		return false;
 
 	for ( FileMove_t &move : m_vecCommitFiles )
@@ -97,7 +98,7 @@ bool CUpdateCommitter::BUpdateInstallFolder()
 			return false;
 		m_unComittingBytesProcessed += move.m_pFile->GetSize();
 	}
-	return BRemoveObsoleteFiles( folder );
+	return true;
 }
 
 bool CUpdateCommitter::BWriteListOfAddedFiles( CInstallFolder &folder )
@@ -151,7 +152,10 @@ bool CUpdateCommitter::BCommitFile( FileMove_t &move, CInstallFolder &folder )
 	{
 		if ( !BEntryExists( strInstalled ) )
 			move.m_strNewPath = strInstalled;
-		return BCreateDirectoryRecursiveExact( strInstalled ) ||
+
+		// A link that leads nowhere stays: it may be the player's, to a disk that is not mounted now.
+		const bool bIsFile = GetFileSizeExact( strInstalled ) >= 0;
+		return ( ( !bIsFile || BDeleteFileExact( strInstalled ) ) && BCreateDirectoryRecursiveExact( strInstalled ) ) ||
 			BFail( UpdateFailure( k_eWriteFailure, "Failed to create install folder %s", strInstalled.Get() ) );
 	}
 	if ( ( file.GetFlags() & k_EDepotFileFlagUserConfig ) && BEntryExists( strInstalled ) )
@@ -176,10 +180,10 @@ bool CUpdateCommitter::BReplaceByStagedFile( FileMove_t &move, const CUtlString 
 	const CManifestFileMapping *pOldFile = m_context.m_ActiveDepots.FindFileMapping( &file );
 
 	// Whatever else lies at the path is not worth a backup: the validation has taken damaged files away.
-	if ( !pOldFile || !m_validator.BIsIntact( pOldFile ) )
+	if ( !pOldFile || pOldFile->BIsDirectory() || !m_validator.BIsIntact( pOldFile ) )
 	{
 		if ( !BMoveFileExact( strStaged, strInstalled ) &&
-			!( BDeleteFileExact( strInstalled ) && BMoveFileExact( strStaged, strInstalled ) ) )
+			!( ( BDeleteFileExact( strInstalled ) || rmdir( strInstalled ) == 0 ) && BMoveFileExact( strStaged, strInstalled ) ) )
 			return BFail( UpdateFailure( DiskFullOr( k_eWriteFailure ),
 				"File commit failed: unexpected install file locked \"%s\"", strInstalled.Get() ) );
 		move.m_strNewPath = strInstalled;
@@ -205,40 +209,44 @@ bool CUpdateCommitter::BRemoveObsoleteFiles( CInstallFolder &folder )
 	CUtlVector< const CManifestFileMapping * > vecOldFiles;
 	m_context.m_ActiveDepots.GetAllFileMappings( &vecOldFiles );
 
-	CUtlVector< CUtlString > vecFolders;
+	CUtlVector< FileMove_t > vecFolders;
 	for ( const CManifestFileMapping *pFile : vecOldFiles )
 	{
 		if ( !BMayContinue() )
 			return false;
-		if ( m_context.m_TargetDepots.FindFileMapping( pFile ) ||
-			( pFile->GetFlags() & ( k_EDepotFileFlagUserConfig | k_EDepotFileFlagVersionedUserConfig ) ) )
+		const CManifestFileMapping *pNewFile = m_context.m_TargetDepots.FindFileMapping( pFile );
+		if ( pNewFile ? pNewFile->BIsDirectory() == pFile->BIsDirectory()
+					  : pFile->GetFlags() & ( k_EDepotFileFlagUserConfig | k_EDepotFileFlagVersionedUserConfig ) )
 			continue;
 
 		const CUtlString strInstalled = folder.FindPath( pFile->GetName() );
 		if ( pFile->BIsDirectory() )
-			vecFolders.AddToTail( strInstalled );
+			vecFolders.AddToTail( { pFile, strInstalled } );
 		else if ( BMoveFileExact( strInstalled, pFile->GetPathIn( m_context.m_strTempFolder ) ) )
 			m_vecRemovedFiles.AddToTail( { pFile, strInstalled } );
 		else if ( BEntryExists( strInstalled ) )
 			return BFail( UpdateFailure( k_eReadFailure, "Failed to delete file %s", strInstalled.Get() ) );
 	}
 
-	// Nothing fails from here on, so Recover never has to create a folder again. Folders that are not empty stay.
-	std::ranges::sort( vecFolders, std::greater(), &CUtlString::Length );  // a folder after those inside it
-	for ( const CUtlString &strFolder : vecFolders )
-		rmdir( strFolder );
+	// Folders that are not empty stay. Each comes after those inside it.
+	std::ranges::sort( vecFolders, std::greater(), []( const FileMove_t &move ) { return move.m_strOldPath.Length(); } );
+	for ( const FileMove_t &move : vecFolders )
+	{
+		if ( rmdir( move.m_strOldPath ) == 0 )
+			m_vecRemovedFiles.AddToTail( move );
+	}
 	return true;
 }
 
 void CUpdateCommitter::Recover()
 {
-	for ( const FileMove_t &move : m_vecRemovedFiles )
-		RestoreInstalledFile( move );
 	for ( int i = m_vecCommitFiles.Count() - 1; i >= 0; i-- )
 	{
 		TakeBackStagedFile( m_vecCommitFiles[i] );
 		RestoreInstalledFile( m_vecCommitFiles[i] );
 	}
+	for ( const FileMove_t &move : m_vecRemovedFiles )
+		RestoreInstalledFile( move );
 	m_vecRemovedFiles.Purge();
 	m_vecCommitFiles.Purge();
 
@@ -269,7 +277,9 @@ void CUpdateCommitter::TakeBackStagedFile( const FileMove_t &move )
 void CUpdateCommitter::RestoreInstalledFile( const FileMove_t &move )
 {
 	if ( move.m_strOldPath.IsEmpty() ||
-		BMoveFileExact( move.m_pFile->GetPathIn( m_context.m_strTempFolder ), move.m_strOldPath ) )
+		( move.m_pFile->BIsDirectory()
+				? BCreateDirectoryRecursiveExact( move.m_strOldPath )
+				: BMoveFileExact( move.m_pFile->GetPathIn( m_context.m_strTempFolder ), move.m_strOldPath ) ) )
 		return;
 
 	m_bFilesMissing = true;

@@ -54,7 +54,8 @@ private:
 		void Validate( CValidator &validator, const char *pchName );
 
 		const CManifestFileMapping *m_pFile = NULL;
-		CUtlString m_strOldPath = {};  // if set, an intact file has left this path for the temp folder, or was missing there
+		// If set, an intact file has left this path for the temp folder, or was missing there, or an empty folder was removed.
+		CUtlString m_strOldPath = {};
 		CUtlString m_strNewPath = {};  // if set, the staged file has been moved here, or the folder is new
 	};
 

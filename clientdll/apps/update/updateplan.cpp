@@ -174,7 +174,8 @@ void CUpdatePlan::YieldingPrepareStaging( CDepotReconstructCtx &ctx, bool bResum
 	}
 }
 
-// This reserves no space. Chunks overwrite what another build has left in a staged file, but they never shorten it.
+// This reserves no space. Chunks overwrite what another build has left in a staged file, but they never shorten it. That build
+// may also have had a folder where this one has a file, or the reverse.
 void CUpdatePlan::PreallocateFiles( const CDepotReconstructCtx *pCtx )
 {
 	for ( const ChangedFile_t &changedFile : pCtx->m_vecChangedFiles )
@@ -186,11 +187,14 @@ void CUpdatePlan::PreallocateFiles( const CDepotReconstructCtx *pCtx )
 		const CUtlString strPath = file.GetPathIn( m_context.m_strStagingFolder );
 		if ( file.BIsDirectory() )
 		{
-			BCreateDirectoryRecursiveExact( strPath );
+			if ( !BCreateDirectoryRecursiveExact( strPath ) && BDeleteFileExact( strPath ) )
+				BCreateDirectoryRecursiveExact( strPath );
 			continue;
 		}
 
 		const int64 cubStaged = GetFileSizeExact( strPath );
+		if ( cubStaged < 0 && BEntryExists( strPath ) )
+			BRemoveDirectoryRecursive( strPath );
 		if ( cubStaged > 0 && uint64( cubStaged ) > file.GetSize() && !BDeleteFileExact( strPath ) )
 		{
 			m_failure = UpdateFailure(

@@ -255,14 +255,17 @@ TEST_F( FullDisk, ABigFileIsInstalledOnceTheSecondDiskHasRoom )
 class KilledCommit : public CUpdateWorld, public testing::WithParamInterface< std::tuple< const char *, bool > >
 {};
 
-INSTANTIATE_TEST_SUITE_P(
-	At, KilledCommit, testing::Combine( testing::Values( "staging/10/a", "app10/c", "app10/gone" ), testing::Bool() ) );
+INSTANTIATE_TEST_SUITE_P( At, KilledCommit,
+	testing::Combine( testing::Values( "staging/10/a", "app10/c", "app10/gone", "staging/10/last" ), testing::Bool() ) );
 
 TEST_P( KilledCommit, NextUpdateEndsWithExactlyOneBuild )
 {
 	const auto [pchMoving, bBack] = GetParam();
-	Publish( k_oldTree );
-	Publish( k_newTree, "branch=beta" );
+	Tree_t oldTree = k_oldTree, newTree = k_newTree;
+	oldTree.merge( Tree_t{ { "file", Chunks( { 7 } ) }, { "folder/x", Chunks( { 8 } ) }, { "last", Chunks( { 9 } ) } } );
+	newTree.merge( Tree_t{ { "file/x", Chunks( { 7 } ) }, { "folder", Chunks( { 8 } ) }, { "last", Chunks( { 10 } ) } } );
+	Publish( oldTree );
+	Publish( newTree, "branch=beta" );
 	ASSERT_EQ( CAppClient().Install(), k_EAppUpdateErrorNoError );
 
 	CHostProcess victim(
@@ -283,7 +286,7 @@ TEST_P( KilledCommit, NextUpdateEndsWithExactlyOneBuild )
 	EXPECT_FALSE( client.Apps().BIsAppUpToDate( k_nApp ) );
 	client.ChooseBranch( bBack ? "public" : "beta" );
 	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError );
-	EXPECT_TRUE( HasTree( InstallPath(), bBack ? k_oldTree : k_newTree ) );
+	EXPECT_TRUE( HasTree( InstallPath(), bBack ? oldTree : newTree ) );
 }
 
 class InterruptedInstall : public CUpdateWorld
@@ -303,12 +306,14 @@ protected:
 
 TEST_F( InterruptedInstall, AnotherBuildTakesNoStagedFileOfTheFirst )
 {
-	Publish( { { "Name", Chunks( { 1 } ) }, { "old/file", Chunks( { 2 } ) }, { "old/folder/", "" },
-		{ "shrinks", Chunks( { 3, 4, 5 } ) }, { "tail", Chunks( { 6, 7 } ) } } );
+	Publish( { { "file", Chunks( { 10 } ) }, { "folder/x", Chunks( { 11 } ) }, { "Name", Chunks( { 1 } ) },
+		{ "old/file", Chunks( { 2 } ) }, { "old/folder/", "" }, { "shrinks", Chunks( { 3, 4, 5 } ) },
+		{ "tail", Chunks( { 6, 7 } ) } } );
 	CAppClient client;
-	StageAndPause( client, 6 );
+	StageAndPause( client, 8 );
 
-	const Tree_t tree = { { "name", Chunks( { 8 } ) }, { "shrinks", Chunks( { 9 } ) } };
+	const Tree_t tree = { { "file/x", Chunks( { 12 } ) }, { "folder", Chunks( { 13 } ) }, { "name", Chunks( { 8 } ) },
+		{ "shrinks", Chunks( { 9 } ) } };
 	Publish( tree );
 	EXPECT_EQ( client.Update(), k_EAppUpdateErrorNoError );
 	EXPECT_TRUE( HasTree( InstallPath(), tree ) );

@@ -91,6 +91,19 @@ TEST_F( AppUpdate, FindsFilesWhoseNamesChangeCase )
 	EXPECT_EQ( TakeFetchedChunks(), Digests_t() );
 }
 
+TEST_F( AppUpdate, AFileAndAFolderMayChangePlaces )
+{
+	Publish( { { "game", Chunks( { 1 } ) }, { "maps/old/a", Chunks( { 2 } ) }, { "maps/b", Chunks( { 3 } ) } } );
+	CAppClient client;
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+
+	const Tree_t tree = { { "game/bin/game", Chunks( { 1 } ) }, { "game/data", Chunks( { 4 } ) }, { "maps", Chunks( { 5 } ) } };
+	Publish( tree );
+	ASSERT_EQ( client.Update(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
+	EXPECT_EQ( client.State(), k_EAppStateFullyInstalled );
+}
+
 class AppValidation : public CUpdateWorld, public testing::WithParamInterface< const char * >
 {};
 
