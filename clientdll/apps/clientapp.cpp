@@ -149,8 +149,13 @@ void CTavokClientApp::SetUninstalled( EAppUpdateError eReason )
 {
 	if ( !m_strInstallDir.IsEmpty() )
 	{
+		// The next start will find the app installed, with all files that could not be deleted either.
 		if ( !BDeleteFile( m_library.GetRecordFile( m_nAppID ) ) )
+		{
 			ContentLog( "Failed to delete %s", m_library.GetRecordFile( m_nAppID ).Get() );
+			if ( eReason == k_EAppUpdateErrorNoError )
+				eReason = k_EAppUpdateErrorDiskWriteFailure;
+		}
 		m_library.RemoveIfEmpty();
 	}
 

@@ -227,6 +227,23 @@ TEST_F( FullDisk, CommitAcrossFileSystemsKeepsTheOldBuild )
 	EXPECT_EQ( TakeFetchedChunks(), Digests_t() );
 }
 
+TEST_F( FullDisk, AnUninstallThatMayDeleteNothingIsAFailure )
+{
+	Publish( k_oldTree );
+	CAppClient client;
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	OutputOf( "mount -o remount,ro " + m_installDisk.Path() + " && mount -o remount,ro " + m_libraryDisk.Path() );
+	client.TakeAll< AppEventStateChange_t >();
+	EXPECT_EQ( client.Apps().UninstallApp( k_nApp, true ), k_EAppUpdateErrorNoError );
+
+	AppEventStateChange_t change;
+	do
+		change = client.WaitFor< AppEventStateChange_t >();
+	while ( !( change.m_eNewState & k_EAppStateUninstalled ) );
+	EXPECT_EQ( change.m_eAppError, k_EAppUpdateErrorDiskWriteFailure );
+	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
+}
+
 // With TAVOK_BIG_FILE_MIB=2100 the file is larger than 2 GiB, and the test needs twice that much memory.
 TEST_F( FullDisk, ABigFileIsInstalledOnceTheSecondDiskHasRoom )
 {
