@@ -150,7 +150,7 @@ public:
 
 	bool BIsOnDisk( const RemoteFileCacheKey_t &key );
 
-	// Below the default root, also removes the folders that this leaves empty. Fails only if the path cannot be resolved.
+	// Below the default root, also removes the folders that this leaves empty. Returns true if there is no such file afterwards.
 	bool DeleteLocalFile( const RemoteFileCacheKey_t &key );
 
 	ERemoteStorageFileRoot ERemoteStorageFileRootFromName( const char *pchName ) override;

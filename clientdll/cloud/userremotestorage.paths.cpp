@@ -158,10 +158,8 @@ bool CUserRemoteStorage::ResolvePath(
 bool CUserRemoteStorage::DeleteLocalFile( const RemoteFileCacheKey_t &key )
 {
 	CUtlString sPath;
-	if ( !BResolvePath( key, &sPath ) )
+	if ( !BResolvePath( key, &sPath ) || !BDeleteFile( sPath ) )
 		return false;
-
-	BUnlinkFile( sPath );
 	if ( key.m_eFileRoot != k_ERemoteStorageFileRootDefault )
 		return true;
 

@@ -268,6 +268,21 @@ TEST_F( CloudFiles, AFullDiskLeavesSavesAndTheirListAsTheyWere )
 	EXPECT_EQ( player.Read( "b" ), "new" );
 }
 
+TEST_F( CloudFiles, AFileThatCannotBeDeletedStaysInTheCloudToo )
+{
+	CSmallDisk disk;
+	fs::create_directories( BasePath( "userdata/1001" ) );
+	fs::create_directory_symlink( disk.Path(), BasePath( "userdata/1001/10" ) );
+	CPlayer player;
+	ASSERT_EQ( player.Write( "a", "save" ), k_EResultOK );
+	ASSERT_EQ( player.Upload(), k_EResultOK );
+
+	OutputOf( "mount -o remount,ro " + disk.Path() );
+	EXPECT_FALSE( player->FileDelete( 0, k_eRoot, "a" ) );
+	EXPECT_EQ( player.Upload(), k_EResultOK );
+	EXPECT_EQ( player.Read( "a" ) + InCloud( "a" ), "savesave" );
+}
+
 TEST_F( CloudFiles, AConsoleTakesItsRecordsFromTheCloudAndKeepsNoCacheFile )
 {
 	Test_SetOSType( k_EOSTypePS3 );
