@@ -169,7 +169,7 @@ EResult CUserRemoteStorage::FileWriteInternal(
 	else
 	{
 		sha = ComputeCloudFileDigest( pvData, cubData );
-		if ( pFile && pFile->BPersisted() && pFile->m_shaFile == sha )
+		if ( pFile && pFile->BPersisted() && pFile->m_shaFile == sha && BFileExists( sPath ) )
 			return k_EResultOK;
 	}
 

@@ -268,6 +268,15 @@ TEST_F( CloudFiles, AFullDiskLeavesSavesAndTheirListAsTheyWere )
 	EXPECT_EQ( player.Read( "b" ), "new" );
 }
 
+TEST_F( CloudFiles, ASaveThatAPlayerHasRemovedIsWrittenAgain )
+{
+	CPlayer player;
+	ASSERT_EQ( player.Write( "settings", "default" ), k_EResultOK );
+	fs::remove( GamePath( "remote/settings" ) );
+	EXPECT_EQ( player.Write( "settings", "default" ), k_EResultOK );
+	EXPECT_EQ( player.Read( "settings" ), "default" );
+}
+
 TEST_F( CloudFiles, AFileThatCannotBeDeletedStaysInTheCloudToo )
 {
 	CSmallDisk disk;
