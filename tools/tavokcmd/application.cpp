@@ -202,8 +202,12 @@ void CApplication::OnConnected( const TavokServersConnected_t * )
 	}
 }
 
+// The library goes on trying to reconnect. Meanwhile a download needs only the content servers, and reports its own end.
 void CApplication::OnConnectFailure( const TavokServerConnectFailure_t *pFailure )
 {
+	if ( m_eWaitingFor == k_EWaitingForNothing && BReconnects() )
+		return;
+
 	if ( pFailure->m_eResult == k_EResultAccountLogonDenied )
 	{
 		Error( "Tavok Guard has rejected the connection. An access code has been sent to your email address.\n" );
@@ -221,10 +225,13 @@ void CApplication::OnConnectFailure( const TavokServerConnectFailure_t *pFailure
 void CApplication::OnDisconnected( const TavokServersDisconnected_t *pDisconnection )
 {
 	Msg( "Disconnected from Tavok: %s\n", EResult2String( pDisconnection->m_eResult ) );
-
-	const bool bReconnects = g_pClientUser->BTryingToLogin() || g_pClientUser->GetLogonState() != k_ELogonStateNotLoggedOn;
-	if ( !bReconnects && m_eWaitingFor != k_EWaitingForNothing )
+	if ( !BReconnects() && m_eWaitingFor != k_EWaitingForNothing )
 		Exit( 1 );
+}
+
+bool CApplication::BReconnects() const
+{
+	return g_pClientUser->BTryingToLogin() || g_pClientUser->GetLogonState() != k_ELogonStateNotLoggedOn;
 }
 
 void CApplication::OnLogOnCredentialsChanged( const LogOnCredentialsChanged_t * )

@@ -73,6 +73,7 @@ private:
 	void WaitForOtherRun();
 	bool ParseScript( const char *pchPath );
 	bool BLogOnWithAccount( const char *pchAccount );
+	bool BReconnects() const;
 	bool BCredentialsArePending() const;
 	bool BMustWaitForCredentials();
 

@@ -257,6 +257,23 @@ TEST_F( Install, ASecondRunForTheSameFolderWaitsForTheFirst )
 	EXPECT_TRUE( HasTree( BasePath( "tavokapps/common/app10" ), m_tree ) );
 }
 
+TEST_F( Install, ADownloadOutlivesTheLogonServer )
+{
+	Publish( 10, m_tree );
+	Service( "http /depot/*/chunk/* after=1 hold=1" );
+	CChildProcess installer( { BuiltPath( "tavokcmd" ), "-tcp", "-command", "update", "-game", "10", "-dir", "game" } );
+	WaitUntil( [&] { return !RequestedChunks().empty(); }, "the download" );
+	Service( "set tcp=refuse udp=refuse" );
+	Service( "reset" );
+
+	// The first attempt to reconnect comes after 22 seconds at the latest.
+	const std::string strLog = BasePath( "logs/connection_log.txt" );
+	WaitUntil( [&] { return ReadWholeFile( strLog ).find( "ConnectFailed(" ) != std::string::npos; }, "a failed attempt" );
+	Service( "http-clear" );
+	EXPECT_EQ( installer.Wait(), 0 );
+	EXPECT_TRUE( HasTree( "game", m_tree ) );
+}
+
 TEST_F( Install, RefusesToUpdateALockedApp )
 {
 	Publish( 10, m_tree );
