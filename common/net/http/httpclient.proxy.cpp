@@ -5,6 +5,7 @@
 #include "common/net/http/httpclient.internal.h"
 #include "common/net/lookup.h"
 #include "common/net/net_misc.h"
+#include "core0/plattime.h"
 #include "core0/validator.h"
 
 #include <algorithm>
@@ -15,6 +16,9 @@
 namespace
 {
 constexpr int k_cAddressBits = 32;
+
+// A look-up that fails can take many seconds, so not every request repeats it.
+constexpr double k_flSecondsBetweenProxyLookups = 10;
 
 // Returns the text after the first pchMark, or the whole text if there is none.
 const char *After( const char *pchText, const char *pchMark )
@@ -50,7 +54,7 @@ netadr_t ResolveProxy( const CHTTPClientWorkThread &thread, const char *pchProxy
 	const char *pchColon = strchr( strHostAndPort, ':' );
 	CUtlString strHost = Before( strHostAndPort, ":" );
 	int nPort = pchColon ? Q_atoi( pchColon + 1 ) : 0;
-	if ( strHost.IsEmpty() || nPort < 0 || nPort > UINT16_MAX )
+	if ( strHost.IsEmpty() || nPort <= 0 || nPort > UINT16_MAX )
 		return netadr_t();
 	return netadr_t( thread.LookUpHost( strHost ), nPort );
 }
@@ -112,7 +116,7 @@ bool CHTTPClientWorkThread::BIsHostExcludedFromProxy(
 		vecExclusions, [&]( const CUtlString &strExclusion ) { return BExclusionCovers( strExclusion, strHost ); } );
 }
 
-// If the environment has no proxy, this is called again for the next request.
+// If the environment has no proxy, or the proxy has no address yet, this is called again for the next request.
 void CHTTPClientWorkThread::LoadAutoDetectedProxySettings()
 {
 	m_bAutoDetectProxy = true;
@@ -122,16 +126,27 @@ void CHTTPClientWorkThread::LoadAutoDetectedProxySettings()
 	const char *pchExclusions = getenv( "no_proxy" );
 	if ( !pchProxy || ( pchExclusions && strcmp( pchExclusions, "*" ) == 0 ) )
 		return;
+	if ( Plat_FloatTime() < m_flNextProxyLookup )
+		return;
 
+	m_vecAutoDetectedProxyExcludedHosts.RemoveAll();
 	if ( pchExclusions )
 		AppendExclusions( m_vecAutoDetectedProxyExcludedHosts, pchExclusions );
-	m_adrAutoDetectedProxy = ResolveProxy( *this, pchProxy );
-	m_bAutoDetectedProxySettingsLoaded = true;
+	m_bAutoDetectedProxySettingsLoaded = BLookUpProxy( pchProxy, &m_adrAutoDetectedProxy );
 
 	LogHTTP( "Auto-detected proxy settings: auto-detect(%s), proxy(%s), exclude:\n", m_bAutoDetectProxy ? "true" : "false",
 		NetAdrToString( m_adrAutoDetectedProxy ) );
 	for ( const CUtlString &strExclusion : m_vecAutoDetectedProxyExcludedHosts )
 		LogHTTP( "  %s\n", strExclusion.Get() );
+}
+
+bool CHTTPClientWorkThread::BLookUpProxy( const char *pchProxy, netadr_t *pAdrProxy )
+{
+	*pAdrProxy = ResolveProxy( *this, pchProxy );
+	if ( BCanConnectTo( *pAdrProxy ) )
+		return true;
+	m_flNextProxyLookup = Plat_FloatTime() + k_flSecondsBetweenProxyLookups;
+	return false;
 }
 
 bool CHTTPClientWorkThread::BGetUserProxy( const CHTTPClientRequest *pRequest, netadr_t *pAdrProxy ) const
@@ -227,11 +242,12 @@ bool CHTTPClient::BShouldRequestUseProxy(
 	lock.unlock();
 
 	// The DNS look-up must not be under the lock, or the main loop might wait for it.
-	if ( bNewManualHost )
-		pThread->m_adrUserProxy = ResolveProxy( *pThread, pThread->m_strLastUserProxyHostString );
+	const bool bManualHostUnknown = pThread->m_bUsingUserProxy && !BCanConnectTo( pThread->m_adrUserProxy );
+	if ( bNewManualHost || ( bManualHostUnknown && Plat_FloatTime() >= pThread->m_flNextProxyLookup ) )
+		pThread->BLookUpProxy( pThread->m_strLastUserProxyHostString, &pThread->m_adrUserProxy );
 	if ( pThread->m_bUsingUserProxy )
 		return pThread->BGetUserProxy( pRequest, pAdrProxy );
-	if ( bRemember )
+	if ( bRemember && pThread->m_bAutoDetectedProxySettingsLoaded )
 		return pThread->BGetRememberedProxy( pRequest, pAdrProxy );
 
 	pThread->m_vecProxyResultsByHost.RemoveAll();

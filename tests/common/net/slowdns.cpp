@@ -11,6 +11,12 @@ int getaddrinfo( const char *pchHost, const char *pchService, const addrinfo *pH
 		CSlowDNS::Block();
 		return EAI_NONAME;
 	}
+	if ( pchHost && strcmp( pchHost, k_pchLateHost ) == 0 )
+	{
+		if ( !g_bLateHostKnown )
+			return EAI_NONAME;
+		pchHost = "127.0.0.1";
+	}
 	return reinterpret_cast< decltype( &getaddrinfo ) >( dlsym( RTLD_NEXT, "getaddrinfo" ) )(
 		pchHost, pchService, pHints, ppResults );
 }

@@ -4,6 +4,10 @@
 
 constexpr char k_pchSlowHost[] = "slow.example";
 
+// A host whose address is 127.0.0.1, once this is set.
+constexpr char k_pchLateHost[] = "late.example";
+inline std::atomic< bool > g_bLateHostKnown = false;
+
 // While this exists, the look-up of k_pchSlowHost does not end.
 class CSlowDNS
 {

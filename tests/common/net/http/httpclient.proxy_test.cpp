@@ -4,6 +4,8 @@
 #include "common/net/http/http.h"
 #include "common/net/http/httpclient.h"
 #include "common/net/net_misc.h"
+#include "core0/plattime.h"
+#include "tests/common/net/slowdns.h"
 #include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 
@@ -141,6 +143,27 @@ TEST_F( HTTPProxy, AManualOneReplacesTheEnvironmentWhileItIsOn )
 	m_client.SetManualProxy( false, "192.0.2.9:82" );
 	EXPECT_EQ( RouteTo( "a.example" ), k_pchDirect );
 	EXPECT_EQ( RouteTo( "b.example" ), k_pchProxy );
+}
+
+// A laptop's client often starts before the network or the VPN that knows the proxy.
+TEST_F( HTTPProxy, AProxyWhoseNameIsUnknownAtFirstIsUsedLater )
+{
+	for ( bool bManual : { false, true } )
+	{
+		SCOPED_TRACE( bManual );
+		g_bLateHostKnown = false;
+		SetEnvironment( bManual ? NULL : "late.example:3128", NULL, "excluded.example" );
+		m_client.SetManualProxy( bManual, "late.example:3128" );
+		m_client.SetCacheProxyResultsByHostname( true );
+		UseNewThread();
+		EXPECT_EQ( RouteTo( "a.example" ), k_pchDirect );
+
+		g_bLateHostKnown = true;
+		EXPECT_EQ( RouteTo( "a.example" ), k_pchDirect );
+		Plat_MoveClocks( 1, 10 );
+		EXPECT_EQ( RouteTo( "a.example" ), "127.0.0.1:3128" );
+		EXPECT_EQ( RouteTo( "excluded.example", 81 ), bManual ? "127.0.0.1:3128" : k_pchDirect );
+	}
 }
 
 // Two hosts of one address show what is remembered: by itself, one is excluded and the other is not.
