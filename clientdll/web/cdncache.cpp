@@ -4,6 +4,7 @@
 #include "common/images/jpegloader_common.h"
 #include "common/images/tgaloader.h"
 #include "common/net/http/http.h"
+#include "common/net/http/httpclient.cache.h"
 #include "common/net/http/httpclient.h"
 #include "core0/pathtools.h"
 #include "core1/checksum_md5.h"
@@ -257,6 +258,16 @@ void CCDNCache::FinishDownload( const PendingWebRequest_t &download )
 	image.m_eState = bSuccess ? k_EImageStateStored : k_EImageStateFailed;
 	if ( bSuccess )
 		image.m_vecData.AddCountToTail( bufBody.TellPut(), static_cast< const uint8 * >( bufBody.Base() ) );
+
+	// A hotel's network answers every request with its own page until the user has signed in there. The disk cache may have
+	// stored that page.
+	uint32 nWidth, nHeight;
+	if ( bSuccess && image.m_eImageFormat != k_EImageFormatUnreadable && !GetImageSize( download.m_iCDNFile, &nWidth, &nHeight ) )
+	{
+		image.m_eState = k_EImageStateFailed;
+		image.m_vecData.Purge();
+		download.m_pHandle->AccessClient()->GetRequestCache()->DeleteCachedResponseForRequest( download.m_pHandle );
+	}
 	CallBack( download.m_iCDNFile, std::exchange( image.m_callback, {} ) );
 }
 

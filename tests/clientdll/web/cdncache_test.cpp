@@ -133,7 +133,7 @@ TEST_F( ImageCache, OnlyJPEGAndTGAThatArrivedWholeCanBeRead )
 		{ "a.TGA", strTGA, "", true, picture.WithChannels( 4 ) },
 		{ "b.png", OutputOf( "pnmtopng", picture.ToNetpbm() ), "", true, {} },
 		{ "c.tga/none", strTGA, "", true, {} },
-		{ "d.jpeg", "no picture", "", true, {} },
+		{ "d.jpeg", "no picture", "", false, {} },
 		{ "e.tga", strTGA, "status=404", false, {} },
 		{ "f.tga", "", "", false, {} },
 	};
@@ -157,13 +157,29 @@ TEST_F( ImageCache, OnlyJPEGAndTGAThatArrivedWholeCanBeRead )
 		EXPECT_EQ( Read( iInvalid ), Picture_t() );
 }
 
+TEST_F( ImageCache, TheLogonPageOfAHotelsNetworkIsNotKeptAsAPicture )
+{
+	// The disk cache takes a page of this age for fresh.
+	const std::string strPath = k_strFolder + "a.jpg";
+	Serve( strPath, "<html>Please log on</html>", R"(header="Last-Modified: Wed, 01 Jan 2020 00:00:00 GMT")" );
+	WaitForImage( m_requester.Request( "a.jpg" ) );
+	EXPECT_THAT( m_requester.TakeCalls(), ElementsAre( "7 8 1 0" ) );
+
+	const std::string strJpeg = OutputOf( "cjpeg", TestPicture( 8, 8, 3 ).ToNetpbm() );
+	Serve( strPath, strJpeg );
+	OnEngine( [] { Cache().ForgetFailedImages(); } );
+	const int iImage = m_requester.Request( "a.jpg" );
+	WaitForImage( iImage );
+	EXPECT_EQ( Read( iImage ), PictureFromCommand( "djpeg", strJpeg ).WithChannels( 4 ) );
+}
+
 TEST_F( ImageCache, OnlyTheFirstRequesterOfAWaitingImageIsCalledAndOnlyIfItIsStillThere )
 {
 	Serve( "*", "bytes", "hold=1" );
 	CRequester second, leaving;
-	const int iShared = m_requester.Request( "shared.jpg" );
-	const int iOrphan = leaving.Request( "http://" + Service( "address main" ) + "/orphan.jpg", k_ECDNRequestTypeAbsoluteURL );
-	EXPECT_EQ( second.Request( "shared.jpg" ), iShared );
+	const int iShared = m_requester.Request( "shared.png" );
+	const int iOrphan = leaving.Request( "http://" + Service( "address main" ) + "/orphan.png", k_ECDNRequestTypeAbsoluteURL );
+	EXPECT_EQ( second.Request( "shared.png" ), iShared );
 	OnEngine( [&] { Cache().RemoveCallbacksForObject( &leaving ); } );
 	WaitForService( "http-count *", "2" );
 	EXPECT_EQ( Read( iShared ), Picture_t() );
