@@ -112,12 +112,16 @@ EResult CCMInterface::BYieldingGetDecryptionKeyForDepot( AppId_t nAppID, DepotId
 		return k_EResultNoConnection;
 	}
 
+	// A job often asks for one key after another. A late reply to an earlier request must not become this depot's key.
 	CJobLocal< CProtoBufMsg< CMsgClientGetDepotDecryptionKeyResponse > > reply;
-	if ( !GJobCur().BYieldingWaitForMsg( &*reply, k_EMsgClientGetDepotDecryptionKeyResponse ) )
+	do
 	{
-		AssertMsg( false, "Couldn't get decryption key for depot: %u", nDepotID );
-		return k_EResultTimeout;
-	}
+		if ( !GJobCur().BYieldingWaitForMsg( &*reply, k_EMsgClientGetDepotDecryptionKeyResponse ) )
+		{
+			AssertMsg( false, "Couldn't get decryption key for depot: %u", nDepotID );
+			return k_EResultTimeout;
+		}
+	} while ( reply->Body().has_depot_id() && reply->Body().depot_id() != nDepotID );
 
 	const std::string &key = reply->Body().depot_encryption_key();
 	pKey->Purge();

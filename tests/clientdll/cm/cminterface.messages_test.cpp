@@ -325,6 +325,22 @@ TEST_F( Requests, EachDepotKeyReachesTheJobThatAskedForIt )
 	EXPECT_EQ( Session( &CCMInterface::GetConnectionQoSLevel ), eNetQOSLevelLow );
 }
 
+TEST_F( Requests, ARepeatedReplyDoesNotBecomeTheKeyOfTheNextDepot )
+{
+	Service( "package 10 apps={ 10 } depots={ 11 12 }" );
+	Service( "licence alice 10" );
+	m_ui.LogOn( "alice" );
+
+	Service( "once 5438 usual; usual" );
+	auto pKey = std::make_shared< CUtlBuffer >();
+	const EResult eResult = Finish( StartJob( [=]( CCMInterface &session ) {
+		EXPECT_EQ( session.BYieldingGetDecryptionKeyForDepot( 10, 11, pKey.get() ), k_EResultOK );
+		return session.BYieldingGetDecryptionKeyForDepot( 10, 12, pKey.get() );
+	} ) );
+	EXPECT_EQ( eResult, k_EResultOK );
+	EXPECT_EQ( Hex( std::string( static_cast< const char * >( pKey->Base() ), pKey->TellPut() ) ), Service( "depot-key 12" ) );
+}
+
 TEST_F( Requests, ADepotKeyRequestGivesUpWithoutAConnectionOrAReply )
 {
 	CSpewCapture spew;
