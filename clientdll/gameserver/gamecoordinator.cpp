@@ -2,6 +2,7 @@
 
 #include "clientdll/user/base/messagejob.h"
 #include "clientdll/user/user.internal.h"
+#include "core0/system.h"
 #include "public/callbacks/gameserver.h"
 #include "tavokmessages_clientserver.pb.h"
 
@@ -66,7 +67,12 @@ EGCResult CClientGameCoordinator::SendMessage( AppId_t unAppID, uint32 unMsgType
 	if ( m_pUser->GetCMInterface().BSendProtoBufMsgIfLoggedOn( msg ) )
 		return k_EGCResultOK;
 
-	m_pUser->GetCMInterface().ScheduleImmediateReconnect();
+	// A game may repeat its message in every frame. While the service refuses its clients, they must not try at that rate.
+	if ( m_stNextHurriedReconnect.GetMicroSecsPassed() >= 0 )
+	{
+		m_stNextHurriedReconnect.SetToServerTimePlus( int64( WeakRandomFloat( 5, 15 ) * 1'000'000 ) );
+		m_pUser->GetCMInterface().ScheduleImmediateReconnect();
+	}
 	return k_EGCResultNotLoggedOn;
 }
 

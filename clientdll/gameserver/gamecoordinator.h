@@ -14,6 +14,7 @@
 #include "core1/utlqueue.h"
 #include "core1/utlvector.h"
 #include "interfaces/iclientgamecoordinator.h"
+#include "public/servertime.h"
 
 class CBaseUser;
 
@@ -52,4 +53,5 @@ private:
 
 	CBaseUser *const m_pUser;
 	CUtlMap< AppId_t, Queue_t > m_mapMessageQueues;
+	CSTime m_stNextHurriedReconnect{ 0 };
 };

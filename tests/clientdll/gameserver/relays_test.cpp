@@ -81,6 +81,29 @@ TEST_F( Coordinator, OnlyMessagesOfTheServedAppAndTheChosenCoordinatorAreKept )
 	EXPECT_EQ( Fields( 5452, { "5" } ), "beta" );
 }
 
+TEST_F( Coordinator, AGameThatRepeatsItsMessageDoesNotFloodAServiceThatRefusesLogons )
+{
+	auto Now = [] {
+		uint64 ulNow = 0;
+		OnEngine( [&] { ulNow = CSTime::LServerTimeCur(); } );
+		return ulNow;
+	};
+	LogOn();
+	Service( "on 5514 reply 751 1=2" );
+	Service( "drop" );
+	m_host.WaitFor< TavokServersDisconnected_t >();
+	const uint64 ulStart = Now();
+	for ( int iAttempt = 0; iAttempt < 2; iAttempt++ )
+	{
+		WaitUntil( [&] {
+			EXPECT_EQ( RelayOf( m_game ).SendMessage( 0, 7, "x", 1 ), k_EGCResultNotLoggedOn );
+			return m_host.BHasCallback( TavokServerConnectFailure_t::k_iCallback );
+		} );
+		m_host.WaitFor< TavokServerConnectFailure_t >();
+	}
+	EXPECT_GE( Now() - ulStart, 2'000'000u );
+}
+
 TEST_F( Coordinator, APlayersMessagesLastAsLongAsTheGameRuns )
 {
 	Service( "account alice" );
