@@ -72,9 +72,10 @@ bool CDepotCDNInterface::BYldGetCDNAuthToken( DepotId_t unDepotID, CUtlString *p
 		user.BGetUserConfigInt( k_EUserConfigSectionDepots, keyExpires, &nExpires );
 	}
 
+	// By this machine's clock, if it is days behind, a token that has ended would never be due for renewal.
 	const RTime32 rtNow = GTavokEngine().GetServerRealTime();
 	const RTime32 rtExpires = nExpires;
-	if ( CRTime::RTime32DateAdd( CRTime::RTime32TimeCur(), 1, k_ETimeUnitDay ) <= rtExpires )
+	if ( CRTime::RTime32DateAdd( rtNow, 1, k_ETimeUnitDay ) <= rtExpires )
 		return rtNow < rtExpires;
 
 	CJobLocal< CProtoBufMsg< CMsgClientGetCDNAuthToken > > msg( k_EMsgClientGetCDNAuthToken );

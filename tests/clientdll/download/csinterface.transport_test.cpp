@@ -180,6 +180,19 @@ TEST_F( CDNToken, IsRenewedADayBeforeItsEndAndServesUntilThen )
 	EXPECT_EQ( CountRequests( "/depot/*" ), 0 );
 }
 
+TEST_F( CDNToken, IsRenewedIfTheMachinesClockIsDaysBehind )
+{
+	Service( "set token-life=" + std::to_string( 26 * 3600 ) );
+	LogOn( "cdn" );
+	FetchChunks();
+
+	Service( "set token-life=" + std::to_string( 90 * 3600 ) );
+	OnEngine( [] { Plat_MoveClocks( 1, -72 * 3600 ); } );
+	Advance( 27 * 3600 );
+	FetchOnNewConnection();
+	EXPECT_EQ( Service( "count 5546" ), "2" );
+}
+
 TEST_F( CDNToken, IsReplacedAfterARefusal )
 {
 	LogOn( "cdn" );
