@@ -50,6 +50,15 @@ double GetSecondsSince( double flTime )
 {
 	return std::max( Plat_FloatTime() - flTime, 0.0 );
 }
+
+// For how long the machine has slept since it was started. Plat_FloatTime stands still while it sleeps.
+uint32 GetSecondsAsleep()
+{
+	timespec awake, total;
+	clock_gettime( CLOCK_MONOTONIC, &awake );
+	clock_gettime( CLOCK_BOOTTIME, &total );
+	return total.tv_sec - awake.tv_sec - ( total.tv_nsec < awake.tv_nsec );
+}
 }  // namespace
 
 const char *CTavokEngine::GetInstallPath()
@@ -118,20 +127,21 @@ void CTavokEngine::SetConnectedUniverse( EUniverse eUniverse )
 	m_pApplicationManager->SetUniverse( eUniverse );
 }
 
+// The time asleep is left out here, and added whenever the time is asked for.
 void CTavokEngine::SetServerRealTime( RTime32 rtServerTime )
 {
-	m_rtServerTime = rtServerTime;
+	m_rtServerTime = rtServerTime - GetSecondsAsleep();
 	m_flServerTimeSetAt = Plat_FloatTime();
 }
 
 RTime32 CTavokEngine::GetServerRealTime()
 {
-	return m_rtServerTime + uint32( GetSecondsSince( m_flServerTimeSetAt ) );
+	return m_rtServerTime + GetSecondsAsleep() + uint32( GetSecondsSince( m_flServerTimeSetAt ) );
 }
 
 double CTavokEngine::GetServerTimeAsDouble() const
 {
-	return uint32( m_rtServerTime - k_rtServerTimeEpoch ) + GetSecondsSince( m_flServerTimeSetAt );
+	return uint32( m_rtServerTime + GetSecondsAsleep() - k_rtServerTimeEpoch ) + GetSecondsSince( m_flServerTimeSetAt );
 }
 
 const char *CTavokEngine::GetIPCountry()
