@@ -43,10 +43,12 @@ static CRegistryFile &GetRegistryFile()
 	static CRegistryFile *s_pFile = [] {
 		static const uint32 s_unProcessID = ThreadGetCurrentProcessId();
 		atexit( [] {
-			// Another thread may have held the lock at the fork that made this process.
-			if ( ThreadGetCurrentProcessId() != s_unProcessID )
+			// In the child of a fork, the lock may be held for ever, by a thread that is not there.
+			std::unique_lock lock( s_mutex, std::defer_lock );
+			if ( ThreadGetCurrentProcessId() == s_unProcessID )
+				lock.lock();
+			else if ( !lock.try_lock() )
 				return;
-			std::lock_guard lock( s_mutex );
 			GetRegistryFile().Release();
 		} );
 		return new CRegistryFile;
