@@ -660,7 +660,8 @@ TEST_F( StatsOffline, WhatWasEarnedSurvivesAKillAndMergesWithTheService )
 	EXPECT_EQ( game.UnlockTime( "COLLECTOR" ), rtCollector );
 }
 
-TEST_F( StatsOffline, ChangesOutliveTheLossOfTheSchemaFile )
+// Leaves an achievement on the disk that the service has not got.
+static void UnlockBeforeARestart()
 {
 	RunHostProcess( [] {
 		CClient ui = CClient::Local();
@@ -669,6 +670,11 @@ TEST_F( StatsOffline, ChangesOutliveTheLossOfTheSchemaFile )
 		ASSERT_EQ( game.Request(), k_EResultOK );
 		game.Unlock( "WINNER" );
 	} );
+}
+
+TEST_F( StatsOffline, ChangesOutliveTheLossOfTheSchemaFile )
+{
+	UnlockBeforeARestart();
 	WriteWholeFile( SchemaFile(), ReadWholeFile( SchemaFile() ).substr( 0, 40 ) );
 
 	CSpewCapture spew;
@@ -682,13 +688,7 @@ TEST_F( StatsOffline, ChangesOutliveTheLossOfTheSchemaFile )
 
 TEST_F( StatsOffline, ChangesOutliveARequestWhileTheDiskIsBusy )
 {
-	RunHostProcess( [] {
-		CClient ui = CClient::Local();
-		ui.LogOn( "alice" );
-		CGame game( ui );
-		ASSERT_EQ( game.Request(), k_EResultOK );
-		game.Unlock( "WINNER" );
-	} );
+	UnlockBeforeARestart();
 
 	CClient ui = CClient::Local();
 	ui.LogOn( "alice" );
