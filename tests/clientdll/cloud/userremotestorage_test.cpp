@@ -6,7 +6,14 @@
 #include "core0/system.h"
 
 class CloudFiles : public CCloudWorld
-{};
+{
+protected:
+	void PutGameFolderOn( const CSmallDisk &disk )
+	{
+		fs::create_directories( BasePath( "userdata/1001" ) );
+		fs::create_directory_symlink( disk.Path(), BasePath( "userdata/1001/10" ) );
+	}
+};
 
 namespace
 {
@@ -233,8 +240,7 @@ TEST_F( CloudFiles, AStreamGetsItsRecordWhenItIsClosed )
 TEST_F( CloudFiles, AFullDiskLeavesSavesAndTheirListAsTheyWere )
 {
 	CSmallDisk disk;
-	fs::create_directories( BasePath( "userdata/1001" ) );
-	fs::create_directory_symlink( disk.Path(), BasePath( "userdata/1001/10" ) );
+	PutGameFolderOn( disk );
 	CPlayer player;
 	ASSERT_EQ( player.Write( "a", "old" ), k_EResultOK );
 	ASSERT_EQ( player.Write( "b", "old" ), k_EResultOK );
@@ -280,8 +286,7 @@ TEST_F( CloudFiles, ASaveThatAPlayerHasRemovedIsWrittenAgain )
 TEST_F( CloudFiles, AFileThatCannotBeDeletedStaysInTheCloudToo )
 {
 	CSmallDisk disk;
-	fs::create_directories( BasePath( "userdata/1001" ) );
-	fs::create_directory_symlink( disk.Path(), BasePath( "userdata/1001/10" ) );
+	PutGameFolderOn( disk );
 	CPlayer player;
 	ASSERT_EQ( player.Write( "a", "save" ), k_EResultOK );
 	ASSERT_EQ( player.Upload(), k_EResultOK );
