@@ -17,8 +17,9 @@ namespace
 {
 constexpr int k_cAddressBits = 32;
 
-// A look-up that fails can take many seconds, so not every request repeats it.
-constexpr double k_flSecondsBetweenProxyLookups = 10;
+// Requests wait while the proxy's name is looked up, and a look-up that fails can take half a minute. So the next one comes
+// after ten times as long, and no sooner than this.
+constexpr double k_flMinSecondsBetweenProxyLookups = 10;
 
 // Returns the text after the first pchMark, or the whole text if there is none.
 const char *After( const char *pchText, const char *pchMark )
@@ -126,27 +127,22 @@ void CHTTPClientWorkThread::LoadAutoDetectedProxySettings()
 	const char *pchExclusions = getenv( "no_proxy" );
 	if ( !pchProxy || ( pchExclusions && strcmp( pchExclusions, "*" ) == 0 ) )
 		return;
-	if ( Plat_FloatTime() < m_flNextProxyLookup )
+	const double flStart = Plat_FloatTime();
+	if ( flStart < m_flNextProxyLookup )
 		return;
 
 	m_vecAutoDetectedProxyExcludedHosts.RemoveAll();
 	if ( pchExclusions )
 		AppendExclusions( m_vecAutoDetectedProxyExcludedHosts, pchExclusions );
-	m_bAutoDetectedProxySettingsLoaded = BLookUpProxy( pchProxy, &m_adrAutoDetectedProxy );
+	m_adrAutoDetectedProxy = ResolveProxy( *this, pchProxy );
+	m_bAutoDetectedProxySettingsLoaded = BCanConnectTo( m_adrAutoDetectedProxy );
+	const double flEnd = Plat_FloatTime();
+	m_flNextProxyLookup = flEnd + std::max( k_flMinSecondsBetweenProxyLookups, 10 * ( flEnd - flStart ) );
 
 	LogHTTP( "Auto-detected proxy settings: auto-detect(%s), proxy(%s), exclude:\n", m_bAutoDetectProxy ? "true" : "false",
 		NetAdrToString( m_adrAutoDetectedProxy ) );
 	for ( const CUtlString &strExclusion : m_vecAutoDetectedProxyExcludedHosts )
 		LogHTTP( "  %s\n", strExclusion.Get() );
-}
-
-bool CHTTPClientWorkThread::BLookUpProxy( const char *pchProxy, netadr_t *pAdrProxy )
-{
-	*pAdrProxy = ResolveProxy( *this, pchProxy );
-	if ( BCanConnectTo( *pAdrProxy ) )
-		return true;
-	m_flNextProxyLookup = Plat_FloatTime() + k_flSecondsBetweenProxyLookups;
-	return false;
 }
 
 bool CHTTPClientWorkThread::BGetUserProxy( const CHTTPClientRequest *pRequest, netadr_t *pAdrProxy ) const
@@ -242,9 +238,8 @@ bool CHTTPClient::BShouldRequestUseProxy(
 	lock.unlock();
 
 	// The DNS look-up must not be under the lock, or the main loop might wait for it.
-	const bool bManualHostUnknown = pThread->m_bUsingUserProxy && !BCanConnectTo( pThread->m_adrUserProxy );
-	if ( bNewManualHost || ( bManualHostUnknown && Plat_FloatTime() >= pThread->m_flNextProxyLookup ) )
-		pThread->BLookUpProxy( pThread->m_strLastUserProxyHostString, &pThread->m_adrUserProxy );
+	if ( bNewManualHost )
+		pThread->m_adrUserProxy = ResolveProxy( *pThread, pThread->m_strLastUserProxyHostString );
 	if ( pThread->m_bUsingUserProxy )
 		return pThread->BGetUserProxy( pRequest, pAdrProxy );
 	if ( bRemember && pThread->m_bAutoDetectedProxySettingsLoaded )

@@ -6,9 +6,10 @@
 //	http_proxy, else all_proxy   [scheme://][user:password@]host:port[/...]   for HTTPS too; the user is ignored
 //	no_proxy                     "*", or a list of exclusions
 //
-// If the proxy has no port, or while its name cannot be resolved, requests go directly to the server. An exclusion is a
-// host, a network such as "10.0.0.0/8" for hosts that are given as addresses, or "<local>" for "127.0.0.1" and
-// "localhost". Wildcards, domain suffixes and ports are not supported, and spaces are not ignored.
+// If the proxy has no port, or its name cannot be resolved, requests go directly to the server. The name of a proxy from the
+// environment is then looked up again now and then, because the network may not have been up. An exclusion is a host, a
+// network such as "10.0.0.0/8" for hosts that are given as addresses, or "<local>" for "127.0.0.1" and "localhost".
+// Wildcards, domain suffixes and ports are not supported, and spaces are not ignored.
 
 #include "common/jobs/workthreadpool.h"
 #include "core1/netadr.h"
@@ -42,9 +43,6 @@ private:
 	};
 
 	void LoadAutoDetectedProxySettings();
-
-	// Blocks. Returns false if the proxy has no address, which may be because the network is not up yet.
-	bool BLookUpProxy( const char *pchProxy, netadr_t *pAdrProxy );
 
 	// These write *pAdrProxy only if they return true.
 	bool BGetUserProxy( const CHTTPClientRequest *pRequest, netadr_t *pAdrProxy ) const;

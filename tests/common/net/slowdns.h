@@ -4,7 +4,7 @@
 
 constexpr char k_pchSlowHost[] = "slow.example";
 
-// A host whose address is 127.0.0.1, once this is set.
+// A host whose address is 127.0.0.1, once this is set. Until then, a look-up takes 5 seconds of the moved clocks and fails.
 constexpr char k_pchLateHost[] = "late.example";
 inline std::atomic< bool > g_bLateHostKnown = false;
 

@@ -148,22 +148,17 @@ TEST_F( HTTPProxy, AManualOneReplacesTheEnvironmentWhileItIsOn )
 // A laptop's client often starts before the network or the VPN that knows the proxy.
 TEST_F( HTTPProxy, AProxyWhoseNameIsUnknownAtFirstIsUsedLater )
 {
-	for ( bool bManual : { false, true } )
-	{
-		SCOPED_TRACE( bManual );
-		g_bLateHostKnown = false;
-		SetEnvironment( bManual ? NULL : "late.example:3128", NULL, "excluded.example" );
-		m_client.SetManualProxy( bManual, "late.example:3128" );
-		m_client.SetCacheProxyResultsByHostname( true );
-		UseNewThread();
-		EXPECT_EQ( RouteTo( "a.example" ), k_pchDirect );
+	SetEnvironment( "late.example:3128", NULL, "excluded.example" );
+	m_client.SetCacheProxyResultsByHostname( true );
+	EXPECT_EQ( RouteTo( "a.example" ), k_pchDirect );
 
-		g_bLateHostKnown = true;
-		EXPECT_EQ( RouteTo( "a.example" ), k_pchDirect );
-		Plat_MoveClocks( 1, 10 );
-		EXPECT_EQ( RouteTo( "a.example" ), "127.0.0.1:3128" );
-		EXPECT_EQ( RouteTo( "excluded.example", 81 ), bManual ? "127.0.0.1:3128" : k_pchDirect );
-	}
+	// The look-up has held up the requests for 5 seconds, so it does not come again soon.
+	g_bLateHostKnown = true;
+	Plat_MoveClocks( 1, 40 );
+	EXPECT_EQ( RouteTo( "a.example" ), k_pchDirect );
+	Plat_MoveClocks( 1, 60 );
+	EXPECT_EQ( RouteTo( "a.example" ), "127.0.0.1:3128" );
+	EXPECT_EQ( RouteTo( "excluded.example", 81 ), k_pchDirect );
 }
 
 // Two hosts of one address show what is remembered: by itself, one is excluded and the other is not.
