@@ -15,7 +15,8 @@ struct ValidateAuthTicketResponse_t
 };
 static_assert( sizeof( ValidateAuthTicketResponse_t ) == 12 );
 
-// The service knows a ticket from GetAuthSessionTicket, so others can now validate it. One from before the logon is refused.
+// The service knows a ticket from GetAuthSessionTicket, so others can now validate it. One from before the logon may lack the
+// player's id, and is then refused.
 struct GetAuthSessionTicketResponse_t
 {
 	static constexpr int k_iCallback = 163;
