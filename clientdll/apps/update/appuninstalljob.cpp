@@ -7,6 +7,7 @@
 #include "clientdll/user/user.h"
 #include "core1/fileio.h"
 
+#include <algorithm>
 #include <set>
 #include <unistd.h>
 
@@ -71,15 +72,31 @@ void CAppUninstallJob::ChooseFilesToDelete()
 	m_bRemoveInstallFolder = !bHasManifests && !m_bFolderIsShared;
 }
 
-// Apps in one forced folder can have files in common. Without the mark, such an app would count as up to date.
+// Apps in one forced folder can have files in common. Without the mark, such an app would count as up to date. The others must
+// not get it: the check that follows replaces the files that the user has edited.
 void CAppUninstallJob::MarkAppsInSameFolder() const
 {
 	for ( const auto &[nAppID, pApp] : GTavokEngine().GetApplicationManager().GetApplications() )
 	{
 		CUtlString strFolder;
-		if ( nAppID != m_nAppID && pApp->GetInstallDir( &strFolder ) && strFolder == m_strInstallFolder )
+		if ( nAppID != m_nAppID && pApp->GetInstallDir( &strFolder ) && strFolder == m_strInstallFolder &&
+			BSharesFilesWith( *pApp ) )
 			pApp->ModifyStateFlags( k_EAppStateFilesMissing, 0 );
 	}
+}
+
+bool CAppUninstallJob::BSharesFilesWith( const CTavokClientApp &other ) const
+{
+	CUtlVector< const CManifestFileMapping * > vecFiles;
+	m_InstalledDepots.GetAllFileMappings( &vecFiles );
+	CDepotCollection otherDepots;
+	if ( !otherDepots.BInit( m_pUser, other.GetMountedDepots(), false, NULL ) )
+		return !vecFiles.IsEmpty();  // it may
+
+	const bool bShares = std::ranges::any_of( vecFiles,
+		[&]( const CManifestFileMapping *pFile ) { return !pFile->BIsDirectory() && otherDepots.FindFileMapping( pFile ); } );
+	otherDepots.Shutdown();
+	return bShares;
 }
 
 void CAppUninstallJob::DeleteFiles()

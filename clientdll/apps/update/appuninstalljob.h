@@ -21,6 +21,7 @@ private:
 	bool BYieldingRunClientJob() override;
 	void ChooseFilesToDelete();
 	void MarkAppsInSameFolder() const;
+	bool BSharesFilesWith( const CTavokClientApp &other ) const;
 
 	// These run on a work thread.
 	void LookForOtherInstalls();

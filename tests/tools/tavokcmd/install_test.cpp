@@ -119,6 +119,19 @@ TEST_F( Install, AnAppGetsBackTheFilesThatItSharedWithAnother )
 	EXPECT_EQ( Update(), k_upToDate );
 }
 
+TEST_F( Install, TheUninstallOfAnotherAppInTheFolderKeepsEditedFiles )
+{
+	Publish( 10, { { "server.cfg", "default" } } );
+	Publish( 20, { { "second", "2" } } );
+	EXPECT_EQ( Update(), k_installed );
+	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Installing 20:App 20 ..." ) );
+	WriteWholeFile( "game/server.cfg", "edited by the operator" );
+	EXPECT_EQ( Tavokcmd( "-command uninstall -game 20 -dir game" ).m_nExitCode, 0 );
+
+	EXPECT_EQ( Update(), k_upToDate );
+	EXPECT_TRUE( HasTree( "game", { { "server.cfg", "edited by the operator" } } ) );
+}
+
 // The library's own refresh after the logon learns only that the package has changed, and ends before the app's info comes.
 TEST_F( Install, WaitsForTheInfoOfAnAppThatIsNewerThanTheCache )
 {
