@@ -14,6 +14,10 @@ namespace
 constexpr uint32 k_cStoresAlwaysProbed = 32;
 
 constexpr int k_cChunksPerRequest = 1001;
+
+// A dropped source comes back with the next server list. Without this limit, a chunk that is damaged there and missing everywhere
+// else would be fetched forever.
+constexpr int k_cBadDownloadsMax = 5;
 }  // namespace
 
 CDepotReconstructCtx::CDepotReconstructCtx(
@@ -164,9 +168,10 @@ void CDepotReconstructCtx::MarkChunkForDownload( const CSHA *pSHA )
 
 bool CDepotReconstructCtx::BDownloadElsewhere( const CSHA &sha, const char *pchSourceHost )
 {
-	if ( !m_downloads.BDropSource( pchSourceHost ) )
+	const int iChunk = m_mapSHALocations.Find( sha );
+	if ( ++m_mapSHALocations.Element( iChunk ).cBadDownloads >= k_cBadDownloadsMax || !m_downloads.BDropSource( pchSourceHost ) )
 		return false;
-	m_vecChunksToRequest.AddToTail( m_mapSHALocations.Find( sha ) );
+	m_vecChunksToRequest.AddToTail( iChunk );
 	return true;
 }
 

@@ -71,6 +71,7 @@ public:
 		ESourceLocation eSourceLocation = DepotReconstructHelpers::eDownload;
 		bool bPreviouslyRequested = false;  // its read or download has been started
 		bool bWriteFinished = false;        // it has been written to every position
+		uint8 cBadDownloads = 0;            // how often it has arrived damaged
 		uint32 nNumWrites = 0;              // the positions in all target files
 		uint32 unOriginalSize = 0;
 		uint32 unCompressedSize = 0;
@@ -131,7 +132,8 @@ public:
 	// Switches a chunk whose local copy has turned out to be bad to the download.
 	void MarkChunkForDownload( const CSHA *pSHA );
 
-	// For a downloaded chunk that has turned out to be bad. Returns false if no other source is left to ask.
+	// For a downloaded chunk that has turned out to be bad. Returns false if no other source is left to ask, or if
+	// the chunk has been bad too often.
 	[[nodiscard]] bool BDownloadElsewhere( const CSHA &sha, const char *pchSourceHost );
 
 	// Asks the download manager for the chunks that it has not been asked for yet. This may pause the job.

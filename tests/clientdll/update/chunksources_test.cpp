@@ -41,6 +41,20 @@ TEST_F( ChunkSources, AnUpdateWithoutProgressTimesOut )
 	EXPECT_THAT( ContentLogText(), HasSubstr( "Failed updating depot 11 while waiting for progress" ) );
 }
 
+TEST_F( ChunkSources, AnUpdateEndsIfOneServerDamagesAChunkAndTheOthersLackIt )
+{
+	Publish( TreeOfChunks( 20 ) );
+	Service( "sources cs cdn" );
+	Service( "http /depot/*/chunk/* site=source1 flip=100" );
+	Service( "http /depot/*/chunk/* site=source2 status=404" );
+	CAppClient client;
+	client.BeginInstall();
+	client.WaitForState( k_EAppStateDownloading );
+
+	AdvanceUntil( [&] { return !( client.State() & k_EAppStateUpdateRunning ); }, 300, 2 );
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorSuspended );
+}
+
 TEST_F( ChunkSources, AFlippedChunkInTheDepotCacheIsDownloadedAgain )
 {
 	const Tree_t tree = { { "game", Chunks( { 1, 2, 3, 1 } ) }, { "empty", "" } };
