@@ -10,6 +10,7 @@ using Words_t = std::vector< std::string >;
 
 constexpr size_t k_cMaxTokens = 64;
 constexpr const char *k_pchWhiteSpace = " \t\n\r\v\f";
+constexpr std::string_view k_byteOrderMark = "\xEF\xBB\xBF";  // some editors put it before the first line
 
 // Returns where the run of visible characters at or after ich ends.
 size_t FindEndOfWord( std::string_view text, size_t ich )
@@ -25,6 +26,8 @@ bool BIsQuoted( std::string_view token )
 // A token that begins with a quote takes further words until one ends with a quote. Without such a word it keeps its quote.
 Words_t Tokenize( std::string_view line )
 {
+	if ( line.starts_with( k_byteOrderMark ) )
+		line.remove_prefix( k_byteOrderMark.size() );
 	line = line.substr( 0, line.find_last_not_of( k_pchWhiteSpace ) + 1 );
 
 	Words_t vecTokens;

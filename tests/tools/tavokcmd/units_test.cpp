@@ -60,6 +60,7 @@ TEST( Script, TranslatesEachLine )
 		{ "quit now", {} },
 		{ "login", {} },
 		{ "login ANONYMOUS secret", {} },
+		{ "\xEF\xBB\xBFlogin alice\r\n", { "-username", "alice" } },
 		{ "LOGIN alice\r\n", { "-username", "alice" } },
 		{ "login alice a b", { "-username", "alice", "-password", "a", "-tavok_guard_code", "b" } },
 		{ "login alice a b c", { "-username", "alice", "-password", "a" } },
