@@ -113,7 +113,7 @@ void Exchange( benchmark::State &state )
 }
 }  // namespace
 
-BENCH_AGAINST( "interface getter", CallGetter, "bare exchange", Exchange< 0, 8 >, 1.5, k_EBenchClockWall );
+BENCH_SHORT_AGAINST( "interface getter", CallGetter, "bare exchange", Exchange< 0, 8 >, 1.5, k_EBenchClockWall );
 BENCH_AGAINST( "interface 5 MB in", SendBytes< k_cub5MB >, "bare exchange", Exchange< k_cub5MB, 4 >, 2.0, k_EBenchClockWall );
 BENCH_AGAINST( "interface 5 MB out", FetchBytes< k_cub5MB >, "bare exchange", Exchange< 16, k_cub5MB >, 2.0, k_EBenchClockWall );
 BENCH_AGAINST(
