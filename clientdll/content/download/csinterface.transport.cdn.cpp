@@ -76,7 +76,7 @@ bool CDepotCDNInterface::BYldGetCDNAuthToken( DepotId_t unDepotID, CUtlString *p
 	const RTime32 rtNow = GTavokEngine().GetServerRealTime();
 	const RTime32 rtExpires = nExpires;
 	if ( CRTime::RTime32DateAdd( rtNow, 1, k_ETimeUnitDay ) <= rtExpires )
-		return rtNow < rtExpires;
+		return true;
 
 	CJobLocal< CProtoBufMsg< CMsgClientGetCDNAuthToken > > msg( k_EMsgClientGetCDNAuthToken );
 	msg->SetSourceJobID( GJobCur().GetJobID() );
