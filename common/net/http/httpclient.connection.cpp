@@ -39,6 +39,14 @@ CHTTPClientConnection::CHTTPClientConnection( CHTTPClient *pClient, const HostLo
 
 CHTTPClientConnection::~CHTTPClientConnection() = default;
 
+bool CHTTPClientConnection::BIsServing( const CHTTPRequestHandle *pHandle ) const
+{
+	const CHTTPRequestHandle *pHop = m_pRequestHandle;
+	while ( pHop && pHop != pHandle )
+		pHop = pHop->m_pRedirectParent;
+	return pHop != NULL;
+}
+
 bool CHTTPClientConnection::BIsConnected() const
 {
 	return CNet::BIsConnected( m_hConnection );

@@ -37,7 +37,7 @@ public:
 	void Destroy();
 
 	const HostLookup_t &GetPoolKey() const { return m_key; }
-	bool BIsServing( const CHTTPRequestHandle *pHandle ) const { return m_pRequestHandle == pHandle; }
+	bool BIsServing( const CHTTPRequestHandle *pHandle ) const;  // also true for the hops before a redirect
 	bool BIsConnected() const;
 
 	void Validate( CValidator &validator, const char *pchName );

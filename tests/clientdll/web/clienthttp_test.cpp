@@ -198,18 +198,22 @@ TEST_F( GameHTTP, AStreamEndsWithTheGameThatReadsIt )
 	for ( int iPiece = 0; iPiece < 60; iPiece++ )
 		strPieces += strPiece + " pause:2000 ";
 	Route( "/live", "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n", strPieces );
-	Route( "/next", Response( "", "ok" ) );
-	CClient crashing = m_ui.NewPipe( k_nGame );
-	for ( int iStream = 0; iStream < 3; iStream++ )
+	Route( "/moved", "HTTP/1.1 302 Found\r\nLocation: " + URL( "/live" ) + "\r\nContent-Length: 0\r\n\r\n" );
+	for ( const std::string strPath : { "/live", "/moved" } )
 	{
-		CGameRequest( crashing, URL( "/live" ) ).Stream();
-		crashing.WaitFor< ClientHTTPDataReceived_t >();
-	}
+		CClient crashing = m_ui.NewPipe( k_nGame );
+		for ( int iStream = 0; iStream < 3; iStream++ )
+		{
+			CGameRequest( crashing, URL( strPath ) ).Stream();
+			crashing.WaitFor< ClientHTTPDataReceived_t >();
+		}
 
-	crashing.Release();
-	CGameRequest next( m_game, URL( "/next" ) );
-	next.Send();
-	EXPECT_EQ( next.WaitForStatus(), 200 );
+		crashing.Release();
+		Route( strPath + "/next", Response( "", "ok" ) );
+		CGameRequest next( m_game, URL( strPath + "/next" ) );
+		next.Send();
+		EXPECT_EQ( next.WaitForStatus(), 200 );
+	}
 }
 
 TEST_F( GameHTTP, EachMethodWorksOnlyInItsStateOfTheRequest )
