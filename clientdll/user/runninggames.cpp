@@ -185,6 +185,7 @@ bool CRunningGames::UpdateClientGame( const ClientGameUpdate_t &update )
 	UpdateProcess( game, update.m_unProcessID );
 	if ( !update.m_server.BHasAddress( 0, 0 ) || update.m_server.m_tavokID != CTavokID() )
 	{
+		game.m_hPipeOnServer = update.m_hPipe;
 		bChanged |= BChange( game.m_server, update.m_server );
 		bChanged |= BChangeBytes( game.m_Token, update.m_token );
 	}

@@ -45,7 +45,8 @@ struct CClientGame
 	uint32 m_msLastIsRunningCheck = 0;
 
 	GameServerInfo_t m_server;
-	CUtlVector< uint8 > m_Token;  // the connect token that was shown to m_server
+	HTavokPipe m_hPipeOnServer = k_hTavokPipeInvalid;  // whose process named the address of m_server
+	CUtlVector< uint8 > m_Token;                       // the connect token that was shown to m_server
 	CUtlVector< uint8 > m_vecDataBlob;
 	uint32 m_unRichPresenceConnect = 0;
 

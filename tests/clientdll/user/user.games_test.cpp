@@ -326,7 +326,18 @@ TEST_F( UserGames, AGameGoesOnWhenAToolOfItsAppEnds )
 
 	EXPECT_TRUE( User().BIsGameRunning( k_game ) );
 	EXPECT_EQ( m_ui.TakeAll< GameRunningChanged_t >().size(), 1u );
+	WaitForService( "field 5410 -1 1[0].3", "1" );
+
+	// The game's server goes with the game, even if a launcher stays.
+	CHostProcess launcher( Run, 0u );
+	ASSERT_EQ( launcher.Hear(), "running" );
+	CHostProcess secondGame( Run, 2u );
+	ASSERT_EQ( secondGame.Hear(), "running" );
+	WaitForService( "field 5410 -1 1[0].3", "2" );
 	game.Kill();
+	secondGame.Kill();
+	WaitForService( "field 5410 -1 1[0].3", "0" );
+	launcher.Kill();
 	EXPECT_TRUE( m_ui.WaitFor< GameRunningChanged_t >().m_bEnded );
 }
 
