@@ -15,9 +15,9 @@ constexpr uint32 k_cStoresAlwaysProbed = 32;
 
 constexpr int k_cChunksPerRequest = 1001;
 
-// A dropped source comes back with the next server list. Without this limit, a chunk that is damaged there and missing everywhere
+// A dropped source comes back with the next server list. Without this limit, chunks that are damaged there and missing everywhere
 // else would be fetched forever.
-constexpr int k_cBadDownloadsMax = 5;
+constexpr int k_cSourcesDroppedMax = 5;
 }  // namespace
 
 CDepotReconstructCtx::CDepotReconstructCtx(
@@ -168,10 +168,14 @@ void CDepotReconstructCtx::MarkChunkForDownload( const CSHA *pSHA )
 
 bool CDepotReconstructCtx::BDownloadElsewhere( const CSHA &sha, const char *pchSourceHost )
 {
-	const int iChunk = m_mapSHALocations.Find( sha );
-	if ( ++m_mapSHALocations.Element( iChunk ).cBadDownloads >= k_cBadDownloadsMax || !m_downloads.BDropSource( pchSourceHost ) )
+	const int cSources = m_downloads.GetDownloadSourceCount();
+	if ( !m_downloads.BDropSource( pchSourceHost ) )
 		return false;
-	m_vecChunksToRequest.AddToTail( iChunk );
+
+	// Further chunks that were on their way from a dropped source do not count.
+	if ( m_downloads.GetDownloadSourceCount() < cSources && ++m_cSourcesDropped >= k_cSourcesDroppedMax )
+		return false;
+	m_vecChunksToRequest.AddToTail( m_mapSHALocations.Find( sha ) );
 	return true;
 }
 
@@ -211,11 +215,18 @@ void CDepotReconstructCtx::UnregisterDownloadHandler( IDepotDownloadCallbackHand
 void CDepotReconstructCtx::CountChunkRetrieved( const CLocationInfo &info )
 {
 	if ( info.eSourceLocation == eFile )
+	{
 		m_cbBytesRetrievedFromFiles += info.unOriginalSize;
+	}
 	else if ( info.eSourceLocation == eChunkStore )
+	{
 		m_cbBytesRetrievedFromStore += info.unCompressedSize;
+	}
 	else
+	{
 		m_cbBytesDownloaded += info.unCompressedSize;
+		m_cSourcesDropped = 0;
+	}
 }
 
 void CDepotReconstructCtx::MarkChunkWritten( const CSHA *pSHA, IAsyncFileIOHandler *pFileIO )

@@ -71,7 +71,6 @@ public:
 		ESourceLocation eSourceLocation = DepotReconstructHelpers::eDownload;
 		bool bPreviouslyRequested = false;  // its read or download has been started
 		bool bWriteFinished = false;        // it has been written to every position
-		uint8 cBadDownloads = 0;            // how often it has arrived damaged
 		uint32 nNumWrites = 0;              // the positions in all target files
 		uint32 unOriginalSize = 0;
 		uint32 unCompressedSize = 0;
@@ -133,7 +132,7 @@ public:
 	void MarkChunkForDownload( const CSHA *pSHA );
 
 	// For a downloaded chunk that has turned out to be bad. Returns false if no other source is left to ask, or if
-	// the chunk has been bad too often.
+	// too many have been dropped without a good chunk in between.
 	[[nodiscard]] bool BDownloadElsewhere( const CSHA &sha, const char *pchSourceHost );
 
 	// Asks the download manager for the chunks that it has not been asked for yet. This may pause the job.
@@ -174,6 +173,7 @@ private:
 
 	CDepotDownloadMgr &m_downloads;
 	const CTavokClientApp &m_app;
+	int m_cSourcesDropped = 0;  // since the last good download
 	CUtlVector< std::unique_ptr< CChunkDataStore > > m_vecChunkStores;
 	CFileWriter m_PatchStateFile;
 
