@@ -1,6 +1,7 @@
 #include "clientdll/engine/findbestcell.h"
 
 #include "clientdll/engine/tavokengine.h"
+#include "common/ipc/pipewaiter.h"
 #include "common/log/logger.h"
 #include "common/net/http/http.h"
 #include "common/net/http/httpclient.h"
@@ -10,14 +11,13 @@
 
 #include <errno.h>
 #include <netinet/in.h>
-#include <poll.h>
 
 namespace
 {
 constexpr uint16 k_usProbePort = 27019;
 constexpr uint32 k_unCellIDRequest = 6201;
 constexpr uint32 k_unCellIDReply = 6202;
-constexpr int k_cMilliSecUDPTimeout = 500;
+constexpr uint32 k_cMilliSecUDPTimeout = 500;
 constexpr char k_szNonceHeader[] = "x-tavok-nonce";
 
 // The pause before each probe keeps many clients from reaching one server at the same moment.
@@ -79,12 +79,10 @@ void CFindBestCellIDJob::ThreadProbeUDP()
 	if ( !CUDPSocket::BSendTo( m_hSocket.Get(), m_adrCurrent, &k_unCellIDRequest, sizeof( k_unCellIDRequest ) ) )
 		return;
 
-	for ( uint32 cMilliSec = 0; cMilliSec < k_cMilliSecUDPTimeout; cMilliSec = GetMilliSecSince( ulCyclesStart ) )
+	pollfd socket = { m_hSocket.Get(), POLLIN, 0 };
+	for ( const CDeadline deadline( k_cMilliSecUDPTimeout );
+		  !deadline.BHasPassed() && BPollDescriptors( &socket, 1, deadline.GetMillisecondsLeft() ); )
 	{
-		pollfd socket = { m_hSocket.Get(), POLLIN, 0 };
-		if ( poll( &socket, 1, k_cMilliSecUDPTimeout - cMilliSec ) <= 0 )
-			continue;
-
 		// With MSG_TRUNC the result is the whole size of a datagram, also of one that does not fit.
 		uint32 rgunReply[2];
 		sockaddr_in from = {};

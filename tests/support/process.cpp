@@ -2,8 +2,6 @@
 
 #include "tests/support/files.h"
 
-#include "tests/support/files.h"
-
 #include <fcntl.h>
 #include <filesystem>
 #include <poll.h>
