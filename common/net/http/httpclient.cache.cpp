@@ -69,6 +69,10 @@ int CHTTPCacheInitializeThread::Run()
 
 	RaceDetector_HappensBefore( &m_pHTTPRequestCache->m_bInitialized );
 	m_pHTTPRequestCache->m_bInitialized.store( true, std::memory_order_release );
+
+	// Requests may wait for this.
+	if ( IWorkThreadPoolSignal *pSignal = g_pWorkThreadPoolSignal )
+		pSignal->Signal();
 	return 0;
 }
 

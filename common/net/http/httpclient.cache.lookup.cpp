@@ -10,7 +10,6 @@
 #include "core1/zprofscope.h"
 #include "public/rtime.h"
 
-#include <thread>
 #include <unistd.h>
 
 static constexpr int k_cMaxWaitingRequestsPerFrame = 4;
@@ -63,12 +62,7 @@ bool CHTTPRequestCache::BRunFrame( const CCycleTimer &budget )
 	if ( m_pInitializationThread && m_pInitializationThread->Join( 0 ) )
 		m_pInitializationThread.reset();
 
-	// Until the folder has been listed, the main loop calls this again and again. The listing may need the same
-	// processor.
-	if ( m_pInitializationThread )
-		std::this_thread::yield();
-
-	bool bWorkRemains = BIsReady() ? BTakeWaitingRequests( budget ) : !BIsInitialized();
+	const bool bWorkRemains = BIsReady() && BTakeWaitingRequests( budget );
 	return m_FileIOThreadPool.BDispatchCompletedWorkItems( budget, NULL ) || bWorkRemains;
 }
 
