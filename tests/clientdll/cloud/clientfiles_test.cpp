@@ -178,12 +178,17 @@ TEST_F( ClientCloudFiles, TransfersWaitForTheirThrottlesAndTheNewerSideWinsAConf
 	auto Write = [&]( const char *pchText ) {
 		return player->FileWrite( k_nClientApp, k_eRoot, "a", pchText, strlen( pchText ) );
 	};
-	auto LogOnAgainAndFind = [&]( ERemoteStorageSyncState eState ) {
-		player.Reconnect();
+	// After this, the client's next look at its files is far away.
+	auto WaitUntilCompared = [&] {
 		while ( player.m_ui.WaitFor< RemoteStorageAppSyncStatusCheck_t >().m_eResult != k_EResultOK )
 			;
+		Settle();
 		Advance( 1 );
 		player.WaitUntilIdle();
+	};
+	auto LogOnAgainAndFind = [&]( ERemoteStorageSyncState eState ) {
+		player.Reconnect();
+		WaitUntilCompared();
 		EXPECT_EQ( player->GetRemoteStorageSyncState( k_nClientApp ), eState );
 	};
 	auto ExpectTransferAfter = [&]( int cMinutes, int iCallback ) {
@@ -194,6 +199,7 @@ TEST_F( ClientCloudFiles, TransfersWaitForTheirThrottlesAndTheNewerSideWinsAConf
 		player.m_ui.WaitForBytes( iCallback );
 	};
 
+	WaitUntilCompared();
 	ASSERT_EQ( Write( "one" ), k_EResultOK );
 	Service( "cloud-put alice 900001 b one" );
 	LogOnAgainAndFind( k_ERemoteStorageSyncStateSynchronized );
