@@ -330,7 +330,10 @@ bool BSegmentHasSize( int hSegment, uint32 cubSize )
 
 bool BAllocateSegment( int hSegment, uint32 cubSize )
 {
-	const int nError = posix_fallocate( hSegment, 0, cubSize );
+	int nError;
+	do
+		nError = posix_fallocate( hSegment, 0, cubSize );
+	while ( nError == EINTR );
 	if ( nError != 0 )
 		errno = nError;
 	return nError == 0;

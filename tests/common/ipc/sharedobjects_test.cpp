@@ -10,12 +10,26 @@
 #include "tests/support/sharedmemory.h"
 #include "tests/support/spewcapture.h"
 
+#include <fcntl.h>
 #include <filesystem>
 #include <future>
 #include <thread>
 
 using namespace testing;
 using namespace std::literals;
+
+static int s_cInterruptions = 0;
+
+// Takes the place of the C library's function in this program.
+int posix_fallocate( int fd, off_t nOffset, off_t cub )
+{
+	if ( s_cInterruptions > 0 )
+	{
+		s_cInterruptions--;
+		return EINTR;
+	}
+	return fallocate( fd, 0, nOffset, cub ) == 0 ? 0 : errno;
+}
 
 namespace
 {
@@ -129,6 +143,14 @@ TEST_F( SharedObjects, CreatingFailsWhileTheFileSystemIsFull )
 	const Memory_t pMemory( IPC::CreateSharedMem( "abc", 10'000, IPC::k_ESharedMemReadWrite ) );
 	ASSERT_NE( pMemory, nullptr );
 	memset( pMemory->GetView(), 1, 10'000 );
+}
+
+TEST_F( SharedObjects, CreatingGoesOnAfterASignal )
+{
+	const Event_t pEvent( IPC::CreateEvent( "e", false, false, NULL ) );  // sets up the table
+	s_cInterruptions = 2;
+	EXPECT_NE( Memory_t( IPC::CreateSharedMem( "abc", 100, IPC::k_ESharedMemReadWrite ) ), nullptr );
+	EXPECT_EQ( s_cInterruptions, 0 );
 }
 
 TEST_F( SharedObjects, CreatingFailsBeyond16HandlesOr256Objects )
