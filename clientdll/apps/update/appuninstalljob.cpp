@@ -48,7 +48,6 @@ bool CAppUninstallJob::BYieldingRunClientJob()
 	}
 	if ( !BYieldingCallThreadFunc( &CAppUninstallJob::DeleteFiles ) )
 		return false;
-	MarkAppsInSameFolder();
 
 	m_bUninstalling = false;
 	m_app.SetUninstalled( k_EAppUpdateErrorNoError );
@@ -70,33 +69,34 @@ void CAppUninstallJob::ChooseFilesToDelete()
 
 	const bool bHasManifests = m_InstalledDepots.BInit( m_pUser, m_app.GetMountedDepots(), true, NULL );
 	m_bRemoveInstallFolder = !bHasManifests && !m_bFolderIsShared;
+	m_InstalledDepots.GetAllFileMappings( &m_vecFilesToDelete );
+	KeepFilesOfAppsInSameFolder();
 }
 
-// Apps in one forced folder can have files in common. Without the mark, such an app would count as up to date. The others must
-// not get it: the check that follows replaces the files that the user has edited.
-void CAppUninstallJob::MarkAppsInSameFolder() const
+// Apps in one forced folder can have files in common. If they were deleted, the other app's next update would also replace those
+// that the user has edited.
+void CAppUninstallJob::KeepFilesOfAppsInSameFolder()
 {
 	for ( const auto &[nAppID, pApp] : GTavokEngine().GetApplicationManager().GetApplications() )
 	{
 		CUtlString strFolder;
-		if ( nAppID != m_nAppID && pApp->GetInstallDir( &strFolder ) && strFolder == m_strInstallFolder &&
-			BSharesFilesWith( *pApp ) )
-			pApp->ModifyStateFlags( k_EAppStateFilesMissing, 0 );
+		if ( nAppID == m_nAppID || pApp->BHasAnyState( k_EAppStateUninstalling ) || !pApp->GetInstallDir( &strFolder ) ||
+			strFolder != m_strInstallFolder )
+			continue;
+
+		CDepotCollection otherDepots;
+		if ( otherDepots.BInit( m_pUser, pApp->GetMountedDepots(), false, NULL ) )
+		{
+			const auto shared = std::ranges::remove_if( m_vecFilesToDelete,
+				[&]( const CManifestFileMapping *pFile ) { return otherDepots.FindFileMapping( pFile ) != NULL; } );
+			m_vecFilesToDelete.SetCount( m_vecFilesToDelete.Count() - shared.size() );
+		}
+		else if ( !m_vecFilesToDelete.IsEmpty() )
+		{
+			pApp->ModifyStateFlags( k_EAppStateFilesMissing, 0 );  // its files are not known, so it may lose some
+		}
+		otherDepots.Shutdown();
 	}
-}
-
-bool CAppUninstallJob::BSharesFilesWith( const CTavokClientApp &other ) const
-{
-	CUtlVector< const CManifestFileMapping * > vecFiles;
-	m_InstalledDepots.GetAllFileMappings( &vecFiles );
-	CDepotCollection otherDepots;
-	if ( !otherDepots.BInit( m_pUser, other.GetMountedDepots(), false, NULL ) )
-		return !vecFiles.IsEmpty();  // it may
-
-	const bool bShares = std::ranges::any_of( vecFiles,
-		[&]( const CManifestFileMapping *pFile ) { return !pFile->BIsDirectory() && otherDepots.FindFileMapping( pFile ); } );
-	otherDepots.Shutdown();
-	return bShares;
 }
 
 void CAppUninstallJob::DeleteFiles()
@@ -121,12 +121,9 @@ void CAppUninstallJob::DeleteWholeFolder() const
 
 void CAppUninstallJob::DeleteManifestFiles() const
 {
-	CUtlVector< const CManifestFileMapping * > vecFiles;
-	m_InstalledDepots.GetAllFileMappings( &vecFiles );
-
 	CInstallFolder folder( m_strInstallFolder );
 	std::set< std::string, std::greater<> > setAppFolders;  // a folder comes after those inside it
-	for ( const CManifestFileMapping *pFile : vecFiles )
+	for ( const CManifestFileMapping *pFile : m_vecFilesToDelete )
 	{
 		const std::string_view name = pFile->GetName();
 		for ( size_t iSlash = name.find( '\\' ); iSlash != name.npos; iSlash = name.find( '\\', iSlash + 1 ) )

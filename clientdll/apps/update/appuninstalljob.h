@@ -13,15 +13,15 @@ class CAppUninstallJob final : public CClientJob
 {
 public:
 	// Without bRemoveInstallFolder, the user's own files and the app's configuration files stay. The flag is ignored for
-	// a folder that holds more than the app, such as the home folder or another install.
+	// a folder that holds more than the app, such as the home folder or another install. Files that another app in the same
+	// folder also has always stay.
 	CAppUninstallJob( CUser &user, CTavokClientApp &app, bool bRemoveInstallFolder );
 
 private:
 	~CAppUninstallJob() override;
 	bool BYieldingRunClientJob() override;
 	void ChooseFilesToDelete();
-	void MarkAppsInSameFolder() const;
-	bool BSharesFilesWith( const CTavokClientApp &other ) const;
+	void KeepFilesOfAppsInSameFolder();
 
 	// These run on a work thread.
 	void LookForOtherInstalls();
@@ -38,4 +38,5 @@ private:
 	CUtlString m_strInstallFolder;  // empty if no build is installed
 	bool m_bFolderIsShared = false;
 	CDepotCollection m_InstalledDepots;
+	CUtlVector< const CManifestFileMapping * > m_vecFilesToDelete;  // unless the whole folder goes
 };

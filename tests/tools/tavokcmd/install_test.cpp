@@ -105,31 +105,37 @@ TEST_F( Install, TwoFoldersOfOneAppKeepTheirOwnBuilds )
 	EXPECT_TRUE( HasTree( "game", m_tree ) );
 }
 
-TEST_F( Install, AnAppGetsBackTheFilesThatItSharedWithAnother )
+TEST_F( Install, TheUninstallOfAnotherAppInTheFolderKeepsSharedAndEditedFiles )
+{
+	const Tree_t first = { { "first", "1" }, { "both", "3" }, { "server.cfg", "default" }, { "own.cfg", "default" } };
+	Publish( 10, first );
+	Publish( 20, { { "second", "2" }, { "both", "3" }, { "server.cfg", "default" } } );
+	EXPECT_EQ( Update(), k_installed );
+	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Installing 20:App 20 ..." ) );
+	WriteWholeFile( "game/server.cfg", "edited by the operator" );
+	WriteWholeFile( "game/own.cfg", "edited too" );
+	EXPECT_EQ( Tavokcmd( "-command uninstall -game 20 -dir game" ).m_nExitCode, 0 );
+
+	EXPECT_EQ( Update(), k_upToDate );
+	EXPECT_TRUE( HasTree( "game",
+		{ { "first", "1" }, { "both", "3" }, { "server.cfg", "edited by the operator" }, { "own.cfg", "edited too" } } ) );
+	EXPECT_EQ( Tavokcmd( "-command uninstall -game 10 -dir game" ).m_nExitCode, 0 );
+	EXPECT_FALSE( fs::exists( "game" ) );
+}
+
+TEST_F( Install, AnAppWhoseManifestIsLostGetsBackTheFilesThatItSharedWithAnother )
 {
 	const Tree_t first = { { "first", "1" }, { "both", "3" } };
-	Publish( 10, first );
+	const std::string strManifest = Publish( 10, first );
 	Publish( 20, { { "second", "2" }, { "both", "3" } } );
 	EXPECT_EQ( Update(), k_installed );
 	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Installing 20:App 20 ..." ) );
+	EXPECT_TRUE( fs::remove( BasePath( "depotcache/11_" + strManifest + ".manifest" ) ) );
 	EXPECT_EQ( Tavokcmd( "-command uninstall -game 20 -dir game" ).m_nExitCode, 0 );
 
 	EXPECT_EQ( Update(), k_updated );
 	EXPECT_TRUE( HasTree( "game", first ) );
 	EXPECT_EQ( Update(), k_upToDate );
-}
-
-TEST_F( Install, TheUninstallOfAnotherAppInTheFolderKeepsEditedFiles )
-{
-	Publish( 10, { { "server.cfg", "default" } } );
-	Publish( 20, { { "second", "2" } } );
-	EXPECT_EQ( Update(), k_installed );
-	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Installing 20:App 20 ..." ) );
-	WriteWholeFile( "game/server.cfg", "edited by the operator" );
-	EXPECT_EQ( Tavokcmd( "-command uninstall -game 20 -dir game" ).m_nExitCode, 0 );
-
-	EXPECT_EQ( Update(), k_upToDate );
-	EXPECT_TRUE( HasTree( "game", { { "server.cfg", "edited by the operator" } } ) );
 }
 
 // The library's own refresh after the logon learns only that the package has changed, and ends before the app's info comes.
