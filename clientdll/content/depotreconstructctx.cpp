@@ -17,7 +17,7 @@ constexpr int k_cChunksPerRequest = 1001;
 
 // A dropped source comes back with the next server list. Without this limit, chunks that are damaged there and missing everywhere
 // else would be fetched forever.
-constexpr int k_cSourcesDroppedMax = 5;
+constexpr int k_cSourceDropsMax = 5;
 }  // namespace
 
 CDepotReconstructCtx::CDepotReconstructCtx(
@@ -173,7 +173,8 @@ bool CDepotReconstructCtx::BDownloadElsewhere( const CSHA &sha, const char *pchS
 		return false;
 
 	// Further chunks that were on their way from a dropped source do not count.
-	if ( m_downloads.GetDownloadSourceCount() < cSources && ++m_cSourcesDropped >= k_cSourcesDroppedMax )
+	if ( m_downloads.GetDownloadSourceCount() < cSources &&
+		++m_mapSourceDrops.FindOrInsert( pchSourceHost ) >= k_cSourceDropsMax )
 		return false;
 	m_vecChunksToRequest.AddToTail( m_mapSHALocations.Find( sha ) );
 	return true;
@@ -225,7 +226,7 @@ void CDepotReconstructCtx::CountChunkRetrieved( const CLocationInfo &info )
 	else
 	{
 		m_cbBytesDownloaded += info.unCompressedSize;
-		m_cSourcesDropped = 0;
+		m_mapSourceDrops.RemoveAll();
 	}
 }
 
@@ -262,6 +263,7 @@ void CDepotReconstructCtx::Validate( CValidator &validator, const char *pchName 
 	ValidateObj( m_mapSHALocations );
 	ValidateObj( m_vecChunksToRequest );
 	ValidateObj( m_vecRequestBatch );
+	ValidateObj( m_mapSourceDrops );
 	ValidateObj( m_vecChunkStores );
 	for ( const auto &pStore : m_vecChunkStores )
 	{

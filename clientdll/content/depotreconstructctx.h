@@ -132,7 +132,7 @@ public:
 	void MarkChunkForDownload( const CSHA *pSHA );
 
 	// For a downloaded chunk that has turned out to be bad. Returns false if no other source is left to ask, or if
-	// too many have been dropped without a good chunk in between.
+	// this one has been dropped too often without a good chunk from any source in between.
 	[[nodiscard]] bool BDownloadElsewhere( const CSHA &sha, const char *pchSourceHost );
 
 	// Asks the download manager for the chunks that it has not been asked for yet. This may pause the job.
@@ -173,7 +173,7 @@ private:
 
 	CDepotDownloadMgr &m_downloads;
 	const CTavokClientApp &m_app;
-	int m_cSourcesDropped = 0;  // since the last good download
+	CUtlHashMap< CUtlString, int > m_mapSourceDrops;  // by host, since the last good download
 	CUtlVector< std::unique_ptr< CChunkDataStore > > m_vecChunkStores;
 	CFileWriter m_PatchStateFile;
 

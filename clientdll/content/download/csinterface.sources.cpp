@@ -248,7 +248,10 @@ bool CDepotDownloadMgr::BDropSource( const char *pchSourceHost )
 		if ( pSource->m_strHost != pchSourceHost )
 			continue;
 		if ( m_vecDownloadSources.Count() == 1 )
+		{
+			m_timeLastSourceListUpdate = CSTime( 0 );  // the next request looks for others first
 			return false;
+		}
 
 		ContentLog(
 			"Removing download source from list: %s (%s) sent a damaged chunk", pchSourceHost, pSource->m_strVHost.Get() );

@@ -55,6 +55,35 @@ TEST_F( ChunkSources, AnUpdateEndsIfOneServerDamagesAChunkAndTheOthersLackIt )
 	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorSuspended );
 }
 
+TEST_F( ChunkSources, AnUpdateFindsTheGoodServerBehindManyThatDamageEverything )
+{
+	Publish( TreeOfChunks( 1 ) );
+	Service( "sources cs cs cs cs cs cs cs" );
+	for ( int nSource = 1; nSource <= 6; nSource++ )
+		Service( "http /depot/*/chunk/* flip=100 site=source" + std::to_string( nSource ) );
+	AddSetting( "@cMaxInitialDownloadSources", "1" );
+
+	EXPECT_EQ( CAppClient().Install(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), TreeOfChunks( 1 ) ) );
+}
+
+TEST_F( ChunkSources, AServerThatHasFailedIsAskedAgainIfTheOnlyOtherDamagesEverything )
+{
+	Publish( TreeOfChunks( 1 ) );
+	Service( "sources cs cs" );
+	Service( "http /depot/*/chunk/* status=503 site=source1" );
+	Service( "http /depot/*/chunk/* flip=100 site=source2" );
+	AddSetting( "@cMaxInitialDownloadSources", "1" );
+	CAppClient client;
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorSuspended );
+
+	Service( "http-clear" );
+	Service( "http /depot/*/chunk/* flip=100 site=source2" );
+	Advance( 31 );
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), TreeOfChunks( 1 ) ) );
+}
+
 TEST_F( ChunkSources, AFlippedChunkInTheDepotCacheIsDownloadedAgain )
 {
 	const Tree_t tree = { { "game", Chunks( { 1, 2, 3, 1 } ) }, { "empty", "" } };
