@@ -9,6 +9,7 @@
 #include "core1/pathmatch.h"
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <fcntl.h>
@@ -46,7 +47,19 @@ EFileIOError FileIOErrorFromErrno( int nError, bool bRead )
 class COpenFile
 {
 public:
-	COpenFile( std::string strPath, bool bRead ) : m_strPath( std::move( strPath ) ), m_bRead( bRead ) {}
+	// *pnCloseError receives an errno if written bytes were refused when the file was closed.
+	COpenFile( std::string strPath, bool bRead, std::atomic< int > *pnCloseError )
+		: m_strPath( std::move( strPath ) ), m_bRead( bRead ), m_pnCloseError( pnCloseError )
+	{}
+
+	~COpenFile()
+	{
+		if ( m_fd && m_fd->BIsOpen() && !m_fd->BClose() && !m_bRead )
+			*m_pnCloseError = errno;
+	}
+
+	COpenFile( const COpenFile & ) = delete;
+	COpenFile &operator=( const COpenFile & ) = delete;
 
 	bool BIs( const std::string &strPath, bool bRead ) const { return m_bRead == bRead && m_strPath == strPath; }
 
@@ -94,6 +107,7 @@ private:
 
 	const std::string m_strPath;
 	const bool m_bRead;
+	std::atomic< int > *const m_pnCloseError;
 	std::mutex m_mutex;
 	std::optional< CFileDescriptor > m_fd;
 };
@@ -114,6 +128,7 @@ public:
 	void Validate( CValidator &validator, const char *pchName ) override;
 	void WaitForPendingItems() override;
 	bool BHasCompletedItem() override;
+	bool BClose() override;
 
 private:
 	struct Request_t
@@ -140,6 +155,7 @@ private:
 		CAsyncFileIOHandler &m_handler;
 	};
 
+	void CloseFiles();
 	bool BQueue( CAsyncFileIOItem *pItem, const char *pchFileName, bool bRead );
 	bool BServeOneRequest();
 	std::shared_ptr< COpenFile > TakeOpenFile( const Request_t &request );
@@ -158,6 +174,7 @@ private:
 	std::condition_variable m_condCompleted;
 	std::deque< Request_t > m_dequeQueued;
 	std::deque< Request_t > m_dequeCompleted;
+	std::atomic< int > m_nCloseError = 0;
 	std::vector< std::shared_ptr< COpenFile > > m_vecOpenFiles;  // the most recently used one last
 	bool m_bStopping = false;
 };
@@ -175,6 +192,11 @@ CAsyncFileIOHandler::CAsyncFileIOHandler( const char *pchReadFolder, const char 
 
 CAsyncFileIOHandler::~CAsyncFileIOHandler()
 {
+	CloseFiles();
+}
+
+void CAsyncFileIOHandler::CloseFiles()
+{
 	{
 		std::lock_guard lock( m_mutex );
 		m_bStopping = true;
@@ -182,6 +204,19 @@ CAsyncFileIOHandler::~CAsyncFileIOHandler()
 	m_condQueued.notify_all();
 	for ( const auto &pThread : m_vecThreads )
 		pThread->Join();
+	m_vecThreads.clear();
+	m_vecOpenFiles.clear();
+}
+
+bool CAsyncFileIOHandler::BClose()
+{
+	CloseFiles();
+	if ( m_nCloseError != 0 && m_pLogFile )
+	{
+		m_pLogFile->Log( CUtlStringBuilder( "File IO failed closing a file in \"%s\": %s\n", m_strWriteFolder.Get(),
+			std::generic_category().message( m_nCloseError ).c_str() ) );
+	}
+	return m_nCloseError == 0;
 }
 
 bool CAsyncFileIOHandler::BPostAsyncItem( CAsyncFileIOItem *pItem )
@@ -264,7 +299,7 @@ bool CAsyncFileIOHandler::BServeOneRequest()
 	if ( !request.m_pItem )
 		return true;
 	if ( !pFile )
-		pFile = std::make_shared< COpenFile >( request.m_strPath, request.m_bRead );
+		pFile = std::make_shared< COpenFile >( request.m_strPath, request.m_bRead, &m_nCloseError );
 	if ( m_vecOpenFiles.size() == k_cOpenFilesMax )
 	{
 		pEvicted = std::move( m_vecOpenFiles.front() );
@@ -274,7 +309,10 @@ bool CAsyncFileIOHandler::BServeOneRequest()
 	lock.unlock();
 
 	pEvicted.reset();
-	request.m_nError = pFile->Transfer( *request.m_pItem );
+	if ( !request.m_bRead )
+		request.m_nError = m_nCloseError;
+	if ( request.m_nError == 0 )
+		request.m_nError = pFile->Transfer( *request.m_pItem );
 	pFile.reset();
 	Complete( std::move( request ) );
 	return true;

@@ -82,6 +82,11 @@ public:
 
 	// Whether GetCompletedItem would return an item. The main loop is woken when this becomes true.
 	virtual bool BHasCompletedItem() = 0;
+
+	// Closes all files, and drops the items that have not started. It blocks, and must be the last call. Returns false if
+	// written bytes were refused only when their file was closed, as by a network disk over its quota. Any of the completed
+	// writes may be lost then. From the first such failure on, every further write fails.
+	[[nodiscard]] virtual bool BClose() = 0;
 };
 
 // The caller deletes the handler. Either folder may be NULL. There is at least one thread.

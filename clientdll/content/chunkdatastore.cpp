@@ -177,6 +177,7 @@ bool CChunkDataStore::Close()
 	{
 		m_pFileIO->WaitForPendingItems();
 		ProcessCompletedWrites( true, &bAllWritten );
+		bAllWritten &= m_pFileIO->BClose();
 		m_pFileIO.reset();
 		bAllWritten &= m_fdData->BClose();
 		bAllWritten &= m_fdIndex->BClose();

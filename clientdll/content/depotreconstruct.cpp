@@ -51,6 +51,8 @@ CDepotReconstruct::~CDepotReconstruct()
 	m_pAppUpdateJob = NULL;
 	m_pCtx->UnregisterDownloadHandler( this );
 	DetachFromDecryptPool();
+	if ( m_pFileIO )
+		std::ignore = BCloseStagedFiles();
 	Wipe( m_key );
 	Wipe( m_keyFallback );
 }
@@ -214,7 +216,8 @@ void CDepotReconstruct::FinishStaging()
 	m_pFileIO->FinishRequests();
 	while ( !m_pFileIO->BAllRequestsFinished() || m_nOutstandingWorkItems > 0 )
 		ProcessIO();
-	m_pFileIO.reset();
+	if ( !BCloseStagedFiles() )
+		SetError( k_EAppUpdateErrorDiskWriteFailure, "closing staged files" );
 	if ( m_pCtx->m_cbBytesStaged < m_pCtx->m_cbBytesToStage )
 		return;
 
@@ -227,6 +230,16 @@ void CDepotReconstruct::FinishStaging()
 		CreateIfEmpty( *changedFile.pFile );
 		GJobCur().BYieldingYieldIfTimeSliceUsed();
 	}
+}
+
+// If bytes are refused only now, the patch state lists chunks that are lost. The next run must not trust it.
+bool CDepotReconstruct::BCloseStagedFiles()
+{
+	const bool bAllWritten = m_pFileIO->BClose();
+	m_pFileIO.reset();
+	if ( !bAllWritten )
+		m_pCtx->DeletePatchState();
+	return bAllWritten;
 }
 
 void CDepotReconstruct::CreateIfEmpty( const CManifestFileMapping &file )

@@ -83,6 +83,7 @@ private:
 	void ProcessIO();
 	bool BTimedOut() const;
 	void FinishStaging();
+	[[nodiscard]] bool BCloseStagedFiles();
 	void CreateIfEmpty( const CManifestFileMapping &file );
 
 	// depotreconstruct.chunks.cpp: the road of one chunk.

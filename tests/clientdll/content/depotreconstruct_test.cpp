@@ -56,6 +56,7 @@ public:
 	void Validate( CValidator &, const char * ) override {}
 	void WaitForPendingItems() override { m_pReal->WaitForPendingItems(); }
 	bool BHasCompletedItem() override { return m_pReal->BHasCompletedItem(); }
+	bool BClose() override { return m_pReal->BClose(); }
 
 private:
 	const std::unique_ptr< IAsyncFileIOHandler > m_pReal;

@@ -172,6 +172,16 @@ TEST_F( UpdateFailure, LostManifestOfTheInstalledBuildIsNoObstacle )
 	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
 }
 
+TEST_F( UpdateFailure, BytesThatAreRefusedWhenTheirFileIsClosedAreStagedAgain )
+{
+	CAppClient client;
+	InstallOldAndPublishNew( client );
+	FailClose( "staging/10/c" );
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorDiskWriteFailure );
+	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
+	ExpectRetryToSucceed( client, DigestsOf( { 4, 5, 6 } ) );
+}
+
 // The small disks must exist before the world has threads.
 struct SmallDisks_t
 {

@@ -5,6 +5,8 @@
 #include "interfaces/iclientapps.h"
 #include "public/callbacks/billing.h"
 
+#include <atomic>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <mutex>
 #include <sstream>
@@ -55,6 +57,82 @@ extern "C" int rename( const char *pchFrom, const char *pchTo ) noexcept
 	if ( fnHook )
 		fnHook( pchFrom, pchTo );
 	return renameat( AT_FDCWD, pchFrom, AT_FDCWD, pchTo );
+}
+
+namespace
+{
+// Springs once, for the path that it is set for.
+class CTrap
+{
+public:
+	void Set( const std::string &strEnding, int nError )
+	{
+		const std::lock_guard lock( m_mutex );
+		m_strEnding = strEnding;
+		m_nError = nError;
+	}
+
+	bool BIsSet() const { return m_nError != 0; }
+
+	// Returns an errno, or 0.
+	int Spring( const std::string &strPath )
+	{
+		const std::lock_guard lock( m_mutex );
+		return strPath.ends_with( m_strEnding ) ? m_nError.exchange( 0 ) : 0;
+	}
+
+private:
+	std::mutex m_mutex;
+	std::string m_strEnding;
+	std::atomic< int > m_nError = 0;
+};
+
+CTrap s_trapOpen, s_trapClose;
+}  // namespace
+
+void FailOpen( const std::string &strEnding, int nError )
+{
+	s_trapOpen.Set( strEnding, nError );
+}
+
+void FailClose( const std::string &strEnding )
+{
+	s_trapClose.Set( strEnding, EDQUOT );
+}
+
+// These take the place of the C library's functions in this program. The thread sanitizer has to see the real calls.
+extern "C" int open( const char *pchPath, int nFlags, ... )
+{
+	if ( const int nError = s_trapOpen.BIsSet() ? s_trapOpen.Spring( pchPath ) : 0 )
+	{
+		errno = nError;
+		return -1;
+	}
+
+	va_list args;
+	va_start( args, nFlags );
+	const int nMode = nFlags & O_CREAT ? va_arg( args, int ) : 0;
+	va_end( args );
+	static const auto s_pfnOpen = reinterpret_cast< decltype( &open ) >( dlsym( RTLD_NEXT, "open64" ) );
+	return s_pfnOpen( pchPath, nFlags, nMode );
+}
+
+extern "C" int close( int fd )
+{
+	static const auto s_pfnClose = reinterpret_cast< decltype( &close ) >( dlsym( RTLD_NEXT, "close" ) );
+	int nError = 0;
+	if ( s_trapClose.BIsSet() && ( fcntl( fd, F_GETFL ) & O_ACCMODE ) != O_RDONLY )
+	{
+		std::error_code ignored;
+		nError = s_trapClose.Spring( fs::read_symlink( "/proc/self/fd/" + std::to_string( fd ), ignored ) );
+	}
+	if ( nError == 0 )
+		return s_pfnClose( fd );
+
+	EXPECT_EQ( pwrite( fd, "", 1, 0 ), 1 );
+	s_pfnClose( fd );
+	errno = nError;
+	return -1;
 }
 
 CAppClient::CAppClient() : CClient( Local( k_EAccountTypeAnonUser ) )

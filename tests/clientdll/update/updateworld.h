@@ -28,6 +28,11 @@ std::string ContentLogText();
 // point of a validation or a commit. Pass an empty function to remove it.
 void OnRename( std::function< void( const std::string &strFrom, const std::string &strTo ) > fnHook );
 
+// These act once, on the next file whose path has this ending. FailClose is for a written file: it loses its first byte, as on a
+// network disk over its quota.
+void FailOpen( const std::string &strEnding, int nError );
+void FailClose( const std::string &strEnding );
+
 // An anonymous user that is logged on and has its app info.
 class CAppClient : public CClient
 {
