@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <fcntl.h>
+#include <system_error>
 
 static ConVar s_cFileValidationThreads( "@cFileValidationThreads", "2", FCVAR_TUNABLE );
 static ConVar s_cFileValidationMaxLog( "@cFileValidationMaxLog", "100", FCVAR_TUNABLE );
@@ -85,7 +86,7 @@ bool CFileValidator::BMarkVerified( const CManifestFileMapping *pFile )
 	return !std::exchange( m_mapVerifiedFiles.FindOrInsert( pFile ), true );
 }
 
-void CFileValidator::YieldingCheckFiles( bool bFull, bool bLogFailures )
+UpdateFailure_t CFileValidator::YieldingCheckFiles( bool bFull, bool bLogFailures )
 {
 	ContentLog( "Validating files (%s) ...", bFull ? "full" : "quick" );
 	CCycleTimer timer;
@@ -95,7 +96,7 @@ void CFileValidator::YieldingCheckFiles( bool bFull, bool bLogFailures )
 	m_vecValidateFilesResult.SetCount( m_vecValidateFiles.Count() );
 	YieldingRunThreads();
 	timer.MarkEnd();
-	AssertAs( m_context.m_job.BIsCancelled() || GetBytesProcessed() == GetBytesTotal(),
+	AssertAs( BShouldStop() || GetBytesProcessed() == GetBytesTotal(),
 		"BIsCancelled() || (m_unValidationBytesProcessed == m_unValidationBytesTotal)" );
 	CollectResults( bLogFailures );
 
@@ -104,6 +105,11 @@ void CFileValidator::YieldingCheckFiles( bool bFull, bool bLogFailures )
 		GetBytesTotal(), GetFilesFailed(), GetBytesFailed(), int64( timer.GetElapsedMicroSeconds() / 1000 ) );
 	ContentLog( "%s", strSummary.Get() );
 	CLogger::Log( k_ELogGroupClient, k_ESpewMessage, 3, 3, "%s\n", strSummary.Get() );
+
+	if ( m_nResourceError == 0 )
+		return {};
+	return UpdateFailure( k_EAppUpdateErrorDiskReadFailure, "Failed to open files for validation: %s",
+		std::generic_category().message( m_nResourceError ).c_str() );
 }
 
 void CFileValidator::YieldingRunThreads()
@@ -152,7 +158,7 @@ void CFileValidator::VerifyFilesThreadFunc( int iThread )
 	CInstallFolder folder( m_context.m_strInstallFolder );
 	const auto pBuffer = std::make_unique_for_overwrite< ReadBuffer_t >();
 
-	for ( int i = iThread; i < m_vecValidateFiles.Count() && !m_context.m_job.BIsCancelled(); i += m_cValidationThreads )
+	for ( int i = iThread; i < m_vecValidateFiles.Count() && !BShouldStop(); i += m_cValidationThreads )
 	{
 		if ( m_vecValidateFilesResult[i] != k_EFileValidation_None )
 			continue;  // a share that timed out on the pool is run again
@@ -189,24 +195,34 @@ EFileValidation CFileValidator::CheckFile(
 	return m_bCompareContent && cubOnDisk > 0 ? CheckContent( file, pchPath, buffer, pcubRead ) : k_EFileValidation_Verified;
 }
 
+// Whether a file could not be read for a reason that lies outside it. A file without read permission or on a bad sector counts as
+// damaged, because the game could not read it either.
+bool CFileValidator::BLacksResources( int nError )
+{
+	if ( nError != EMFILE && nError != ENFILE && nError != ENOMEM )
+		return false;
+	m_nResourceError = nError;
+	return true;
+}
+
 // Adds what it reads to the progress and to *pcubRead.
 EFileValidation CFileValidator::CheckContent(
 	const CManifestFileMapping &file, const char *pchPath, ReadBuffer_t &buffer, uint64 *pcubRead )
 {
 	const CFileDescriptor fd( OpenFileExact( pchPath, O_RDONLY ) );
 	if ( !fd.BIsOpen() )
-		return k_EFileValidation_Unreadable;
+		return BLacksResources( errno ) ? k_EFileValidation_None : k_EFileValidation_Unreadable;
 
 	CSHA1 hash;
 	while ( *pcubRead < file.GetSize() )
 	{
-		if ( m_context.m_job.BIsCancelled() )
+		if ( BShouldStop() )
 			return k_EFileValidation_None;
 
 		const size_t cubWanted = std::min< uint64 >( file.GetSize() - *pcubRead, sizeof( buffer.m_rgub ) );
 		const ssize_t cubGot = TEMP_FAILURE_RETRY( read( fd.Get(), buffer.m_rgub, cubWanted ) );
 		if ( cubGot <= 0 )
-			return k_EFileValidation_ContentMismatch;
+			return cubGot < 0 && BLacksResources( errno ) ? k_EFileValidation_None : k_EFileValidation_ContentMismatch;
 
 		hash.Update( buffer.m_rgub, cubGot );
 		*pcubRead += cubGot;

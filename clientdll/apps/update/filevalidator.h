@@ -37,8 +37,9 @@ public:
 	void FailAllFiles();
 
 	// Examines the files on "@cFileValidationThreads" threads while the running job waits, and moves each damaged file into
-	// the temp folder. A quick check compares sizes, a full one also the SHA-1. It ends early if the job is cancelled.
-	void YieldingCheckFiles( bool bFull, bool bLogFailures );
+	// the temp folder. A quick check compares sizes, a full one also the SHA-1. It ends early if the job is cancelled, or with
+	// a failure if the machine has no resources left for opening files, which says nothing about them.
+	[[nodiscard]] UpdateFailure_t YieldingCheckFiles( bool bFull, bool bLogFailures );
 
 	// Blocks until no thread of the check is left. Cancel the job first.
 	void JoinThreads();
@@ -61,17 +62,20 @@ private:
 	friend class CFileVerifyThread;
 	struct ReadBuffer_t;
 
+	bool BShouldStop() const { return m_nResourceError != 0 || m_context.m_job.BIsCancelled(); }
 	void YieldingRunThreads();
 	void CollectResults( bool bLogFailures );
 
 	// These run on the threads.
 	void VerifyFilesThreadFunc( int iThread );
 	EFileValidation CheckFile( const CManifestFileMapping &file, const char *pchPath, ReadBuffer_t &buffer, uint64 *pcubRead );
+	bool BLacksResources( int nError );
 	EFileValidation CheckContent( const CManifestFileMapping &file, const char *pchPath, ReadBuffer_t &buffer, uint64 *pcubRead );
 	void MoveFailedFileToTemp( const char *pchPath, const CManifestFileMapping &file ) const;
 
 	const UpdateContext_t &m_context;
 	bool m_bCompareContent = false;
+	std::atomic< int > m_nResourceError = 0;  // an errno
 
 	// Thread i examines every file whose index is i modulo the number of threads, so the results need no lock.
 	int m_cValidationThreads = 1;

@@ -55,3 +55,35 @@ TEST_F( DamagedApp, IsCheckedInFullAfterAPreload )
 	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError );
 	EXPECT_TRUE( HasTree( InstallPath(), m_tree ) );
 }
+
+TEST_F( DamagedApp, KeepsAFileThatCannotBeOpenedForLackOfResources )
+{
+	CAppClient client;
+	ASSERT_EQ( client.ValidateFiles(), k_EAppUpdateErrorNoError );
+	TakeFetchedChunks();
+	for ( const int nError : { EMFILE, ENFILE, ENOMEM } )
+	{
+		FailOpen( "app10/a", nError );
+		EXPECT_EQ( client.ValidateFiles(), k_EAppUpdateErrorDiskReadFailure ) << nError;
+		EXPECT_TRUE( HasTree( InstallPath(), m_tree ) );
+	}
+	EXPECT_EQ( client.ValidateFiles(), k_EAppUpdateErrorNoError );
+	EXPECT_EQ( TakeFetchedChunks(), Digests_t() );
+
+	// A check that the app's state demands is repeated, but not at once.
+	client.TakeAll< AppEventStateChange_t >();
+	FailOpen( "app10/a", EMFILE );
+	client.Apps().MarkContentCorrupt( k_nApp, false );
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorDiskReadFailure );
+	Advance( 15 );
+	EXPECT_EQ( client.State(), k_EAppStateFullyInstalled | k_EAppStateFilesCorrupt );
+	Advance( 20 );
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError );
+	EXPECT_EQ( client.State(), k_EAppStateFullyInstalled );
+
+	// A bad sector is mended by a new copy.
+	FailOpen( "app10/a", EIO );
+	EXPECT_EQ( client.ValidateFiles(), k_EAppUpdateErrorNoError );
+	EXPECT_EQ( TakeFetchedChunks(), DigestsOf( { 901 } ) );
+	EXPECT_TRUE( HasTree( InstallPath(), m_tree ) );
+}
