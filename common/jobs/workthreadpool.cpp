@@ -55,22 +55,27 @@ void CWorkThreadPool::DiscardWorkItems()
 		pWorkItem->Release();
 	};
 
-	if ( int cItems = GetCompletedWorkItemCount() )
+	// Returns how many will be missed. Nobody waits for those of deleted jobs.
+	auto DiscardAll = [=]( CTSQueue< CWorkItem * > &queue ) {
+		int cMissed = 0;
+		for ( CWorkItem *pWorkItem; queue.PopItem( &pWorkItem ); )
+		{
+			cMissed += !pWorkItem->m_bAbandoned;
+			Discard( pWorkItem );
+		}
+		return cMissed;
+	};
+
+	if ( int cItems = DiscardAll( m_WorkItemsCompleted ) )
 	{
 		CLogger::Log( k_ELogGroupThreads, k_ESpewWarning, 2, 1,
 			"CWorkThreadPool::~CWorkThreadPool: work complete queue not empty, %d items discarded.\n", cItems );
 	}
-	for ( CWorkItem *pWorkItem; m_WorkItemsCompleted.PopItem( &pWorkItem ); )
-		Discard( pWorkItem );
-
-	if ( int cItems = GetWorkItemsToProcessCount() )
+	if ( int cItems = DiscardAll( m_WorkItemsToProcess ) )
 	{
 		CLogger::Log( k_ELogGroupThreads, k_ESpewWarning, 2, 1,
 			"CWorkThreadPool::~CWorkThreadPool: work processing queue not empty: %d items discarded.\n", cItems );
 	}
-	for ( CWorkItem *pWorkItem; m_WorkItemsToProcess.PopItem( &pWorkItem ); )
-		Discard( pWorkItem );
-
 	for ( CWorkItem *pWorkItem : m_vecCompletedAndWaiting )
 		Discard( pWorkItem );
 }

@@ -304,6 +304,21 @@ TEST_F( JobThreads, DeletingWaitsForARunningFunctionAndCancelsAQueuedOne )
 	EXPECT_EQ( m_pItem->GetRefCount(), 1 );
 }
 
+TEST_F( JobThreads, NobodyMissesTheWorkOfADeletedJob )
+{
+	CSpewCapture spew;
+	{
+		CJobMgr jobMgr;
+		CJob *pJob = new CLambdaJob( jobMgr,
+			[&]( CJob &job ) { std::ignore = job.BYieldingCallThreadFunctor( CreateFunctor( &Gate_t::Pass, &m_gate ) ); } );
+		pJob->StartJob();
+		m_gate.m_entered.acquire();
+		m_gate.m_open.release();
+		CJob::DeleteJob( pJob );
+	}
+	EXPECT_EQ( spew.Take(), "" );
+}
+
 class JobGroup : public CJobFixture
 {
 protected:
