@@ -118,23 +118,21 @@ bool RemoteFileCacheDataInfo_t::BValidateFile( RemoteFileCacheData_t &file ) con
 }
 }  // namespace
 
-bool CClientJobRemoteStorageSync::BYieldingLoadRemoteCache( AppId_t nAppID )
+void CClientJobRemoteStorageSync::YieldingLoadRemoteCache( AppId_t nAppID )
 {
 	if ( m_storage.BIsConsole() )
 	{
 		m_storage.GetOrCreateAppData( nAppID );
-		return true;
+		return;
 	}
 
 	// On the heap, because another thread must not use the job's stack.
 	CJobLocal< std::unique_ptr< RemoteFileCacheDataInfo_t > > pOwnedInfo( new RemoteFileCacheDataInfo_t );
 	RemoteFileCacheDataInfo_t *pInfo = pOwnedInfo->get(), &info = *pInfo;
-	auto BYieldingRunStep = [=]( void ( RemoteFileCacheDataInfo_t::*pfnStep )(), const char *pchStep ) {
-		if ( BYieldingRunOnThread( [=] { return ( pInfo->*pfnStep )(), true; } ) )
-			return true;
-		CloudLog( "[AppID %u] Timeout %s client remote storage file cache", nAppID, pchStep );
-		AssertMsg( false, "Timeout %s client remote storage file cache\n", pchStep );
-		return false;
+	auto YieldingRunStep = [=]( void ( RemoteFileCacheDataInfo_t::*pfnStep )() ) {
+		// If no thread is free in time, as during an install, the step runs here. Without it nothing can be synchronized.
+		if ( !BYieldingRunOnThread( [=] { return ( pInfo->*pfnStep )(), true; } ) )
+			( pInfo->*pfnStep )();
 	};
 
 	if ( const RemoteFileAppData_t *pAppData = m_storage.GetAppData( nAppID ) )
@@ -148,14 +146,12 @@ bool CClientJobRemoteStorageSync::BYieldingLoadRemoteCache( AppId_t nAppID )
 		info.m_sCacheFilePath = m_storage.GetRemoteCacheFilePath( nAppID );
 		m_storage.BResolvePath(
 			nAppID, k_ERemoteStorageFileRootDefault, "", &info.m_rgsRootPaths[k_ERemoteStorageFileRootDefault] );
-		if ( !BYieldingRunStep( &RemoteFileCacheDataInfo_t::ThreadReadRemoteCacheFile, "reading" ) )
-			return false;
+		YieldingRunStep( &RemoteFileCacheDataInfo_t::ThreadReadRemoteCacheFile );
 	}
 
 	info.ResolveRoots( m_storage, nAppID );
 	info.m_cSecServerAhead = m_storage.CSecServerAhead();
-	if ( !BYieldingRunStep( &RemoteFileCacheDataInfo_t::ThreadValidateRemoteCache, "validating" ) )
-		return false;
+	YieldingRunStep( &RemoteFileCacheDataInfo_t::ThreadValidateRemoteCache );
 
 	// A file operation during the waits may have changed records, or have loaded the cache file itself.
 	RemoteFileAppData_t *pAppData = m_storage.GetAppData( nAppID );
@@ -163,5 +159,4 @@ bool CClientJobRemoteStorageSync::BYieldingLoadRemoteCache( AppId_t nAppID )
 		m_storage.GetOrCreateAppData( nAppID ).m_files = std::move( info.m_filesAfter );
 	else if ( info.m_bChanged )
 		pAppData->m_files.ApplyChanges( info.m_filesBefore, info.m_filesAfter );
-	return true;
 }

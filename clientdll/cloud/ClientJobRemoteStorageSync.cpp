@@ -75,22 +75,13 @@ bool CClientJobRemoteStorageSync::BYieldingRunClientJob()
 
 void CClientJobRemoteStorageSync::YieldingInitCaches()
 {
-	for ( int iApp = 0; iApp < m_vecApps.Count(); iApp++ )
+	for ( const App_t &app : m_vecApps )
 	{
-		const App_t &app = m_vecApps[iApp];
-		const bool bLoaded = BYieldingLoadRemoteCache( app.m_nAppID );
-		if ( app.BHas( k_EAppSyncCommandInit ) )
-		{
-			CloudLog( "[AppID %u] Init cache request complete", app.m_nAppID );
-			m_pUser->PostCallbackToUI( RemoteStorageAppCacheLoaded_t{ app.m_nAppID, bLoaded ? k_EResultOK : k_EResultFail } );
-		}
-
-		// Without its records, the app's files would all look new to the merge.
-		if ( !m_storage.GetAppData( app.m_nAppID ) )
-		{
-			ReportFailure( app );
-			m_vecApps.Remove( iApp-- );
-		}
+		YieldingLoadRemoteCache( app.m_nAppID );
+		if ( !app.BHas( k_EAppSyncCommandInit ) )
+			continue;
+		CloudLog( "[AppID %u] Init cache request complete", app.m_nAppID );
+		m_pUser->PostCallbackToUI( RemoteStorageAppCacheLoaded_t{ app.m_nAppID, k_EResultOK } );
 	}
 }
 

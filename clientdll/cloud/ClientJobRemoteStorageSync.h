@@ -69,7 +69,7 @@ private:
 	static const char *PchNameFromDirection( EDirection eDirection ) { return eDirection == k_EUpload ? "Upload" : "Download"; }
 
 	// ClientJobRemoteStorageSync.cache.cpp
-	[[nodiscard]] bool BYieldingLoadRemoteCache( AppId_t nAppID );
+	void YieldingLoadRemoteCache( AppId_t nAppID );
 
 	// ClientJobRemoteStorageSync.evaluate.cpp
 	[[nodiscard]] bool BYieldingEvaluate();

@@ -101,7 +101,7 @@ private:
 	EResult EYieldingStoreDownload( const CMsgClientUFSDownloadResponse &response );
 	EResult EDiscardCloudCopy( const char *pchProblem );
 	EResult EYieldingSendChunks( const IProtoBufMsg &msgResponse );
-	[[nodiscard]] bool BYieldingRunFileStep( auto fnStep );
+	void YieldingRunFileStep( auto fnStep );
 	void ThreadedWriteFile();
 	void ThreadedReadFile( PFNFileFilter pfnFilter, void *pvContext, int64 cSecServerAhead );
 	void ReportProgress( uint32 cubChunk, uint32 cubRaw, uint32 cubTransfer );

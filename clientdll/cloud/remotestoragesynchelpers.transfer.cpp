@@ -22,14 +22,15 @@ void CRemoteStorageSyncHelpers::ReportProgress( uint32 cubChunk, uint32 cubRaw, 
 		m_pProgressCallback->OnFileProgress( m_KeyCurrentFile.m_sFileName.Get(), cubChunk, cubRaw, cubTransfer );
 }
 
-// The step may use this object without a reference, because a job is not deleted while a thread runs its work.
-bool CRemoteStorageSyncHelpers::BYieldingRunFileStep( auto fnStep )
+// The step may use this object without a reference, because a job is not deleted while a thread runs its work. If no thread is
+// free in time, as during an install, the step runs here: a save that did not travel costs the player more than a late frame.
+void CRemoteStorageSyncHelpers::YieldingRunFileStep( auto fnStep )
 {
 	m_eThreadedFileResult = k_EThreadedFileOK;
 	m_bThreadStepRunning = true;
-	const bool bRan = BYieldingRunOnThread( [fnStep] { return fnStep(), true; } );
+	if ( !BYieldingRunOnThread( [fnStep] { return fnStep(), true; } ) )
+		fnStep();
 	m_bThreadStepRunning = false;
-	return bRan;
 }
 
 // Whether a game that does not use our file operations has written the file since the synchronization checked it. The
@@ -112,8 +113,7 @@ EResult CRemoteStorageSyncHelpers::EYieldingStoreDownload( const CMsgClientUFSDo
 	m_FileCacheData.m_TimeStamp = response.time_stamp();
 	m_FileCacheData.m_LocalTimeStamp = response.time_stamp() - Storage().CSecServerAhead();
 
-	const bool bRan = BYieldingRunFileStep( [this] { ThreadedWriteFile(); } );
-	AssertAsOrReturn( bRan, "CRemoteStorageSyncHelpers::ThreadedWriteFile failed", k_EResultIOFailure );
+	YieldingRunFileStep( [this] { ThreadedWriteFile(); } );
 	if ( m_eThreadedFileResult == k_EThreadedFileUnzipFailed )
 		return EDiscardCloudCopy( "could not be unzipped" );
 
@@ -180,8 +180,8 @@ EResult CRemoteStorageSyncHelpers::EYieldingUploadFile(
 		return k_EResultIOFailure;
 	}
 	const int64 cSecServerAhead = Storage().CSecServerAhead();
-	if ( !BYieldingRunFileStep( [=, this] { ThreadedReadFile( pfnFilter, pvContext, cSecServerAhead ); } ) ||
-		m_eThreadedFileResult != k_EThreadedFileOK )
+	YieldingRunFileStep( [=, this] { ThreadedReadFile( pfnFilter, pvContext, cSecServerAhead ); } );
+	if ( m_eThreadedFileResult != k_EThreadedFileOK )
 	{
 		AssertMsg( false, "Failed to read file '%s' for upload (%u)\n", pchFile, m_eThreadedFileResult );
 		return k_EResultIOFailure;

@@ -735,27 +735,20 @@ TEST_F( CloudSync, SavesWrittenWhileTheCacheIsCheckedAreKept )
 	EXPECT_EQ( InCloud( "changed" ), "newer" );
 }
 
-TEST_F( CloudSync, AnAppWhoseFirstLoadFailsIsAnswered )
+TEST_F( CloudSync, SavesTravelWhileNoThreadIsFree )
 {
-	PutInCloud( "a", "x" );
+	PutInCloud( "theirs", "x" );
 	CPlayer player( "alice", false );
 	player.WaitUntilIdle();
-	player.m_ui.TakeCallbackIDs();
-	{
-		CSpewCapture spew;
-		CPoolBlocker blocker;
-		OnEngine( [] {
-			CUserRemoteStorage &storage = GTavokEngine().FindFirstClientUser()->GetRemoteStorage();
-			storage.LoadLocalFileInfoCache( k_nGame );
-			storage.SynchronizeApp( k_nGame, true, false );
-		} );
-		EXPECT_EQ( player.ResultAfterTimeout< RemoteStorageAppSyncedClient_t >( 60 ), k_EResultFail );
-		EXPECT_THAT( spew.Take(), HasSubstr( "Timeout reading client remote storage file cache" ) );
-	}
-	EXPECT_EQ( player.m_ui.WaitFor< RemoteStorageAppCacheLoaded_t >().m_eResult, k_EResultFail );
-	EXPECT_EQ( Service( "count 5206" ), "0" );
-	EXPECT_EQ( player.Download(), k_EResultOK );
-	EXPECT_EQ( player.Read( "a" ), "x" );
+	CPoolBlocker blocker;
+	player->SynchronizeApp( 0, true, false );
+	EXPECT_EQ( player.ResultAfterTimeout< RemoteStorageAppSyncedClient_t >( 120 ), k_EResultOK );
+	EXPECT_EQ( player.Read( "theirs" ), "x" );
+
+	ASSERT_EQ( player.Write( "mine", "y" ), k_EResultOK );
+	player->SynchronizeApp( 0, false, true );
+	EXPECT_EQ( player.ResultAfterTimeout< RemoteStorageAppSyncedServer_t >( 120 ), k_EResultOK );
+	EXPECT_EQ( InCloud( "mine" ), "y" );
 }
 
 // The full size is TAVOK_CLOUD_KILLS=100.
