@@ -148,8 +148,9 @@ bool CRemoteStorageSyncHelpers::BYieldingAsk( IProtoBufMsg &msgRequest, IProtoBu
 	return msgRequest.BAsyncSend( m_hConnectionUFS ) && BYieldingWaitForReply( msgReply, eReply );
 }
 
-// Passes over the late reply to a request that has timed out, and the rest of a download that was broken off. The packet is
-// held by msgReply only. A job that kept them all would run out of memory in a large synchronization.
+// A timeout closes the connection: a late reply could be taken for the reply about the next file. Passes over the rest of a
+// download that was broken off. The packet is held by msgReply only. A job that kept them all would run out of memory in a
+// large synchronization.
 bool CRemoteStorageSyncHelpers::BYieldingWaitForReply( IProtoBufMsg &msgReply, EMsg eReply )
 {
 	CJob &job = GJobCur();
@@ -164,6 +165,8 @@ bool CRemoteStorageSyncHelpers::BYieldingWaitForReply( IProtoBufMsg &msgReply, E
 		const bool bRead = bIsReply && BReadMsg( msgReply, pPacket );
 		if ( pPacket )
 			job.ReleaseNetPacket( pPacket );
+		if ( !bReceived )
+			CloseUFSConnection();
 		if ( !bReceived || bIsReply )
 			return bRead;
 	}

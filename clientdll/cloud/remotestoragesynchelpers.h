@@ -10,7 +10,8 @@
 //
 //  - The job's GetPauseTimeoutMicroSec must return this class's.
 //  - The file must have a record; without one the result is k_EResultInvalidParameter.
-//  - Nothing is retried. No reply, a damaged one and a lost connection all give k_EResultTimeout.
+//  - Nothing is retried. No reply, a damaged one and a lost connection all give k_EResultTimeout. The connection may be closed
+//    then, so call BYieldingLogOn again before the next file.
 //  - Files are read, zipped and written on a work thread. One whole file is in memory at a time.
 
 #include "clientdll/cloud/remotefilecache.h"

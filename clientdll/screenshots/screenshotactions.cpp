@@ -15,7 +15,7 @@
 #include "core1/fileio.h"
 #include "tavokmessages_clientserver.pb.h"
 
-static constexpr uint32 k_cSecRequestTimeout = 20;
+static constexpr uint32 k_cSecLogonTimeout = 20;
 static constexpr uint32 k_cMicroSecEvaluationPoll = 100'000;
 
 CAPIJobScreenshotAction::CAPIJobScreenshotAction( CUserScreenshots &library, const char *pchName )
@@ -35,6 +35,12 @@ void CAPIJobScreenshotAction::Abort()
 {
 	PostBatchResult();
 	DeleteJob( this );
+}
+
+bool CAPIJobScreenshotAction::BYieldingAsk( IProtoBufMsg &msgRequest, IProtoBufMsg &msgReply, EMsg eReply )
+{
+	return BYieldingWaitForUserLoggedOn( m_pUser, k_EConnectionPriorityMedium, k_cSecLogonTimeout ) &&
+		BYieldingAskUnderOwnID( m_pUser, msgRequest, msgReply, eReply );
 }
 
 // Whoever hears of the result may start the next batch at once.
@@ -65,21 +71,27 @@ void CAPIJobUploadScreenshots::Validate( CValidator &validator, const char *pchN
 bool CAPIJobUploadScreenshots::BYieldingRunAPIJob()
 {
 	CloudLog( "Starting screenshot upload job." );
-	const AppId_t nAppID = g_AppIDScreenshots.GetInt();
-	if ( m_vecScreenshots.IsEmpty() || ( BYieldingLearnCloudNames() && m_syncHelpers.BYieldingLogOn( { &nAppID, 1 } ) ) )
+	bool bConnected = m_vecScreenshots.IsEmpty() || BYieldingLearnCloudNames();
+	for ( ; bConnected && m_iCurrent < m_vecScreenshots.Count() && !m_bCancelRequested; m_iCurrent++ )
 	{
-		for ( ; m_iCurrent < m_vecScreenshots.Count() && !m_bCancelRequested; m_iCurrent++ )
+		bConnected = BYieldingLogOn();
+		if ( bConnected )
 			YieldingProcessScreenshot();
 	}
-	else
-	{
+	if ( !bConnected )
 		CloudLog( "Screenshot upload job failed, couldn't connect" );
-	}
 	CloudLog( "Screenshot upload job complete" );
 
-	m_library.Storage().WriteRemoteCacheFile( nAppID );
+	m_library.Storage().WriteRemoteCacheFile( g_AppIDScreenshots.GetInt() );
 	PostBatchResult();
 	return true;
+}
+
+// Returns true at once while the connection is up. A timeout has closed it.
+bool CAPIJobUploadScreenshots::BYieldingLogOn()
+{
+	const AppId_t nAppID = g_AppIDScreenshots.GetInt();
+	return m_syncHelpers.BYieldingLogOn( { &nAppID, 1 } );
 }
 
 // Without the cloud's current list, an upload could replace a picture that another machine has given the same name.
@@ -238,8 +250,7 @@ bool CAPIJobUploadScreenshots::BYieldingAddScreenshot( uint64 *phUploaded )
 		msgRequest->Body().set_shortcut_name( m_library.GetShortcutDisplayName( gameID ) );
 
 	EResult eResult;
-	if ( BYieldingSendProtoBufMsgAndWaitForResponse(
-			 *msgRequest, k_EConnectionPriorityMedium, k_cSecRequestTimeout, &*msgReply, k_EMsgClientUCMAddScreenshotResponse ) )
+	if ( BYieldingAsk( *msgRequest, *msgReply, k_EMsgClientUCMAddScreenshotResponse ) )
 		eResult = EResult( msgReply->Body().eresult() );
 	else
 		eResult = ResultWithoutReply( *m_pUser );
@@ -263,7 +274,7 @@ void CAPIJobUploadScreenshots::YieldingRevertScreenshotFileUpload( const RemoteF
 	if ( BIsPublished() )
 		return;
 
-	const EResult eResult = m_syncHelpers.EYieldingDeleteFile( key );
+	const EResult eResult = BYieldingLogOn() ? m_syncHelpers.EYieldingDeleteFile( key ) : k_EResultNoConnection;
 	if ( eResult == k_EResultOK )
 		m_syncHelpers.UpdateCacheAfterDelete();
 	if ( RemoteFileCacheData_t *pFile = m_library.Storage().GetRemoteFileCacheData( key ) )
@@ -327,8 +338,7 @@ EResult CAPIJobDeleteScreenshots::EYieldingDeleteFromServer( const ScreenshotUpl
 	CJobLocal< CProtoBufMsg< CMsgClientUCMDeleteScreenshot > > msgRequest( k_EMsgClientUCMDeleteScreenshot );
 	CJobLocal< CProtoBufMsg< CMsgClientUCMDeleteScreenshotResponse > > msgReply;
 	msgRequest->Body().set_screenshotid( screenshot.m_hUploadedScreenshot );
-	if ( !BYieldingSendProtoBufMsgAndWaitForResponse( *msgRequest, k_EConnectionPriorityMedium, k_cSecRequestTimeout, &*msgReply,
-			 k_EMsgClientUCMDeleteScreenshotResponse ) )
+	if ( !BYieldingAsk( *msgRequest, *msgReply, k_EMsgClientUCMDeleteScreenshotResponse ) )
 		return k_EResultFail;
 
 	// "No match" means that the screenshot has been deleted elsewhere.

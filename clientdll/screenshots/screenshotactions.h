@@ -27,6 +27,9 @@ protected:
 
 	void PostBatchResult();
 
+	// Waits up to 20 seconds for the logon, and as long again for the reply.
+	[[nodiscard]] bool BYieldingAsk( IProtoBufMsg &msgRequest, IProtoBufMsg &msgReply, EMsg eReply );
+
 	CUserScreenshots &m_library;
 	ScreenshotList_t m_vecScreenshots;
 	int32 m_cSucceeded = 0;
@@ -50,6 +53,7 @@ private:
 	bool BYieldingRunAPIJob() override;
 	void OnFileProgress( const char *pchFile, uint32 cubChunk, uint32 cubRaw, uint32 cubTransfer ) override;
 	[[nodiscard]] bool BYieldingLearnCloudNames();
+	[[nodiscard]] bool BYieldingLogOn();
 
 	// These work on the current screenshot.
 	ScreenshotUploadData_t &Current() { return m_vecScreenshots[m_iCurrent]; }

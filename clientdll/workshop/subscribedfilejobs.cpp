@@ -97,8 +97,8 @@ bool CJobEnumerateSubscribedFilesForInstalledApps::BYieldingEnumerateApp( AppId_
 	{
 		msgRequest->Body().set_start_index( iStart );
 		CJobLocal< CProtoBufMsg< Page_t > > msgReply;
-		if ( !BYieldingAskIfLoggedOn(
-				 *m_pUser, *msgRequest, *msgReply, k_EMsgClientUCMEnumerateUserSubscribedFilesWithUpdatesResponse ) )
+		if ( !BYieldingAskUnderOwnID(
+				 m_pUser, *msgRequest, *msgReply, k_EMsgClientUCMEnumerateUserSubscribedFilesWithUpdatesResponse ) )
 			return false;
 
 		const Page_t &page = msgReply->Body();

@@ -4,8 +4,11 @@
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/base/baseuser.h"
 #include "clientdll/user/base/clientmsg.h"
+#include "common/jobs/jobevent.h"
 #include "common/jobs/joblocal.h"
 #include "common/log/enum_names.h"
+
+#include <memory>
 
 namespace
 {
@@ -23,7 +26,53 @@ bool BIsAnotherPerson( CTavokID tavokIDBefore, CTavokID tavokIDNow )
 	return tavokIDBefore.BIndividualAccount() && tavokIDBefore.GetAccountID() != 0 &&
 		tavokIDNow.GetAccountID() != tavokIDBefore.GetAccountID();
 }
+
+// The job behind one request of another job, which may be deleted before the reply comes. So the two share only the outcome.
+class CRequestUnderOwnID final : public CBaseClientJob
+{
+public:
+	struct Outcome_t
+	{
+		CRefPtr< IMsgNetPacket > m_pReply;
+		CJobEvent m_eventEnded;
+	};
+
+	CRequestUnderOwnID( CBaseUser *pOwner, IProtoBufMsg &msgRequest, std::shared_ptr< Outcome_t > pOutcome )
+		: CBaseClientJob( pOwner, "CRequestUnderOwnID" ), m_msgRequest( msgRequest ), m_pOutcome( std::move( pOutcome ) )
+	{}
+
+private:
+	~CRequestUnderOwnID() override { m_pOutcome->m_eventEnded.Signal(); }
+
+	// The request is sent inside StartJob, while the other job and its message still exist.
+	bool BYieldingRunClientJob() override
+	{
+		m_msgRequest.SetSourceJobID( GetJobID() );
+		IMsgNetPacket *pPacket = NULL;
+		if ( !m_pBaseUser->GetCMInterface().BSendProtoBufMsgIfLoggedOn( m_msgRequest ) || !BYieldingWaitForMsg( &pPacket ) )
+			return false;
+		m_pOutcome->m_pReply = pPacket;
+		return true;
+	}
+
+	IProtoBufMsg &m_msgRequest;
+	const std::shared_ptr< Outcome_t > m_pOutcome;
+};
 }  // namespace
+
+bool BYieldingAskUnderOwnID( CBaseUser *pUser, IProtoBufMsg &msgRequest, IProtoBufMsg &msgReply, EMsg eReply )
+{
+	using Outcome_t = CRequestUnderOwnID::Outcome_t;
+	CJobLocal< std::shared_ptr< Outcome_t > > pOutcome( std::make_shared< Outcome_t >() );
+	CJob *pRequest = new CRequestUnderOwnID( pUser, msgRequest, *pOutcome );
+	const JobID_t jobID = pRequest->GetJobID();
+	pRequest->StartJob();
+	while ( GTavokEngine().GetJobMgr().BHasJob( jobID ) )
+		( *pOutcome )->m_eventEnded.YieldingWait( k_cMicroSecJobPausedTimeout );
+
+	IMsgNetPacket *pReply = ( *pOutcome )->m_pReply;
+	return pReply && pReply->GetEMsg() == eReply && BReadMsg( msgReply, pReply );
+}
 
 bool BYieldingWaitForUserLoggedOn( CBaseUser *pUser, EConnectionPriority ePriority, uint32 cSecTimeout )
 {

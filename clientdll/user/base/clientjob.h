@@ -40,6 +40,13 @@ class CUser;
 // reconnect; it starts no logon. For a person's account it also waits until the service has said which servers are available.
 [[nodiscard]] bool BYieldingWaitForUserLoggedOn( CBaseUser *pUser, EConnectionPriority ePriority, uint32 cSecTimeout );
 
+// For a job that sends several requests whose replies do not say what they answer. Each request gets a job id of its own, so a
+// reply that comes after the time limit is dropped, and never taken for the reply to the next request.
+//
+// Sends the request if the user is logged on, and waits up to 20 seconds. A reply with another id, or a damaged one, counts as
+// none.
+[[nodiscard]] bool BYieldingAskUnderOwnID( CBaseUser *pUser, IProtoBufMsg &msgRequest, IProtoBufMsg &msgReply, EMsg eReply );
+
 // For any job that has asked the user interface a question under its job id. Returns k_EResultTimeout after 300 frames.
 [[nodiscard]] EResult YieldingWaitForUIResult( CBaseUser *pUser );
 

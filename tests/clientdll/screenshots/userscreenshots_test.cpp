@@ -616,6 +616,36 @@ TEST_F( Screenshots, EachBatchHasOneResultWhenTheServiceIsSilentOrGone )
 	EXPECT_EQ( alice.Count(), 2 );
 }
 
+TEST_F( Screenshots, ALateReplyIsNotTakenForTheNextScreenshots )
+{
+	CPhotographer alice;
+	const ScreenshotHandle hFirst = alice.Write(), hSecond = alice.Write(), hThird = alice.Write();
+	auto HoldUntilTheNextIsAsked = [&]( int nMsg, int cBefore ) {
+		const std::string strMsg = std::to_string( nMsg );
+		AdvanceUntil( [&] { return std::stoi( Service( "count " + strMsg ) ) > cBefore + 1; }, 90, 5 );
+		Service( "release " + strMsg );
+	};
+
+	Service( "once 7301 hold; usual" );
+	Service( "once 7301 hold; usual" );
+	TavokAPICall_t hCall = alice.Batch( { hFirst, hSecond } ).UploadBatch( 2 );
+	HoldUntilTheNextIsAsked( 7301, 0 );
+	EXPECT_EQ( alice.Result( hCall ), Counts_t( 2, 1 ) );
+	EXPECT_NE( OnService( alice.Listed( 1 ).m_hUploaded, "image" ), "absent" );
+
+	Service( "once 5202 hold; usual" );
+	hCall = alice.Batch( { hFirst, hThird } ).UploadBatch( 2 );
+	HoldUntilTheNextIsAsked( 5202, std::stoi( Service( "count 5202" ) ) );
+	EXPECT_EQ( alice.Result( hCall ), Counts_t( 2, 1 ) );
+
+	Service( "once 7309 hold; reply 7310 1=1" );
+	Service( "once 7309 hold; reply 7310 1=15" );
+	hCall = alice.Batch( { hSecond, hThird } ).DeleteBatch( true );
+	HoldUntilTheNextIsAsked( 7309, 0 );
+	EXPECT_EQ( alice.Result( hCall ), Counts_t( 2, 0 ) );
+	EXPECT_EQ( alice.Count(), 3 );
+}
+
 TEST_F( Screenshots, ANoticeOfChangesMakesTheNextEvaluationAskAgain )
 {
 	CPhotographer alice;

@@ -287,6 +287,24 @@ TEST_F( Subscriptions, AFailedEnumerationIsRepeatedWithinTwoHoursAndEndsNoPause 
 	EXPECT_THAT( TakeIDs< SubscribedFileDownloadStarted_t >( alice.m_ui ), ElementsAre( nUnlisted ) );
 }
 
+TEST_F( Subscriptions, TheLateReplyAboutOneGameIsNotTakenForThatAboutTheNext )
+{
+	Service( "app 20 common/workshop_visible=1" );
+	Service( "workshop-fill bob 20 1 subscriber=alice" );
+	const PublishedFileId_t nSecond = Number( "workshop-fill bob 10 1 subscriber=alice" );
+	Service( "once 7378 hold; usual" );
+	Service( "once 7378 hold; usual" );
+	CPlayer alice;
+	MarkInstalled( alice, 20 );
+	Enumerate( alice );
+	AdvanceUntil( [&] { return Service( "count 7378" ) == "2"; }, 60, 5 );
+	EXPECT_EQ( Service( "field 7378 1 1" ), "10" );
+	Service( "release 7378" );
+	WaitForDownloads( alice );
+	Settle();
+	EXPECT_THAT( TakeIDs< SubscribedFileDownloadQueued_t >( alice.m_ui ), ElementsAre( nSecond ) );
+}
+
 TEST_F( Subscriptions, AFailedDownloadIsTriedAgainAfterTheNextLogonAndTheNextEnumeration )
 {
 	const UGCHandle_t hUGC = Share( "map" );
