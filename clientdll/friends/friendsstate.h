@@ -91,8 +91,9 @@ struct FriendsState_t
 
 	// The user's own persona.
 	CUtlString m_sPersonaName;
-	CUtlString m_sPersonaNameReported;    // equals m_sPersonaName once the service has repeated that
-	bool m_bAccountNameReceived = false;  // since the last logon or reconnect
+	CUtlString m_sPersonaNameReported;                   // equals m_sPersonaName once the service has repeated that
+	CUtlVector< CUtlString > m_vecPersonaNamesReplaced;  // by the user's choices here, since the service last repeated one
+	bool m_bAccountNameReceived = false;                 // since the last logon or reconnect
 	EPersonaState m_ePersonaState = k_EPersonaStateOnline;
 	bool m_bAutoAway = false;  // the state was set because the user is idle
 	EFriendsSession m_eSession = k_EFriendsSessionSignedOut;

@@ -68,8 +68,10 @@ TavokAPICall_t CUserFriends::SetPersonaNameEx( const char *pchName, bool bNeedAP
 	if ( BChatRestricted() )
 		return Finish( k_EResultInsufficientPrivilege );
 
+	const CUtlString sReplaced = m_state.m_sPersonaName;
 	if ( !BTakePersonaName( pchName, BMarkPersonaNameChosen() ) )
 		return Finish( k_EResultDuplicateRequest );
+	m_state.m_vecPersonaNamesReplaced.AddToTail( sReplaced );
 
 	if ( bNeedAPICall )
 		return m_pUser->StartAPIJob( new CAPIJobSetPersonaName( m_pUser, std::nullopt ) );
@@ -90,8 +92,11 @@ void CUserFriends::OnAccountNameReceived( const char *pchName )
 {
 	if ( std::exchange( m_state.m_bAccountNameReceived, true ) )
 		return OnOwnNameReported( pchName );
-	if ( m_state.m_sPersonaNameReported == pchName )
+
+	// If the connection broke between two changes that were made here, the service has the first one.
+	if ( m_state.m_sPersonaNameReported == pchName || m_state.m_vecPersonaNamesReplaced.HasElement( pchName ) )
 		return;
+	m_state.m_vecPersonaNamesReplaced.RemoveAll();
 
 	const bool bMayHaveSentOldName = !m_state.m_sPersonaName.IsEmpty() && m_pUser->BHasChatDestination();
 	AdoptPersonaName( pchName );
@@ -110,6 +115,8 @@ void CUserFriends::OnOwnNameReported( const char *pchName )
 	if ( bUpToDate )
 		BTakePersonaName( pchName, false );
 	m_state.m_sPersonaNameReported = bUpToDate ? m_state.m_sPersonaName.Get() : pchName;
+	if ( m_state.m_sPersonaNameReported == m_state.m_sPersonaName )
+		m_state.m_vecPersonaNamesReplaced.RemoveAll();
 }
 
 void CUserFriends::SetDefaultPersonaName()

@@ -306,6 +306,19 @@ TEST_F( FriendsList, ANewNameIsNotReplacedByTheOldOneOfAnotherComputer )
 	EXPECT_STREQ( Friends().GetPersonaName(), "Annie" );
 	Service( "release 716" );
 	WaitForService( "get alice persona", "Annie" );
+	Service( "on 716" );
+	Settle();
+
+	// If the connection breaks between two changes, the account still has the first one.
+	Service( "mute 766" );
+	Friends().SetPersonaName( "Alison" );
+	WaitForService( "get alice persona", "Alison" );
+	Reconnect( [&] { Friends().SetPersonaName( "Alice" ); } );
+	Service( "unmute 766" );
+	Settle();
+	Settle();
+	EXPECT_STREQ( Friends().GetPersonaName(), "Alice" );
+	EXPECT_EQ( Service( "get alice persona" ), "Alice" );
 }
 
 TEST_F( FriendsList, ANameOf32LettersStaysWhole )
