@@ -191,14 +191,17 @@ static void KeepGameOfPipe( CBaseUser &baseUser, AppId_t unAppID, uint32 unGoneP
 	CRunningGames &games = pUser->GetRunningGames();
 	const CGameID gameID = CGameID::FromAppID( unAppID );
 	const int iGame = games.FindClientGame( gameID );
-	if ( iGame < 0 || games.GetClientGame( iGame ).m_unProcessID != unGoneProcessID )
+	if ( iGame < 0 )
 		return;
-	games.UpdateClientGame( { .m_gameID = gameID, .m_unProcessID = unProcessID, .m_hPipe = hPipe } );
+	if ( games.GetClientGame( iGame ).m_unProcessID == unGoneProcessID )
+		games.UpdateClientGame( { .m_gameID = gameID, .m_unProcessID = unProcessID, .m_hPipe = hPipe } );
 
-	// If the process that played on a game server has gone too, nobody plays there any more.
-	const GameServerInfo_t server = games.GetClientGame( iGame ).m_server;
-	if ( !server.BHasAddress( 0, 0 ) && !pUser->BHasServerPipe( games.GetClientGame( iGame ).m_hPipeOnServer ) )
-		games.BLeaveGameServer( server.m_unIP, server.m_usPort );
+	// If the process that played on a game server has gone, nobody plays there any more. It named the server's address, or the
+	// server holds its ticket.
+	const CClientGame &game = games.GetClientGame( iGame );
+	if ( game.m_server != GameServerInfo_t() && !pUser->BHasServerPipe( game.m_hPipeOnServer ) &&
+		!pUser->BHasTicketInUse( game.m_server.m_tavokID ) )
+		games.LeaveGameServer( iGame );
 }
 
 void CTavokEngine::ReleaseServerPipe( HTavokPipe hTavokPipe )

@@ -337,13 +337,16 @@ void CRunningGames::UpdateGameServerTavokID( CGameID gameID, const GameServerInf
 bool CRunningGames::BLeaveGameServer( uint32 unIPServer, uint16 usPortServer )
 {
 	int iGame = FindClientGame( CGameID(), unIPServer, usPortServer );
-	if ( iGame < 0 )
-		return false;
+	if ( iGame >= 0 )
+		LeaveGameServer( iGame );
+	return iGame >= 0;
+}
 
+void CRunningGames::LeaveGameServer( int iGame )
+{
 	ForgetPlayersOfServer( m_user, m_VecClientGame[iGame].m_server.m_tavokID );
 	m_VecClientGame[iGame].m_server = {};
 	ScheduleGamesPlayedUpdate();
-	return true;
 }
 
 void CRunningGames::SetGameDataBlob( CGameID gameID, const void *pvData, uint32 cubData )

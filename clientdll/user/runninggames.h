@@ -115,6 +115,7 @@ public:
 	// Clears the server of the game that plays at this address, or else of the last game without an app id. Returns
 	// false if there is neither.
 	bool BLeaveGameServer( uint32 unIPServer, uint16 usPortServer );
+	void LeaveGameServer( int iGame );
 
 	// What friends see beside the game's name.
 	void SetGameDataBlob( CGameID gameID, const void *pvData, uint32 cubData );
