@@ -3,9 +3,9 @@
 
 #include "clientdll/content/download/csinterface.transport.h"
 
-#include "clientdll/cm/cminterface.h"
 #include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokengine.h"
+#include "clientdll/user/base/clientjob.h"
 #include "clientdll/user/user.h"
 #include "common/jobs/joblocal.h"
 #include "common/messages/msgprotobuf.h"
@@ -79,13 +79,11 @@ bool CDepotCDNInterface::BYldGetCDNAuthToken( DepotId_t unDepotID, CUtlString *p
 		return true;
 
 	CJobLocal< CProtoBufMsg< CMsgClientGetCDNAuthToken > > msg( k_EMsgClientGetCDNAuthToken );
-	msg->SetSourceJobID( GJobCur().GetJobID() );
 	msg->Body().set_app_id( unDepotID );
 	msg->Body().set_host_name( m_sVHost.Get() );
 
 	CJobLocal< CProtoBufMsg< CMsgClientGetCDNAuthTokenResponse > > msgReply;
-	if ( !user.GetCMInterface().BSendProtoBufMsgIfLoggedOn( *msg ) ||
-		!GJobCur().BYieldingWaitForMsg( &*msgReply, k_EMsgClientGetCDNAuthTokenResponse ) ||
+	if ( !BYieldingAskUnderOwnID( &user, *msg, *msgReply, k_EMsgClientGetCDNAuthTokenResponse ) ||
 		msgReply->Body().eresult() != k_EResultOK )
 		return rtNow < rtExpires;
 

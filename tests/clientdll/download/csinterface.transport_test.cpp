@@ -215,6 +215,23 @@ TEST_F( CDNToken, IsReplacedOnceIfTheEdgeRefusesEverything )
 	EXPECT_EQ( Service( "count 5546" ), "2" );
 }
 
+TEST_F( CDNToken, IsNotTakenFromTheLateReplyAboutAnotherDepot )
+{
+	LogOn( "cdn" );
+	Service( "once 5546 hold; usual" );
+	Service( "once 5546 hold; usual" );
+	CDownloadClient other, client;
+	ASSERT_TRUE( other.BRequestChunks( 12, { m_vecChunks[0] } ) );
+	WaitForMessages( 5546 );
+	other.Withdraw();
+	ASSERT_TRUE( client.BRequestChunks( k_unDepot, { m_vecChunks[1] } ) );
+	AdvanceUntil( [&] { return Service( "count 5546" ) != "1"; }, 120, 5 );
+	EXPECT_EQ( Service( "field 5546 0 1" ) + ' ' + Service( "field 5546 1 1" ), "12 11" );
+	Service( "release 5546" );
+	client.WaitForChunks( 1 );
+	EXPECT_THAT( ReadLog(), Not( HasSubstr( "AuthenticateDepotID (11) - ERROR" ) ) );
+}
+
 TEST_F( CDNToken, IsInNoLogEvenWithoutASeparator )
 {
 	LogOn( "cdn" );
