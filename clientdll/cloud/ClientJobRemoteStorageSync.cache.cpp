@@ -129,11 +129,6 @@ void CClientJobRemoteStorageSync::YieldingLoadRemoteCache( AppId_t nAppID )
 	// On the heap, because another thread must not use the job's stack.
 	CJobLocal< std::unique_ptr< RemoteFileCacheDataInfo_t > > pOwnedInfo( new RemoteFileCacheDataInfo_t );
 	RemoteFileCacheDataInfo_t *pInfo = pOwnedInfo->get(), &info = *pInfo;
-	auto YieldingRunStep = [=]( void ( RemoteFileCacheDataInfo_t::*pfnStep )() ) {
-		// If no thread is free in time, as during an install, the step runs here. Without it nothing can be synchronized.
-		if ( !BYieldingRunOnThread( [=] { return ( pInfo->*pfnStep )(), true; } ) )
-			( pInfo->*pfnStep )();
-	};
 
 	if ( const RemoteFileAppData_t *pAppData = m_storage.GetAppData( nAppID ) )
 	{
@@ -146,12 +141,12 @@ void CClientJobRemoteStorageSync::YieldingLoadRemoteCache( AppId_t nAppID )
 		info.m_sCacheFilePath = m_storage.GetRemoteCacheFilePath( nAppID );
 		m_storage.BResolvePath(
 			nAppID, k_ERemoteStorageFileRootDefault, "", &info.m_rgsRootPaths[k_ERemoteStorageFileRootDefault] );
-		YieldingRunStep( &RemoteFileCacheDataInfo_t::ThreadReadRemoteCacheFile );
+		YieldingRunOnThreadEventually( [=] { pInfo->ThreadReadRemoteCacheFile(); } );
 	}
 
 	info.ResolveRoots( m_storage, nAppID );
 	info.m_cSecServerAhead = m_storage.CSecServerAhead();
-	YieldingRunStep( &RemoteFileCacheDataInfo_t::ThreadValidateRemoteCache );
+	YieldingRunOnThreadEventually( [=] { pInfo->ThreadValidateRemoteCache(); } );
 
 	// A file operation during the waits may have changed records, or have loaded the cache file itself.
 	RemoteFileAppData_t *pAppData = m_storage.GetAppData( nAppID );

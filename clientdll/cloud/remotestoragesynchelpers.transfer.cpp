@@ -22,14 +22,12 @@ void CRemoteStorageSyncHelpers::ReportProgress( uint32 cubChunk, uint32 cubRaw, 
 		m_pProgressCallback->OnFileProgress( m_KeyCurrentFile.m_sFileName.Get(), cubChunk, cubRaw, cubTransfer );
 }
 
-// The step may use this object without a reference, because a job is not deleted while a thread runs its work. If no thread is
-// free in time, as during an install, the step runs here: a save that did not travel costs the player more than a late frame.
+// The step may use this object without a reference, because a job is not deleted while a thread runs its work.
 void CRemoteStorageSyncHelpers::YieldingRunFileStep( auto fnStep )
 {
 	m_eThreadedFileResult = k_EThreadedFileOK;
 	m_bThreadStepRunning = true;
-	if ( !BYieldingRunOnThread( [fnStep] { return fnStep(), true; } ) )
-		fnStep();
+	YieldingRunOnThreadEventually( fnStep );
 	m_bThreadStepRunning = false;
 }
 
