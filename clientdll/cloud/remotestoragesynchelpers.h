@@ -79,6 +79,7 @@ private:
 		k_EThreadedFileUnzipFailed = 1,
 		k_EThreadedFileIOFailed = 2,
 		k_EThreadedFileFilterRefused = 3,
+		k_EThreadedFileChangedOnDisk = 4,
 	};
 
 	// remotestoragesynchelpers.cpp

@@ -103,15 +103,14 @@ EResult CRemoteStorageSyncHelpers::EYieldingReceiveChunks( const CMsgClientUFSDo
 EResult CRemoteStorageSyncHelpers::EYieldingStoreDownload( const CMsgClientUFSDownloadResponse &response )
 {
 	AssertAsOrReturn( response.sha_file().size() == k_cubSHA1Hash, "Invalid SHA digest size", k_EResultFail );
-	if ( BChangedOnDisk() )
-		return k_EResultRemoteFileConflict;
-
 	m_FileCacheData.m_shaFile = CSHA( reinterpret_cast< const uint8 * >( response.sha_file().data() ) );
 	m_FileCacheData.m_unFileSize = response.raw_file_size();
 	m_FileCacheData.m_TimeStamp = response.time_stamp();
 	m_FileCacheData.m_LocalTimeStamp = response.time_stamp() - Storage().CSecServerAhead();
 
 	YieldingRunFileStep( [this] { ThreadedWriteFile(); } );
+	if ( m_eThreadedFileResult == k_EThreadedFileChangedOnDisk )
+		return k_EResultRemoteFileConflict;
 	if ( m_eThreadedFileResult == k_EThreadedFileUnzipFailed )
 		return EDiscardCloudCopy( "could not be unzipped" );
 
@@ -143,7 +142,10 @@ void CRemoteStorageSyncHelpers::ThreadedWriteFile()
 		m_bufThreadFileBuffer.Swap( bufRaw );
 	}
 
-	if ( BReplaceCloudFile( m_bufThreadFileBuffer, m_sLocalPath ) )
+	// Checked last, because this step may have waited for a thread for minutes.
+	if ( BChangedOnDisk() )
+		m_eThreadedFileResult = k_EThreadedFileChangedOnDisk;
+	else if ( BReplaceCloudFile( m_bufThreadFileBuffer, m_sLocalPath ) )
 		BSetFileTime( m_sLocalPath, m_FileCacheData.m_LocalTimeStamp );
 	else
 		m_eThreadedFileResult = k_EThreadedFileIOFailed;

@@ -434,6 +434,31 @@ TEST_F( CloudSync, ADownloadDoesNotReplaceWhatAGameHasWrittenMeanwhile )
 	}
 }
 
+TEST_F( CloudSync, ADownloadThatWaitsForAThreadDoesNotReplaceWhatAGameWritesMeanwhile )
+{
+	PutInCloud( "a", "old" );
+	CPlayer player;
+	ASSERT_EQ( player.Download(), k_EResultOK );
+	PutInCloud( "a", "theirs" );
+	player.Reconnect();
+
+	Service( "forget" );
+	Service( "once 5210 hold; usual" );
+	player->SynchronizeApp( 0, true, false );
+	WaitForMessages( 5210 );
+	player.m_game.TakeAll< RemoteStorageAppTransferProgress_t >();
+	{
+		CPoolBlocker blocker;
+		Service( "release 5210" );
+		while ( player.m_game.WaitFor< RemoteStorageAppTransferProgress_t >().m_cubThisChunk == 0 )
+			;
+		OnEngine( [] {} );
+		WriteWholeFile( GamePath( "remote/a" ), "mine" );
+	}
+	EXPECT_EQ( player.Result< RemoteStorageAppSyncedClient_t >(), k_EResultRemoteFileConflict );
+	EXPECT_EQ( ReadWholeFile( GamePath( "remote/a" ) ), "mine" );
+}
+
 TEST_F( CloudSync, OnlyNewContentCountsAsAChangeOnTheDiskAndKeepsItsTime )
 {
 	const auto timeOfEdit = fs::file_time_type::clock::now() - std::chrono::hours( 24 );
