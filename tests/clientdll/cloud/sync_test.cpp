@@ -718,17 +718,25 @@ TEST_F( CloudSync, ALargeFileWithoutARecordDoesNotHoldUpTheMainLoop )
 	EXPECT_EQ( player->GetFileSize( 0, k_eRoot, "large" ), 256 << 20 );
 }
 
-TEST_F( CloudSync, ALocalFileIsNotTakenForMissingWhenNoThreadIsFreeToReadIt )
+TEST_F( CloudSync, ALocalFileIsNotTakenForMissingWhileNoThreadIsFreeToReadIt )
 {
 	PutInCloud( "a", "theirs" );
 	CPlayer player;
 	WriteWholeFile( GamePath( "remote/a" ), "mine" );
+	fs::resize_file( GamePath( "remote/a" ), 256 << 20 );
 	Service( "once 5206 hold; usual" );
 	player->EvaluateRemoteStorageSyncState( 0 );
 	WaitForMessages( 5206 );
-	CPoolBlocker blocker;
-	Service( "release 5206" );
-	EXPECT_EQ( player.ResultAfterTimeout< RemoteStorageAppSyncStatusCheck_t >( 60 ), k_EResultOK );
+	CFrameProbe probe;
+	{
+		CPoolBlocker blocker;
+		Service( "release 5206" );
+		Settle();
+		for ( int i = 0; i < 3; i++ )
+			Advance( 15 );
+	}
+	EXPECT_EQ( player.Result< RemoteStorageAppSyncStatusCheck_t >(), k_EResultOK );
+	EXPECT_LT( probe.TakeLongest(), 0.05 );
 	EXPECT_EQ( player.FileState( "a" ), k_ERemoteFileSyncStateConflict );
 }
 
