@@ -29,6 +29,7 @@ namespace
 {
 constexpr int64 k_cSecMinBetweenServerLists = 30;
 constexpr int64 k_cSecServerListLife = 3600;
+constexpr int64 k_cSecServerListLifeIfAllDamage = 600;
 constexpr uint32 k_cSecServerListTimeout = 15;
 constexpr int64 k_cMicroSecBetweenReconnects = k_cSecMinBetweenServerLists * k_cMicroSecondsPerSecond;
 
@@ -249,7 +250,10 @@ bool CDepotDownloadMgr::BDropSource( const char *pchSourceHost )
 			continue;
 		if ( m_vecDownloadSources.Count() == 1 )
 		{
-			m_timeLastSourceListUpdate = CSTime( 0 );  // the next request looks for others first
+			// A new list may bring back a good source that has failed. But it also brings back all that have sent damaged chunks,
+			// and each of them costs another download.
+			if ( WholeSecondsSince( m_timeLastSourceListUpdate ) >= k_cSecServerListLifeIfAllDamage )
+				m_timeLastSourceListUpdate = CSTime( 0 );
 			return false;
 		}
 

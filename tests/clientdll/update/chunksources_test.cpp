@@ -79,9 +79,25 @@ TEST_F( ChunkSources, AServerThatHasFailedIsAskedAgainIfTheOnlyOtherDamagesEvery
 
 	Service( "http-clear" );
 	Service( "http /depot/*/chunk/* flip=100 site=source2" );
+	Advance( 600 );
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorSuspended );
 	Advance( 31 );
 	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError );
 	EXPECT_TRUE( HasTree( InstallPath(), TreeOfChunks( 1 ) ) );
+}
+
+TEST_F( ChunkSources, AChunkThatAllServersDamageIsNotFetchedFromAllAtEachAttempt )
+{
+	Publish( TreeOfChunks( 1 ) );
+	Service( "sources cs cs cs" );
+	Service( "http /depot/*/chunk/* flip=100" );
+	CAppClient client;
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorSuspended );
+	EXPECT_EQ( Service( "http-count /depot/*/chunk/*" ), "3" );
+
+	Advance( 31 );
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorSuspended );
+	EXPECT_EQ( Service( "http-count /depot/*/chunk/*" ), "4" );
 }
 
 TEST_F( ChunkSources, AFlippedChunkInTheDepotCacheIsDownloadedAgain )
