@@ -123,6 +123,20 @@ bool CApplicationManager::BMayDeleteWholeInstallFolder( const CTavokClientApp &a
 	return std::ranges::none_of( vecProtected, [&]( const char *pchPath ) { return BIsInsideFolder( pchPath, strFolder ); } );
 }
 
+CUtlVector< CTavokClientApp * > CApplicationManager::GetOtherAppsInFolder( const CTavokClientApp &app ) const
+{
+	CUtlVector< CTavokClientApp * > vecApps;
+	CUtlString strFolder, strOther;
+	app.GetInstallDir( &strFolder );
+	for ( const auto &[nAppID, pOther] : m_mapApps )
+	{
+		if ( nAppID != app.GetAppID() && !pOther->BHasAnyState( k_EAppStateUninstalling ) && pOther->GetInstallDir( &strOther ) &&
+			strOther == strFolder )
+			vecApps.AddToTail( pOther.get() );
+	}
+	return vecApps;
+}
+
 void CApplicationManager::SaveChangedApps()
 {
 	// A job writes the record at the points where it matches the files on disk.

@@ -77,18 +77,15 @@ void CAppUninstallJob::ChooseFilesToDelete()
 // that the user has edited.
 void CAppUninstallJob::KeepFilesOfAppsInSameFolder()
 {
-	for ( const auto &[nAppID, pApp] : GTavokEngine().GetApplicationManager().GetApplications() )
+	for ( CTavokClientApp *pApp : GTavokEngine().GetApplicationManager().GetOtherAppsInFolder( m_app ) )
 	{
-		CUtlString strFolder;
-		if ( nAppID == m_nAppID || pApp->BHasAnyState( k_EAppStateUninstalling ) || !pApp->GetInstallDir( &strFolder ) ||
-			strFolder != m_strInstallFolder )
-			continue;
-
 		CDepotCollection otherDepots;
 		if ( otherDepots.BInit( m_pUser, pApp->GetMountedDepots(), false, NULL ) )
 		{
-			const auto shared = std::ranges::remove_if( m_vecFilesToDelete,
-				[&]( const CManifestFileMapping *pFile ) { return otherDepots.FindFileMapping( pFile ) != NULL; } );
+			const auto shared = std::ranges::partition(
+				m_vecFilesToDelete, [&]( const CManifestFileMapping *pFile ) { return !otherDepots.FindFileMapping( pFile ); } );
+			for ( const CManifestFileMapping *pFile : shared )
+				m_vecFilesToKeep.AddToTail( pFile );
 			m_vecFilesToDelete.SetCount( m_vecFilesToDelete.Count() - shared.size() );
 		}
 		else if ( !m_vecFilesToDelete.IsEmpty() )
@@ -138,6 +135,8 @@ void CAppUninstallJob::DeleteManifestFiles() const
 	// In a shared folder, an empty folder that the app does not name belongs to somebody else.
 	if ( m_bFolderIsShared )
 	{
+		for ( const CManifestFileMapping *pFile : m_vecFilesToKeep )
+			setAppFolders.erase( pFile->GetName() );
 		for ( const std::string &strName : setAppFolders )
 			rmdir( folder.FindPath( strName.c_str() ) );
 		return;

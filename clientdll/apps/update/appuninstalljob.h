@@ -39,4 +39,5 @@ private:
 	bool m_bFolderIsShared = false;
 	CDepotCollection m_InstalledDepots;
 	CUtlVector< const CManifestFileMapping * > m_vecFilesToDelete;  // unless the whole folder goes
+	CUtlVector< const CManifestFileMapping * > m_vecFilesToKeep;    // files and folders that another app in the folder also has
 };

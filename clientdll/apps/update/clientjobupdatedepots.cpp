@@ -349,6 +349,7 @@ void CAppUpdateDepotsJob::ReleaseApp()
 	m_plan.Clear();
 	m_context.m_TargetDepots.Shutdown();
 	m_context.m_ActiveDepots.Shutdown();
+	m_context.m_OtherAppsDepots.Shutdown();
 	for ( GID_t gidManifest : m_vecHeldManifests )
 		GTavokEngine().GetApplicationManager().ReleaseCachedManifest( gidManifest );
 

@@ -218,6 +218,8 @@ bool CUpdateCommitter::BRemoveObsoleteFiles( CInstallFolder &folder )
 		if ( pNewFile ? pNewFile->BIsDirectory() == pFile->BIsDirectory()
 					  : pFile->GetFlags() & ( k_EDepotFileFlagUserConfig | k_EDepotFileFlagVersionedUserConfig ) )
 			continue;
+		if ( !pNewFile && m_context.m_OtherAppsDepots.FindFileMapping( pFile ) )
+			continue;
 
 		const CUtlString strInstalled = folder.FindPath( pFile->GetName() );
 		if ( pFile->BIsDirectory() )

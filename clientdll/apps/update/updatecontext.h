@@ -1,6 +1,6 @@
 #pragma once
 
-// What the stages of one update work on: two builds and three folders. The job fills it while it reconfigures. After
+// What the stages of one update work on: the builds and three folders. The job fills it while it reconfigures. After
 // that nothing changes it, so the stages may read it from any thread.
 
 #include "clientdll/apps/depotcollection.h"
@@ -18,6 +18,7 @@ struct UpdateContext_t
 	{
 		ValidateObj( m_ActiveDepots );
 		ValidateObj( m_TargetDepots );
+		ValidateObj( m_OtherAppsDepots );
 		ValidateObj( m_strInstallFolder );
 		ValidateObj( m_strStagingFolder );
 		ValidateObj( m_strTempFolder );
@@ -27,6 +28,9 @@ struct UpdateContext_t
 
 	CDepotCollection m_ActiveDepots;  // the build that is installed; empty in a first install
 	CDepotCollection m_TargetDepots;  // the build to install
+
+	// The builds of other apps in the same folder; empty if one of their manifests is lost. Their files are not obsolete.
+	CDepotCollection m_OtherAppsDepots;
 
 	CUtlString m_strInstallFolder;
 	CUtlString m_strStagingFolder;  // new files are written here, and stay until the commit

@@ -107,9 +107,10 @@ TEST_F( Install, TwoFoldersOfOneAppKeepTheirOwnBuilds )
 
 TEST_F( Install, TheUninstallOfAnotherAppInTheFolderKeepsSharedAndEditedFiles )
 {
-	const Tree_t first = { { "first", "1" }, { "both", "3" }, { "server.cfg", "default" }, { "own.cfg", "default" } };
+	const Tree_t first = { { "first", "1" }, { "both", "3" }, { "logs/", "" }, { "server.cfg", "default" },
+		{ "own.cfg", "default" } };
 	Publish( 10, first );
-	Publish( 20, { { "second", "2" }, { "both", "3" }, { "server.cfg", "default" } } );
+	Publish( 20, { { "second", "2" }, { "both", "3" }, { "logs/sample", "4" }, { "server.cfg", "default" } } );
 	EXPECT_EQ( Update(), k_installed );
 	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Installing 20:App 20 ..." ) );
 	WriteWholeFile( "game/server.cfg", "edited by the operator" );
@@ -118,9 +119,22 @@ TEST_F( Install, TheUninstallOfAnotherAppInTheFolderKeepsSharedAndEditedFiles )
 
 	EXPECT_EQ( Update(), k_upToDate );
 	EXPECT_TRUE( HasTree( "game",
-		{ { "first", "1" }, { "both", "3" }, { "server.cfg", "edited by the operator" }, { "own.cfg", "edited too" } } ) );
+		{ { "first", "1" }, { "both", "3" }, { "logs/", "" }, { "server.cfg", "edited by the operator" },
+			{ "own.cfg", "edited too" } } ) );
 	EXPECT_EQ( Tavokcmd( "-command uninstall -game 10 -dir game" ).m_nExitCode, 0 );
 	EXPECT_FALSE( fs::exists( "game" ) );
+}
+
+TEST_F( Install, TheUpdateOfAnotherAppInTheFolderKeepsSharedFiles )
+{
+	Publish( 10, { { "first", "1" }, { "both", "3" }, { "logs/", "" } } );
+	Publish( 20, { { "second", "2" }, { "both", "3" }, { "logs/", "" }, { "old", "4" } } );
+	EXPECT_EQ( Update(), k_installed );
+	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Installing 20:App 20 ..." ) );
+
+	Publish( 20, { { "second", "5" } } );
+	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Updating 20:App 20 ..." ) );
+	EXPECT_TRUE( HasTree( "game", { { "first", "1" }, { "both", "3" }, { "logs/", "" }, { "second", "5" } } ) );
 }
 
 TEST_F( Install, AnAppWhoseManifestIsLostGetsBackTheFilesThatItSharedWithAnother )
