@@ -345,8 +345,8 @@ void CAsyncFileIOHandler::Complete( Request_t request )
 	m_condCompleted.notify_one();
 
 	// The owner polls once a frame. Without this, a sleeping main loop would limit the throughput.
-	if ( IWorkThreadPoolSignal *pSignal = bFirst ? g_pWorkThreadPoolSignal.load() : NULL )
-		pSignal->Signal();
+	if ( bFirst )
+		WakeMainLoop();
 }
 
 void CAsyncFileIOHandler::Validate( CValidator &validator, const char *pchName )

@@ -285,8 +285,7 @@ void CTavokEngine::RunOnMainLoop( const std::function< void() > &fn )
 	WaitingCall_t call{ fn };
 	m_vecWaitingCalls.AddToTail( &call );
 	lock.unlock();
-	if ( IWorkThreadPoolSignal *pSignal = g_pWorkThreadPoolSignal )
-		pSignal->Signal();
+	WakeMainLoop();
 	call.m_eventDone.Wait();
 }
 

@@ -7,6 +7,12 @@
 
 constinit std::atomic< IWorkThreadPoolSignal * > g_pWorkThreadPoolSignal = NULL;
 
+void WakeMainLoop()
+{
+	if ( IWorkThreadPoolSignal *pSignal = g_pWorkThreadPoolSignal )
+		pSignal->Signal();
+}
+
 namespace
 {
 constexpr int k_cStatSamples = 100;
@@ -272,8 +278,7 @@ void CWorkThreadPool::OnWorkItemCompleted( CWorkItem *pWorkItem )
 		m_WorkItemsCompleted.PushItem( pWorkItem );
 
 	// Signal only after queueing. Otherwise the main loop could wake up, find nothing, and sleep for a frame.
-	if ( IWorkThreadPoolSignal *pSignal = g_pWorkThreadPoolSignal )
-		pSignal->Signal();
+	WakeMainLoop();
 }
 
 void CWorkThreadPool::CompleteInOrder( CWorkItem *pWorkItem )

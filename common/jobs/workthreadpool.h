@@ -69,6 +69,9 @@ protected:
 // Shared by all pools; NULL while no main loop runs. Shut the pools down before destroying the object.
 extern std::atomic< IWorkThreadPoolSignal * > g_pWorkThreadPoolSignal;
 
+// From any thread that has something for the main loop. Does nothing while none runs.
+void WakeMainLoop();
+
 // When a pool that is below its limit adds a thread.
 enum EPoolGrowthMode : int
 {

@@ -399,8 +399,7 @@ void CChunkFinder::FinishTask( File_t &file )
 {
 	if ( --file.m_cUnfinishedTasks > 0 || --m_cPendingFiles > 0 )
 		return;
-	if ( IWorkThreadPoolSignal *pSignal = g_pWorkThreadPoolSignal )
-		pSignal->Signal();
+	WakeMainLoop();
 }
 
 const CChunkFinder::File_t *CChunkFinder::FindReadFile( const char *pchFullLocalPath ) const

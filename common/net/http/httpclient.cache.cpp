@@ -71,8 +71,7 @@ int CHTTPCacheInitializeThread::Run()
 	m_pHTTPRequestCache->m_bInitialized.store( true, std::memory_order_release );
 
 	// Requests may wait for this.
-	if ( IWorkThreadPoolSignal *pSignal = g_pWorkThreadPoolSignal )
-		pSignal->Signal();
+	WakeMainLoop();
 	return 0;
 }
 
