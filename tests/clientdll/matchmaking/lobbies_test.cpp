@@ -491,6 +491,7 @@ TEST_F( Lobbies, LeavingOfflineDoesNotSpoilTheNextStay )
 	alice->LeaveLobby( idLobby );
 
 	alice.m_ui.LogOn( "alice" );
+	Settle( "@alice" );  // a call that comes ahead of the service's list of servers looks for it again 0.1 s later
 	EXPECT_EQ( alice.Join( idLobby ), k_EChatRoomEnterResponseSuccess );
 	EXPECT_STREQ( alice->GetLobbyData( idLobby, "map" ), "docks" );
 	StepClocks( 1.1 );
