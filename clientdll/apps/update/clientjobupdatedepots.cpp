@@ -304,6 +304,13 @@ void CAppUpdateDepotsJob::EndCommit()
 		m_app.FinishUpdate( m_context.m_TargetDepots );
 	else if ( m_committer.BStagedFileLost() )
 		m_library.RemovePatchStateFiles( m_app.GetAppID() );
+
+	// If a manifest of another app in the folder is lost, the commit did not know its files, and may have removed some.
+	if ( m_committer.BRemovedFiles() && m_context.m_OtherAppsDepots.GetDepots().IsEmpty() )
+	{
+		for ( CTavokClientApp *pApp : GTavokEngine().GetApplicationManager().GetOtherAppsInFolder( m_app ) )
+			pApp->ModifyStateFlags( k_EAppStateFilesMissing, 0 );
+	}
 }
 
 void CAppUpdateDepotsJob::YieldingApplyResult()

@@ -150,6 +150,15 @@ TEST_F( Install, AnAppWhoseManifestIsLostGetsBackTheFilesThatItSharedWithAnother
 	EXPECT_EQ( Update(), k_updated );
 	EXPECT_TRUE( HasTree( "game", first ) );
 	EXPECT_EQ( Update(), k_upToDate );
+
+	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Installing 20:App 20 ..." ) );
+	EXPECT_TRUE( fs::remove( BasePath( "depotcache/11_" + strManifest + ".manifest" ) ) );
+	Publish( 20, { { "second", "2" } } );
+	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Updating 20:App 20 ..." ) );
+
+	EXPECT_EQ( Update(), k_updated );
+	EXPECT_TRUE( HasTree( "game", { { "first", "1" }, { "both", "3" }, { "second", "2" } } ) );
+	EXPECT_EQ( Update(), k_upToDate );
 }
 
 // The library's own refresh after the logon learns only that the package has changed, and ends before the app's info comes.
