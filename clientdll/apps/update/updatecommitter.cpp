@@ -139,7 +139,8 @@ void CUpdateCommitter::RemoveFilesOfInterruptedCommit() const
 	{
 		CManifestFileMapping file;
 		file.m_SHAName = CContentManifest::GetNameDigest( pchName );
-		if ( CContentManifest::BIsValidFileName( pchName ) && !buildToKeep.FindFileMapping( &file ) )
+		if ( CContentManifest::BIsValidFileName( pchName ) && !buildToKeep.FindFileMapping( &file ) &&
+			!m_context.m_OtherAppsDepots.FindFileMapping( &file ) )
 			remove( folder.FindPath( pchName ) );
 	}
 }
