@@ -28,7 +28,14 @@ std::vector< Row_t > &Rows()
 
 void Register( const std::string &strName, CComparison::Func_t pfn, BenchRepetitions_t repetitions, EBenchClock eClock )
 {
-	auto *pBenchmark = benchmark::RegisterBenchmark( strName.c_str(), pfn );
+	// A failed path fails in all later repetitions too: the library crashes if the first one alone has failed.
+	auto Run = [pfn, bFailed = false]( benchmark::State &state ) mutable {
+		if ( bFailed )
+			return state.SkipWithError( "a former repetition has failed" );
+		pfn( state );
+		bFailed = state.error_occurred();
+	};
+	auto *pBenchmark = benchmark::RegisterBenchmark( strName.c_str(), Run );
 	pBenchmark->Repetitions( repetitions.m_cRepetitions )->MinTime( repetitions.m_flSecondsEach )->MeasureProcessCPUTime();
 	if ( eClock == k_EBenchClockWall )
 		pBenchmark->UseRealTime();

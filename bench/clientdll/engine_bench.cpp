@@ -145,19 +145,22 @@ struct Footprint_t
 // Times one life: start, logon and shutdown. Fails if twenty of them leave more behind than the first.
 void LiveTwentyTimes( benchmark::State &state )
 {
-	// The C library keeps a few freed blocks for each thread, and counts them as in use.
 	constexpr int64 k_cubTolerance = 32 * 1024;
 	constexpr int k_cLives = 20;
 
+	CWorld::Shared();  // its programs end with the thread that has started them
 	for ( auto _ : state )
 	{
-		LogOn();
+		// The C library keeps freed blocks for a thread, and counts them as in use until the thread ends.
+		std::thread( [] { LogOn(); } ).join();
 		std::this_thread::sleep_for( 10ms );  // the kernel lists a joined thread for a moment longer
 		const Footprint_t first;
 
 		const auto start = std::chrono::steady_clock::now();
-		for ( int iLife = 0; iLife < k_cLives; iLife++ )
-			CClient::Global().LogOn( "alice" );
+		std::thread( [] {
+			for ( int iLife = 0; iLife < k_cLives; iLife++ )
+				CClient::Global().LogOn( "alice" );
+		} ).join();
 		state.SetIterationTime( SecondsSince( start ) );
 
 		std::this_thread::sleep_for( 10ms );

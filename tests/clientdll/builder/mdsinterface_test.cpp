@@ -70,7 +70,9 @@ TEST_F( DepotUpload, OutlastsAServiceThatIsDownForMinutes )
 
 	// When it is back, the line breaks once more at the manifest, and again when all chunks are there.
 	const HDepotBuild hBuild = StartAndGoDown();
-	EXPECT_THROW( AdvanceUntil( [&] { return m_studio.BHasEnded( hBuild ); }, 1200, 60 ), std::exception );
+	for ( int nMinute = 0; nMinute < 20; nMinute++ )
+		Advance( 60 );
+	EXPECT_FALSE( m_studio.BHasEnded( hBuild ) );
 	Service( "once 5803 drop" );
 	Service( "once 5818 drop" );
 	Service( "set upload=open" );

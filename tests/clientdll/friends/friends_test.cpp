@@ -231,6 +231,7 @@ TEST_F( FriendsList, ReportsEveryOutcomeOfAChangeOfName )
 	EXPECT_EQ( SetName( " Alicia " ), std::tuple( k_EResultOK, true, true ) );
 	EXPECT_EQ( Service( "get alice persona" ), "Alicia" );
 	EXPECT_EQ( SetName( "Alicia" ), std::tuple( k_EResultDuplicateRequest, true, true ) );
+	Settle();  // the service also tells the user's friends, and so the user himself
 
 	Service( "once 716 reply 5584 2=Corrected" );
 	EXPECT_EQ( SetName( "Ally" ), std::tuple( k_EResultFail, false, false ) );

@@ -634,8 +634,9 @@ TEST_F( Screenshots, ALateReplyIsNotTakenForTheNextScreenshots )
 	EXPECT_NE( OnService( alice.Listed( 1 ).m_hUploaded, "image" ), "absent" );
 
 	Service( "once 5202 hold; usual" );
+	const int cBefore = std::stoi( Service( "count 5202" ) );
 	hCall = alice.Batch( { hFirst, hThird } ).UploadBatch( 2 );
-	HoldUntilTheNextIsAsked( 5202, std::stoi( Service( "count 5202" ) ) );
+	HoldUntilTheNextIsAsked( 5202, cBefore );
 	EXPECT_EQ( alice.Result( hCall ), Counts_t( 2, 1 ) );
 
 	Service( "once 7309 hold; reply 7310 1=1" );
