@@ -2,7 +2,6 @@
 
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/base/baseuser.h"
-#include "common/net/net.h"
 #include "tests/clientdll/builder/builderworld.h"
 #include "tests/support/silentport.h"
 
@@ -260,17 +259,12 @@ TEST_F( DepotUpload, AConnectThatTimesOutLeavesNoConnection )
 	Service( "send 880 1={ 1=35 2=0x7F000001 3=" + port.Get() + " }" );
 	Settle();
 
-	auto CountConnections = [] {
-		int cConnections;
-		OnEngine( [&] { cConnections = CNet::GetConnectionCount( k_EConnectionTypeTCP ); } );
-		return cConnections;
-	};
-	const int cBefore = CountConnections();
+	const int cBefore = CountTCPConnections();
 	const HDepotBuild hRegister = m_studio->RegisterAppBuild( 10, false, "" );
-	EXPECT_EQ( CountConnections(), cBefore + 1 );
+	EXPECT_EQ( CountTCPConnections(), cBefore + 1 );
 	EXPECT_GT( AdvanceUntil( [&] { return m_studio.BHasEnded( hRegister ); }, 70, 5 ), 20 );
 	EXPECT_FALSE( m_studio.BCompletes( hRegister ) );
-	WaitUntil( [&] { return CountConnections() <= cBefore; } );
+	WaitUntil( [&] { return CountTCPConnections() <= cBefore; } );
 }
 
 TEST_F( DepotUpload, GoesOnWhenItsCallerIsKilled )

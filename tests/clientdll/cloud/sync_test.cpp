@@ -779,7 +779,7 @@ TEST_F( CloudSync, WaitsForAsLongAsNoThreadIsFree )
 		for ( int i = 0; i < 5; i++ )
 			Advance( 15 );
 	}
-	EXPECT_EQ( player.ResultAfterTimeout< RemoteStorageAppSyncedClient_t >(), k_EResultOK );
+	EXPECT_EQ( player.Result< RemoteStorageAppSyncedClient_t >(), k_EResultOK );
 	EXPECT_EQ( player.Read( "theirs" ), "x" );
 }
 
@@ -928,7 +928,9 @@ TEST_F( CloudSync, AFileServerBehindAFirewallIsSoonGivenUp )
 	ASSERT_EQ( player.Write( "a", "x" ), k_EResultOK );
 	Service( "send 880 1={ 1=21 2=0x7F000001 3=" + port.Get() + " }" );
 	Settle();
+	const int cBefore = CountTCPConnections();
 	player->SynchronizeApp( 0, false, true );
+	WaitUntil( [&] { return CountTCPConnections() > cBefore; }, "the attempt to connect" );
 	EXPECT_EQ( player.ResultAfterTimeout< RemoteStorageAppSyncedServer_t >( 30 ), k_EResultNoConnection );
 }
 
