@@ -201,7 +201,9 @@ TEST_F( CDNToken, IsReplacedAfterARefusal )
 	CDownloadClient client;
 	ASSERT_TRUE( client.BRequestManifest( k_unDepot, m_gid ) );
 	WaitForLog( "Received 403" );
-	AdvanceUntil( [&] { return client.CountManifests() > 0; }, 60, 10 );
+	WaitForFrame();
+	Advance( 31 );  // the next attempt
+	WaitUntil( [&] { return client.CountManifests() > 0; } );
 	EXPECT_EQ( Service( "count 5546" ), "2" );
 }
 

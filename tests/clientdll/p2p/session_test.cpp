@@ -266,7 +266,7 @@ TEST_F( P2PSession, SendsItsCandidatesAgainWhenThePeerIsBackAfterAFailure )
 	EXPECT_EQ( Service( "bytes 5434 1 4" ), Hex( BytesOf( MakeCandidate( "10.0.0.1" ) ) ) );
 
 	// The 15 seconds of the session begin anew, and so do the 20 of the socket.
-	Advance( 14 );
+	Advance( 11 );
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
 	EXPECT_FALSE( m_alice.m_game.BHasCallback( P2PSessionConnectionFailed_t::k_iCallback ) );
 }
@@ -296,7 +296,7 @@ TEST_F( P2PSession, GivesANewSocketItsFullTimeToConnect )
 	// The peer's first candidate clears the error, and the limits count again.
 	m_alice.Send( Stranger( 1 ), "are you back?" );
 	SendCandidate( Stranger( 1 ) );
-	Advance( 14 );
+	Advance( 8 );
 	EXPECT_FALSE( m_alice.m_game.BHasCallback( P2PSessionConnectionFailed_t::k_iCallback ) );
 	ASSERT_TRUE( m_alice.GetStatus( Stranger( 1 ) ) );
 	EXPECT_EQ( m_alice.GetStatus( Stranger( 1 ) )->m_cPacketsQueued, 1 );

@@ -621,9 +621,10 @@ TEST_F( Screenshots, ALateReplyIsNotTakenForTheNextScreenshots )
 	CPhotographer alice;
 	const ScreenshotHandle hFirst = alice.Write(), hSecond = alice.Write(), hThird = alice.Write();
 	auto HoldUntilTheNextIsAsked = [&]( int nMsg, int cBefore ) {
-		const std::string strMsg = std::to_string( nMsg );
-		AdvanceUntil( [&] { return std::stoi( Service( "count " + strMsg ) ) > cBefore + 1; }, 90, 5 );
-		Service( "release " + strMsg );
+		WaitForMessages( nMsg, cBefore + 1 );
+		Advance( 30 );
+		WaitForMessages( nMsg, cBefore + 2 );
+		Service( "release " + std::to_string( nMsg ) );
 	};
 
 	Service( "once 7301 hold; usual" );

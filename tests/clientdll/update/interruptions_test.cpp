@@ -147,6 +147,8 @@ TEST_F( UpdateFailure, MissingManifestLeavesNoInstallAndNoReport )
 	Service( "http /depot/*/manifest/* hold=1" );
 	client.BeginInstall();
 	WaitForService( "http-count /depot/*/manifest/*", "1" );
+	WaitForMessages( 5438 );
+	Settle();  // the depot's key has come
 	AdvanceUntil( [&] { return client.State() == k_EAppStateUninstalled; }, 300, 10 );
 
 	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorConnectionTimeout );
