@@ -982,7 +982,8 @@ TEST_F( CloudSync, TheLateReplyToADownloadDoesNotFailTheUploadAfterIt )
 	Service( "once 5202 hold; usual" );
 	player->SynchronizeApp( 0, true, true );
 	WaitForMessages( 5210 );
-	AdvanceUntil( [&] { return Service( "count 5202" ) == "1"; }, 30, 5 );
+	Advance( 30 );
+	WaitForMessages( 5202 );
 	Service( "release 5210" );
 	Service( "release 5202" );
 	EXPECT_EQ( player.Result< RemoteStorageAppSyncedClient_t >(), k_EResultTimeout );

@@ -297,7 +297,9 @@ TEST_F( Subscriptions, TheLateReplyAboutOneGameIsNotTakenForThatAboutTheNext )
 	CPlayer alice;
 	MarkInstalled( alice, 20 );
 	Enumerate( alice );
-	AdvanceUntil( [&] { return Service( "count 7378" ) == "2"; }, 60, 5 );
+	WaitForMessages( 7378 );
+	Advance( 30 );
+	WaitForMessages( 7378, 2 );
 	EXPECT_EQ( Service( "field 7378 1 1" ), "10" );
 	Service( "release 7378" );
 	WaitForDownloads( alice );
