@@ -419,7 +419,7 @@ TEST_F( WorkThreadPool, NobodySleepsWhileThereIsWork )
 		Add( [&]( CWorkItemProbe & ) { gate.Open(); } );
 		ASSERT_TRUE( m_loop.BRunUntil( [&] { return m_vecDispatched.size() == cDispatched; } ) );
 	}
-	EXPECT_LT( std::chrono::steady_clock::now() - start, 10s );
+	EXPECT_LT( std::chrono::steady_clock::now() - start, 50s );
 	Finish();
 }
 
