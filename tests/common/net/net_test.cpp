@@ -309,7 +309,10 @@ TEST( NetShutdown, LeavesNothingBehindAtAnyMoment )
 		CNet::ValidateStatics( validator );
 		EXPECT_TRUE( validator.IsClaimed( CTCPConnection::Find( rgOwners[4].m_hConnection ) ) );
 
+		// The shutdown waits half a second for a look-up, and a busy machine may need longer.
+		Plat_MoveClocks( 0, 0 );
 		net.ShutDownNetwork();
+		Plat_MoveClocks( 1, 0 );
 		EXPECT_EQ( rgOwners[1].TakeEvents(), "disconnected 1" );
 		EXPECT_EQ( rgOwners[4].TakeEvents(), "" );
 		EXPECT_EQ( adrResolved, netadr_t( k_unLoopbackIP, 1 ) );

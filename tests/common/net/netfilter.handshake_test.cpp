@@ -1,8 +1,10 @@
 #include "common/jobs/workthreadpool.h"
 #include "common/log/logger.h"
+#include "common/net/net_misc.h"
 #include "common/net/netconnection.h"
 #include "common/net/netfilter.encryption.h"
 #include "common/net/udpstats.h"
+#include "core1/filedescriptor.h"
 #include "tests/common/net/blockingitem.h"
 #include "tests/common/net/encryptedchannel.h"
 #include "tests/support/bytes.h"
@@ -217,7 +219,8 @@ TEST( NetFilterHandshake, FailsWhenTheResponseCannotBeSent )
 
 TEST( NetFilterHandshake, RefusedConnectionIsAFailureNotADisconnect )
 {
-	netadr_t adrOfNobody = AddressOf( CStandIn( "cm_tcp" ) );
+	netadr_t adrOfNobody;
+	const CFileDescriptor keepsThePort( CreateBoundSocket( k_EConnectionTypeTCP, &adrOfNobody, 0, &adrOfNobody, true ) );
 	CNetFixture net;
 	CRecordingOwner owner;
 	owner.Connect( k_EConnectionTypeTCP, adrOfNobody, k_uNetFlagEncrypt, &g_ClientKeyMgr );

@@ -213,9 +213,9 @@ TEST( Socket, NewestHandlerIsAskedFirstAndEachReadsFromTheStart )
 
 TEST( Socket, PortIsTakenUntilItsSocketIsDestroyed )
 {
-	auto pSocket = std::make_unique< CSocket >( "first", 0 );
-	SendSingle( *pSocket, 9, "" );
-	const uint16 usPort = pSocket->GetLocalAddress().port;
+	// Not one of those that the system hands out: while it is free, another process could get it.
+	const uint16 usPort = 10000 + getpid() % 15000;
+	auto pSocket = std::make_unique< CSocket >( "first", usPort );
 
 	CSocket rival( "rival", usPort );
 	EXPECT_FALSE( rival.BValid() );

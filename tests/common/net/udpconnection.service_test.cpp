@@ -129,7 +129,7 @@ TEST_F( UDPService, MessagesCrossABadNetworkWholeOnceAndInOrder )
 // With the protocol's own times and limit, on clocks that run fast.
 TEST_F( UDPService, LostPacketsOfTheSetUpAreSentAgain )
 {
-	Plat_MoveClocks( 5, 0 );
+	Plat_MoveClocks( 3, 0 );
 	m_relay.Set( "drop-up=1 drop-down=1" );
 	Connect();
 	EXPECT_GE( m_server.Get( "pings" ), 2 );
