@@ -148,10 +148,14 @@ TEST_F( ServiceBridge, UsesALibraryThatTheHostHasStartedAndLeavesItRunning )
 
 TEST_F( ServiceBridge, FailsWithoutAUsableLibrary )
 {
+	// With a wait in each call, these would take a minute.
 	const double flStart = Plat_FloatTime();
-	EXPECT_EQ( m_service.GetInstallUtils(), nullptr );
-	EXPECT_EQ( m_service.GetProcessMonitor(), nullptr );
-	EXPECT_LT( Plat_FloatTime() - flStart, 1 ) << "the main loop does not wait for a service that is not there";
+	for ( int i = 0; i < 30; i++ )
+	{
+		EXPECT_EQ( m_service.GetInstallUtils(), nullptr );
+		EXPECT_EQ( m_service.GetProcessMonitor(), nullptr );
+	}
+	EXPECT_LT( Plat_FloatTime() - flStart, 50 ) << "the main loop does not wait for a service that is not there";
 
 	EXPECT_FALSE( m_service.BEnsureServiceRunning() );
 	InstallLibrary( "libcorestd_s.so" );
