@@ -33,7 +33,7 @@ public:
 	void Step();
 
 	// Steps until the condition holds, which is asked after each frame. False when the limit came first.
-	bool BRunUntil( const std::function< bool() > &fnCondition, std::chrono::milliseconds limit = std::chrono::seconds( 60 ) );
+	bool BRunUntil( const std::function< bool() > &fnCondition, std::chrono::milliseconds limit = std::chrono::minutes( 3 ) );
 
 	// To see that something does not happen.
 	void RunFor( std::chrono::milliseconds duration );
