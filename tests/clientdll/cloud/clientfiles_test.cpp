@@ -164,7 +164,6 @@ TEST_F( ClientCloudFiles, SettingsThatAnotherMachineHasSavedMeanwhileAreTakenOve
 	player.m_ui.WaitFor< TavokServersConnected_t >();
 	while ( player.m_ui.WaitFor< RemoteStorageAppSyncStatusCheck_t >().m_eResult != k_EResultOK )
 		;
-	Advance( 600 );
 	player.m_ui.WaitFor< RemoteStorageAppSyncedClient_t >();
 	player.WaitUntilIdle();
 	SaveRoaming( player, "later", "3" );
@@ -257,8 +256,8 @@ TEST_F( ClientCloudFiles, FavoritesAddedAtAnyMomentJoinThoseInTheCloud )
 	Service( "release 5210" );
 	WaitForSavedFavorite( "10.0.0.3" );
 
-	AddFavorite( 4 );
 	OnEngine( [] { Favorites().RemoveFavoriteGame( k_nGame, 0x0A000003, 27015, 27016, k_EFavoriteFlagFavorite ); } );
+	AddFavorite( 4 );
 	player.m_ui.User().SetSelfAsPrimaryChatDestination();
 	std::string strSaved = WaitForSavedFavorite( "10.0.0.4" );
 	std::erase_if( strSaved, []( char ch ) { return isspace( ch ) || ch == '"'; } );

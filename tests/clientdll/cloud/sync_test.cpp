@@ -351,15 +351,19 @@ TEST_F( CloudSync, ADownloadLeavesAFileAloneThatAGameIsWriting )
 
 	PutInCloud( "a", "theirs" );
 	CPlayer player;
-	Service( "once 5206 hold; usual" );
-	player->SynchronizeApp( 0, true, false );
-	WaitForMessages( 5206 );
 	CHostProcess game( [] {
 		CClient client = CClient::Attach( k_nGame );
+		TellParent( "attached" );
+		HearParent();
 		EXPECT_NE( client.Get( &IClientEngine::GetIClientRemoteStorage ).FileWriteStreamOpen( 0, k_eRoot, "a" ), k_GIDNil );
 		TellParent( "open" );
 		HearParent();
 	} );
+	ASSERT_EQ( game.Hear(), "attached" );
+	Service( "once 5206 hold; usual" );
+	player->SynchronizeApp( 0, true, false );
+	WaitForMessages( 5206, 2 );  // the first process has asked once
+	game.Tell( "save" );
 	ASSERT_EQ( game.Hear(), "open" );
 	const FileWriteStreamHandle_t hStream = player->FileWriteStreamOpen( 0, k_eRoot, "a" );
 	ASSERT_EQ( player.WriteChunk( hStream, "mine" ), k_EResultOK );
@@ -868,7 +872,7 @@ TEST_F( CloudSync, AFailedUploadIsReportedAndRepeatedByTheNextJob )
 	{
 		const char *m_pchFault, *m_pchRepair;
 		EResult m_eResult;
-		int m_nLastMsg = 0;  // after this one, the job waits in vain
+		int m_nLastMsg = 0, m_cLastMsgs = 1;  // after these, the job waits in vain
 	} rgCases[] = {
 		{ "once 5206 reply 5207 1={ 1=10 2=other } cut=2", "forget", k_EResultFail },
 		{ "set cloud=refuse", "set cloud=open", k_EResultNoConnection },
@@ -876,8 +880,8 @@ TEST_F( CloudSync, AFailedUploadIsReportedAndRepeatedByTheNextJob )
 		{ "amend 5203 2=hex:00*20", "amend 5203", k_EResultFail },
 		{ "once 5202 reply 113 struct", "forget", k_EResultTimeout },
 		{ "once 5202 silence", "forget", k_EResultTimeout, 5202 },
-		{ "after 3 5204 drop", "forget", k_EResultTimeout, 5204 },
-		{ "mute 5216", "unmute 5216", k_EResultTimeout, 5204 },
+		{ "after 3 5204 drop", "forget", k_EResultTimeout, 5204, 4 },
+		{ "mute 5216", "unmute 5216", k_EResultTimeout, 5204, 12 },
 		{ "amend 5205 1=25", "amend 5205", k_EResultLimitExceeded },
 	};
 	CPlayer player;
@@ -892,7 +896,7 @@ TEST_F( CloudSync, AFailedUploadIsReportedAndRepeatedByTheNextJob )
 		player->SynchronizeApp( 0, false, true );
 		if ( test.m_nLastMsg != 0 )
 		{
-			WaitForMessages( test.m_nLastMsg );
+			WaitForMessages( test.m_nLastMsg, test.m_cLastMsgs );
 			EXPECT_EQ( player.ResultAfterTimeout< RemoteStorageAppSyncedServer_t >( 200 ), test.m_eResult );
 		}
 		else
