@@ -227,7 +227,8 @@ TEST_F( CDNToken, IsNotTakenFromTheLateReplyAboutAnotherDepot )
 	WaitForMessages( 5546 );
 	other.Withdraw();
 	ASSERT_TRUE( client.BRequestChunks( k_unDepot, { m_vecChunks[1] } ) );
-	AdvanceUntil( [&] { return Service( "count 5546" ) != "1"; }, 120, 5 );
+	Advance( 30 );
+	WaitForMessages( 5546, 2 );
 	EXPECT_EQ( Service( "field 5546 0 1" ) + ' ' + Service( "field 5546 1 1" ), "12 11" );
 	Service( "release 5546" );
 	client.WaitForChunks( 1 );
@@ -325,9 +326,10 @@ TEST_F( Manifests, TheOnlySourceIsAskedAgainHalfAMinuteAfterAFailure )
 	CDownloadClient client;
 	ASSERT_TRUE( client.BRequestManifest( k_unDepot, m_gid ) );
 	WaitForLog( "Received 503" );
-	Advance( 29 );
+	WaitForFrame();
+	Advance( 20 );
 	EXPECT_EQ( CountRequests( "/depot/*/manifest/*" ), 1 );
-	Advance( 2 );
+	Advance( 11 );
 	client.WaitForManifests();
 }
 

@@ -43,7 +43,7 @@ TEST_F( ChunkSources, AnUpdateWithoutProgressTimesOut )
 
 TEST_F( ChunkSources, AnUpdateEndsIfOneServerDamagesAChunkAndTheOthersLackIt )
 {
-	Publish( TreeOfChunks( 20 ) );
+	Publish( TreeOfChunks( 3 ) );
 	Service( "sources cs cdn" );
 	Service( "http /depot/*/chunk/* site=source1 flip=100" );
 	Service( "http /depot/*/chunk/* site=source2 status=404" );

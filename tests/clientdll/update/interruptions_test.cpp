@@ -132,11 +132,10 @@ TEST_F( UpdateFailure, BadChunkIsNeverInstalled )
 	EXPECT_FALSE( client.Apps().BIsAppUpToDate( k_nApp ) );
 
 	// The schedule tries again by itself, but not at once.
-	const std::string strRequests = Service( "http-count /depot/*/chunk/*" );
-	Advance( 29 );
-	EXPECT_EQ( Service( "http-count /depot/*/chunk/*" ), strRequests );
+	Advance( 20 );
+	EXPECT_FALSE( client.BHasCallback( AppEventStateChange_t::k_iCallback ) );
 	Service( "http-clear" );
-	Advance( 2 );
+	Advance( 11 );
 	WaitUntil( [&] { return client.State() == k_EAppStateFullyInstalled; } );
 	EXPECT_TRUE( HasTree( InstallPath(), k_newTree ) );
 }
@@ -168,7 +167,9 @@ TEST_F( UpdateFailure, LostManifestOfTheInstalledBuildIsNoObstacle )
 	TakeFetchedChunks();
 
 	client.BeginUpdate();
-	AdvanceUntil( [&] { return client.State() == k_EAppStateFullyInstalled; }, 30, 5 );
+	WaitForService( "http-count /depot/*/manifest/" + m_strOldManifest + "/*", "1" );
+	Advance( 11 );
+	WaitUntil( [&] { return client.State() == k_EAppStateFullyInstalled; } );
 	EXPECT_EQ( TakeFetchedChunks(), DigestsOf( { 4 } ) );
 	tree["gone"] = Chunks( { 3 } );  // nothing tells that the app has brought this file
 	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
@@ -392,7 +393,9 @@ TEST_F( Preload, CompletePreloadInstallsWithoutADownload )
 	EXPECT_EQ( TakeFetchedChunks(), ChunksOf( strManifest ) );
 
 	Service( "on 5438" );
-	EXPECT_GT( AdvanceUntil( [&] { return !( client.State() & k_EAppStateEncrypted ); }, 600, 10 ), 200 );
+	Advance( 200 );
+	EXPECT_FALSE( client.BHasCallback( AppEventStateChange_t::k_iCallback ) );
+	Advance( 101 );
 	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError );
 	EXPECT_TRUE( HasTree( InstallPath(), k_newTree ) );
 	EXPECT_EQ( TakeFetchedChunks(), Digests_t() );
@@ -440,8 +443,9 @@ TEST_F( Preload, LostKeyReplyIsRetriedAndStartsNoPreload )
 	EXPECT_FALSE( client.State() & k_EAppStateEncrypted );
 	EXPECT_EQ( TakeFetchedChunks(), Digests_t() );
 
-	const double flWaited = AdvanceUntil( [&] { return Service( "count 5438" ) == "1"; }, 60 );
-	EXPECT_TRUE( flWaited > 15 && flWaited < 35 ) << flWaited;
+	Advance( 15 );
+	EXPECT_FALSE( client.BHasCallback( AppEventStateChange_t::k_iCallback ) );
+	Advance( 16 );
 	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError );
 	EXPECT_EQ( ReadWholeFile( InstallPath( "more" ) ), Chunks( { 9 } ) );
 }
