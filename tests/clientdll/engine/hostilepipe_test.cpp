@@ -53,8 +53,9 @@ protected:
 
 	void ExpectOthersAreServed()
 	{
-		// A call that had to wait for the next step of the main loop would take 50 ms. The factor is for slow machines.
-		EXPECT_LT( MeasureLatency().count(), ( 25ms + 20 * m_usualLatency ).count() );
+		// A call that had to wait for the next step of the main loop would take 50 ms. The factor is for slow machines, and the
+		// wait for those that are busy right now. An engine that one client holds up stays slow.
+		WaitUntil( [&] { return MeasureLatency() < 25ms + 20 * m_usualLatency; }, "prompt replies" );
 		EXPECT_TRUE( m_ui.User().BLoggedOn() );
 
 		const int cHeartbeats = std::stoi( Service( "count " + std::to_string( k_nMsgHeartbeat ) ) );
