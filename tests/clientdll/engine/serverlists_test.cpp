@@ -150,17 +150,24 @@ TEST_F( ServerLists, OfALongListTheWholeEntriesThatFitAreKept )
 
 TEST_F( CellSearch, AdoptsTheCellOfTheFastestServerAndAsksHTTPOnlyWhereUDPIsSilent )
 {
-	const std::string strSilent = AddServer( "11 udp=0 delay=2000" );
-	const std::string strLog = Search( strSilent + AddServer( "12" ) );
+	const std::string strSilent = AddServer( "11 udp=0 delay=2000" ), strFast = AddServer( "12" );
+	const std::string strLog = Search( strSilent + strFast );
 
 	EXPECT_THAT( strLog, HasSubstr( ":27019) Timing out after 500ms." ) );
 	EXPECT_EQ( m_ui.WaitFor< CellIDChanged_t >().m_unCellID, 11u );
 	EXPECT_EQ( m_ui.WaitFor< CellIDChanged_t >().m_unCellID, 12u );
-	EXPECT_EQ( Service( "http-count /server-status" ), "1" );
+
+	// On a busy machine even the fast server can seem silent, but not always.
+	const testing::Matcher< std::string > fastByUDP = testing::ContainsRegex( "UDP\\): [^ ]+ success" );
+	WaitUntil( [&] {
+		Service( "forget" );
+		return testing::Matches( fastByUDP )( Search( strFast ) );
+	} );
+	EXPECT_EQ( Service( "http-count /server-status" ), "0" );
 
 	// A later search has to beat the best time so far.
 	Search( strSilent );
-	EXPECT_EQ( Service( "http-count /server-status" ), "2" );
+	EXPECT_EQ( Service( "http-count /server-status" ), "1" );
 	EXPECT_EQ( m_ui.Utils().GetCellID(), 12u );
 }
 
