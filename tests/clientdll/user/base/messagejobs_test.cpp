@@ -261,8 +261,7 @@ TEST_F( UserMessages, AProtobufMessageThatDoesNotParseHasNoEffect )
 	}
 	Settle();
 	EXPECT_THAT( TakeIDs( m_ui ), IsEmpty() );
-	EXPECT_EQ( Service( "count" ), std::to_string( std::stoi( Service( "count 712" ) ) + std::stoi( Service( "count 703" ) ) ) )
-		<< Service( "log" );
+	EXPECT_THAT( Service( "log" ), testing::MatchesRegex( "((703|712) ?)+" ) );  // heartbeats and the answers to Settle
 	EXPECT_EQ( Billing().GetNumLicenses(), 1u );
 	EXPECT_FALSE( User().BIsAccountLimited() );
 	OnUser( []( CUser &user ) { EXPECT_TRUE( user.GetCMInterface().BHasAvailableServices() ); } );
