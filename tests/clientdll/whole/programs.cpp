@@ -91,8 +91,11 @@ std::string CEngineHost::ReadBaseFile( const std::string &strName )
 void CEngineHost::ComeBackAfterDrop()
 {
 	m_client.WaitFor< TavokServersDisconnected_t >();
-	AdvanceUntil( [&] { return m_client.BHasCallback( TavokServersConnected_t::k_iCallback ); }, 600, 3 );
+	AdvanceUntil( [&] { return m_client.BHasCallback( BeginLogonRetry_t::k_iCallback ); }, 60, 3 );
+
+	// The service answers in real time, so the clocks no longer run ahead.
 	m_client.WaitFor< TavokServersConnected_t >();
+	m_client.TakeAll< BeginLogonRetry_t >();
 }
 
 Vitals_t CEngineHost::ReadVitals()
