@@ -48,7 +48,7 @@ public:
 	Machine_t GetMachine();
 	std::string ReadBaseFile( const std::string &strName );
 
-	// Waits for the end of the session, and moves the clocks until the engine has logged on again by itself.
+	// Waits for the end of the session, and moves the clocks until the engine logs on again by itself.
 	void ComeBackAfterDrop();
 
 	void PassTime( double flSeconds ) { Advance( flSeconds ); }

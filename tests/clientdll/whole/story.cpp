@@ -92,7 +92,9 @@ void CStory::FindTheServerAndGetIn( Player_t &player )
 			return false;
 		},
 		"the server's heartbeat" );
-	EXPECT_EQ( player.m_game->Call< &CGame::BrowseServers >(), MapName() );
+
+	// The list leaves out a server that takes more than two seconds for its reply. Then the player refreshes it.
+	WaitUntil( [&] { return player.m_game->Call< &CGame::BrowseServers >() == MapName(); }, "the server in the list" );
 
 	Service( '@' + player.m_strName + " tokens" );  // the stand-in does not replace used ones by itself
 	m_server->Call< &CDedicatedServer::Admit >( player.m_id, player.m_game->Call< &CGame::GetTicket >() );
