@@ -332,6 +332,7 @@ TEST( WithoutLibNice, TheLibraryWarnsOnceAndSessionsTimeOut )
 		const CTavokID idBob = MakeAccount( world, "bob" );
 		MakeAccount( world, "alice" );
 		CPlayer alice( "alice" );
+		world.Settle();
 
 		CSpewCapture spew;
 		EXPECT_TRUE( alice.Send( idBob, "hello" ) );

@@ -33,6 +33,9 @@ int CountChannels()
 class P2PSession : public testing::Test, public CWorld, private CUseMemoryTransport
 {
 protected:
+	// No request of the logon may still wait for its reply when a story moves the clocks.
+	P2PSession() { Settle(); }
+
 	~P2PSession() override
 	{
 		OnEngine( [&] {
@@ -259,14 +262,14 @@ TEST_F( P2PSession, SendsItsCandidatesAgainWhenThePeerIsBackAfterAFailure )
 	Service( "send 5435 1=id:alice 2=u64:" + std::to_string( Stranger( 1 ).ToUint64() ) + " 3=480 4=1" );
 	EXPECT_EQ( m_alice.m_game.WaitFor< P2PSessionConnectionFailed_t >().m_eSessionError, k_EP2PSessionErrorNotRunningApp );
 
-	Advance( 10 );
+	Advance( 13 );
 	SendCandidate( Stranger( 1 ) );
 	SendCandidate( Stranger( 1 ) );
 	EXPECT_EQ( Service( "count 5434" ), "2" );
 	EXPECT_EQ( Service( "bytes 5434 1 4" ), Hex( BytesOf( MakeCandidate( "10.0.0.1" ) ) ) );
 
 	// The 15 seconds of the session begin anew, and so do the 20 of the socket.
-	Advance( 11 );
+	Advance( 8 );
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
 	EXPECT_FALSE( m_alice.m_game.BHasCallback( P2PSessionConnectionFailed_t::k_iCallback ) );
 }
