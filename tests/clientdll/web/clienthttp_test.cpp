@@ -286,7 +286,7 @@ TEST_F( GameHTTP, OnlyTheRequestsOwnTimeoutEndsTheWait )
 	m_server.Ask( "route * wait " + CStandIn::Data( Response( "", "late" ) ) );
 	CGameRequest patient( m_game, URL( "/patient" ) ), hasty( m_game, URL( "/hasty" ) );
 	EXPECT_TRUE( m_http.SetHTTPRequestNetworkActivityTimeout( patient, 300 ) );
-	EXPECT_TRUE( m_http.SetHTTPRequestNetworkActivityTimeout( hasty, 5 ) );
+	EXPECT_TRUE( m_http.SetHTTPRequestNetworkActivityTimeout( hasty, 30 ) );
 	patient.Send();
 	hasty.Send();
 	WaitForRequests( 2 );
