@@ -102,7 +102,8 @@ TEST_F( Players, ThoseWhoJoinedWhileTheServerWasOfflineAreJudgedAfterItsReconnec
 	EXPECT_EQ( Admit( strAliceBlob.substr( 0, strAliceBlob.size() - 8 ) + Wire( Player( 7 ) ) ), Player( 7 ) );
 	EXPECT_EQ( Verdicts(), "1/0 0/0 0/0" );
 
-	AdvanceUntil( [&] { return Service( "count 5514" ) == "1"; }, 120, 2 );
+	m_server.LogOnAnonymous();
+	WaitForMessages( 5514 );
 	Service( "release 5514" );
 	const auto denied = m_host.WaitFor< GSUserDenied_t >();
 	EXPECT_EQ( denied.m_TavokID, Player( 7 ) );

@@ -210,7 +210,8 @@ TEST_F( PlayerStats, ChangesOfAPlayerWhoLeavesDuringAnOutageAreStoredAfterIt )
 	m_server.SendUserDisconnect( m_idAlice );
 	Advance( 15 );  // the store has given up
 	Service( "set tcp=open udp=open" );
-	AdvanceUntil( [&] { return Service( "user-stat alice 480 kills" ) == "9"; }, 600, 5 );
+	m_server.LogOnAnonymous();
+	WaitForService( "user-stat alice 480 kills", "9" );
 
 	// This time the link breaks just after the store was sent, and is back before the store gives up.
 	Join( m_idAlice );

@@ -476,8 +476,9 @@ TEST_F( Lobbies, LeavingWhileTheLinkIsDownReachesTheServiceAfterTheNextLogon )
 	Advance( 15 );  // the request has given up
 	alice.m_game.Release();
 	Service( "set tcp=open udp=open" );
+	alice.m_ui.BeginLogOn( "alice" );
 	for ( CTavokID id : { idLobby, idNext } )
-		AdvanceUntil( [&] { return Service( "lobby-get " + Decimal( id ) + " members" ) == Service( "get bob id" ); }, 600, 5 );
+		WaitForService( "lobby-get " + Decimal( id ) + " members", Service( "get bob id" ) );
 }
 
 // A game leaves its lobby when the link breaks, and enters it again as soon as it can.
