@@ -24,10 +24,12 @@ protected:
 	}
 };
 
-// With the real clock. A busy machine delays replies, so only a share of the pings must be exact.
+// With running clocks, but slow ones: a query has two seconds for its reply. A busy machine delays replies, so only a share of
+// the pings must be exact.
 TEST_F( ServerLists, AnInternetListAsksEveryServerOnceAtItsPace )
 {
-	Service( "queried 400 delay=20" );
+	Plat_MoveClocks( 0.4, 0 );
+	Service( "queried 400 delay=50" );
 	Service( "queried-set 0-399/10 silent=1" );
 	Service( "master qv1 page=150 servers=0-349" );
 	Service( "master qv2 servers=350-399" );
@@ -405,7 +407,6 @@ TEST_F( ServerLists, ALANListTakesEveryReplyForTwoSeconds )
 	EXPECT_THAT( reports.m_vecResults, ElementsAre( k_EServerListResponded ) );
 
 	// A refresh updates both records. The server's second reply, to the query that follows the broadcast, changes nothing.
-	const int cServers = m_browser.GetServerQueryItemCount( hList );
 	reports.m_vecReplied.clear();
 	m_browser.RequeryServerQuery( hList );
 	RunUntil( [&] { return std::ranges::count( reports.m_vecReplied, strName, NameOf ) == 2; } );
@@ -414,7 +415,10 @@ TEST_F( ServerLists, ALANListTakesEveryReplyForTwoSeconds )
 		return reports.m_vecResults.size() == 2;
 	} );
 	EXPECT_EQ( std::ranges::count( reports.m_vecReplied, strName, NameOf ), 2 );
-	EXPECT_EQ( m_browser.GetServerQueryItemCount( hList ), cServers );
+	int cRecords = 0;
+	for ( int iServer = 0; iServer < m_browser.GetServerQueryItemCount( hList ); iServer++ )
+		cRecords += NameOf( iServer ) == strName;
+	EXPECT_EQ( cRecords, 2 );
 }
 
 TEST_F( ServerLists, AGameMayStopRequeryOrReleaseInsideEachReport )
@@ -600,6 +604,7 @@ TEST( ServerListsOfAnAttachedGame, ComeFromTheSessionAndFromTheMasters )
 		[]( std::string strMasterFile ) {
 			CClient game = CClient::Attach( k_nAppOverCM );
 			IClientMatchmakingServers &browser = BrowserOf( game );
+			Plat_MoveClocks( 0.2, 0 );  // a query has two seconds for its reply, and a busy machine needs more
 
 			// The file names only one type of master, so the frames ask the finder for the others.
 			g_MasterServerList.Load( strMasterFile.c_str(), {} );

@@ -158,16 +158,19 @@ TEST_F( ServerQueries, NoiseAndCutRepliesEndEachQueryOnce )
 TEST_F( ServerQueries, OurOwnGameServerIsFoundAndQueried )
 {
 	Plat_MoveClocks( 1, 0 );
-	uint16 usQueryPort;
-	{
-		CSocket socket( "free port", -1 );
-		socket.SendMessage( netadr_t( k_unLocalhost, 9 ) );
-		usQueryPort = socket.GetLocalAddress().port;
-	}
-
 	CClient host = CClient::Local( k_EAccountTypeAnonGameServer );
 	IClientGameServer &server = host.Get( &IClientEngine::GetIClientGameServer );
-	ASSERT_TRUE( server.InitGameServer( 0, 27015, usQueryPort, 0, k_nAppOverCM, "1.2.3" ) );
+
+	// Another test may take the free port first.
+	uint16 usQueryPort = 0;
+	WaitUntil( [&] {
+		{
+			CSocket socket( "free port", -1 );
+			socket.SendMessage( netadr_t( k_unLocalhost, 9 ) );
+			usQueryPort = socket.GetLocalAddress().port;
+		}
+		return server.InitGameServer( 0, 27015, usQueryPort, 0, k_nAppOverCM, "1.2.3" );
+	} );
 	server.SetProduct( "harbour" );
 	server.SetModDir( "harbour" );
 	server.SetGameDescription( "Harbour Wars" );
