@@ -602,7 +602,8 @@ TEST_F( Screenshots, EachBatchHasOneResultWhenTheServiceIsSilentOrGone )
 	Service( "on 7309 silence" );
 	TavokAPICall_t hCall = alice.Batch( { hLocal } ).UploadBatch( 2 );
 	WaitForMessages( 7301, 2 );
-	EXPECT_EQ( ResultAfterTimeout( hCall ), Counts_t( 1, 0 ) );
+	Advance( 30 );  // one step, because the files are now taken back
+	EXPECT_EQ( alice.Result( hCall ), Counts_t( 1, 0 ) );
 	EXPECT_THAT( ReadWholeFile( BasePath( "logs/cloud_log.txt" ) ), HasSubstr( "metadata finished with result Timeout" ) );
 
 	hCall = alice.Batch( { hPublished } ).DeleteBatch( true );

@@ -372,6 +372,7 @@ TEST_F( StatsStore, WhatAnOutageHasHeldBackIsSentAfterTheNextLogon )
 	m_ui.WaitFor< TavokServersDisconnected_t >();
 	m_ui.LogOn( "alice" );
 	WaitForService( "unlocked alice 10", "WINNER" );
+	Settle();
 	AdvanceUntil( [&] { return m_game.BHasCallback( UserStatsCommitted_t::k_iCallback ); }, 40, 5 );
 	m_game.TakeCallbackIDs();
 
@@ -548,6 +549,7 @@ TEST_F( StatsAccounts, ARequestWhoseReplyIsLostFetchesForWhoeverLogsOn )
 	WaitForMessages( 818, 2 );
 	m_ui.LogOff();
 	m_ui.LogOn( "bob" );
+	Settle();
 	AdvanceUntil( [&] { return m_game.BHasCallback( UserStatsFetched_t::k_iCallback ); }, 200, 10 );
 	EXPECT_EQ( m_game.WaitFor< UserStatsFetched_t >().m_tavokIDUser, m_idBob );
 	EXPECT_EQ( m_game.Stat( "kills" ), 2 );

@@ -112,7 +112,11 @@ protected:
 class CPlayingWorld : public CStatsWorld
 {
 protected:
-	CPlayingWorld() { m_ui.LogOn( "alice" ); }
+	CPlayingWorld()
+	{
+		m_ui.LogOn( "alice" );
+		Settle();
+	}
 
 	IClientUserStats &Stats() const { return m_game.Stats(); }
 
