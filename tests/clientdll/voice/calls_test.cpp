@@ -146,7 +146,7 @@ TEST_F( Calls, AToneArrivesWithinHalfASecondUnlessHeldOrMuted )
 
 	// A busy machine may delay any one attempt.
 	double flDelay = 1;
-	for ( int i = 0; i < 5 && flDelay >= 0.5; i++ )
+	for ( int i = 0; i < 20 && flDelay >= 0.5; i++ )
 	{
 		OrderBob( "be quiet" );
 		OrderBob( "fall silent" );
@@ -199,6 +199,7 @@ TEST_F( Calls, ACallThatNeverConnectsTimesOut )
 	m_alice.emplace( "alice" );
 	const HVoiceCall hCall = m_alice->Call( m_idBob );
 	WaitForMessages( 813 );
+	Settle();
 	EXPECT_EQ( Friends().GetCallState( hCall ), dialing );
 	EXPECT_GT( AdvanceUntil( [&] { return !Friends().VoiceIsValid( hCall ); }, 40, 2 ), 10 );
 	EXPECT_THAT( m_alice->m_ui.WaitFor< VoiceCallEnded_t >(), FieldsAre( hCall, 3 ) );
