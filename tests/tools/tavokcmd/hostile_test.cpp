@@ -10,8 +10,8 @@ class HostileContent : public CInstallerTest
 protected:
 	HostileContent()
 	{
-		// A refused manifest is only asked for again, so this limit is what ends the update.
-		AddSetting( "@csecManifestDownloadTimeout", "3" );
+		// A refused manifest is only asked for again, so this limit is what ends the update. A good one must come within it.
+		AddSetting( "@csecManifestDownloadTimeout", "10" );
 		fs::create_directories( "outside/a/b/game" );
 	}
 
