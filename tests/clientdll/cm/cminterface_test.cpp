@@ -142,6 +142,7 @@ TEST_P( Heartbeat, EveryThirdBeatIsReliableAndOtherTrafficReplacesAll )
 		for ( int i = 0; i < cIntervals; i++ )
 		{
 			Service( "forget" );
+			WaitForFrame();  // an interval starts a moment after the service has the message
 			Advance( flSeconds );
 			Settle();  // reliable traffic: the next interval starts here
 			strBeats += Count( 703 ) == 0 ? "-" : Count( 703 ) > 1 ? "!" : Service( "field 703 0 reliable" ) == "1" ? "R" : "u";
