@@ -8,8 +8,8 @@
 #include "core0/threadtools.h"
 #include "core1/refcount.h"
 
-#include <system_error>
-#include <thread>
+// Calls pfnRun( pv ) on a new thread that nobody joins. Returns false if the system has no room for another thread.
+bool StartDetachedThread( CThread::ThreadProc_t pfnRun, void *pv );
 
 // Runs fnLookUp on a thread of its own, and returns its result. Once fnGiveUp returns true, the result is empty and the
 // look-up is left to itself, so it must own all that it uses.
@@ -19,19 +19,24 @@ auto RunLookup( TLookUp fnLookUp, TGiveUp fnGiveUp )
 	using Result_t = decltype( fnLookUp() );
 	struct Shared_t : CRefCount
 	{
+		explicit Shared_t( const TLookUp &fnLookUp ) : m_fnLookUp( fnLookUp ) {}
+
+		TLookUp m_fnLookUp;
 		Result_t m_result{};
 		CThreadEvent m_done;
 	};
-	auto pShared = AdoptRef( new Shared_t );
-	try
+	auto Run = []( void *pvShared ) -> void * {
+		auto pShared = AdoptRef( static_cast< Shared_t * >( pvShared ) );
+		pShared->m_result = pShared->m_fnLookUp();
+		pShared->m_done.Set();
+		return NULL;
+	};
+
+	auto pShared = AdoptRef( new Shared_t( fnLookUp ) );
+	pShared->AddRef();  // for the thread
+	if ( !StartDetachedThread( Run, pShared.Get() ) )
 	{
-		std::thread( [=] {
-			pShared->m_result = fnLookUp();
-			pShared->m_done.Set();
-		} ).detach();
-	}
-	catch ( const std::system_error & )
-	{
+		pShared->Release();
 		return Result_t();
 	}
 
