@@ -1,7 +1,8 @@
 #include "common/net/lookup.h"
 
-// The thread is detached from its start. std::thread's detach calls pthread_detach, which looks at the thread again after it has
-// let go of it. By then that memory may belong to a newer thread, which it would free; the next detach then ends the process.
+// The thread starts detached, because std::thread's detach is unsafe for short threads: pthread_detach reads the thread's record
+// once more after the thread has become detached. By then the thread may have ended, and a newer thread may have that record.
+// pthread_detach can then free it while it is in use, and a later detach fails and ends the process.
 bool StartDetachedThread( CThread::ThreadProc_t pfnRun, void *pv )
 {
 	pthread_attr_t attributes;

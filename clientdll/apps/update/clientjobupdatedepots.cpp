@@ -283,6 +283,8 @@ void CAppUpdateDepotsJob::YieldingCommitFiles()
 			m_committer.AddFile( changedFile.pFile );
 	}
 
+	MarkAppsThatMayLoseFiles();
+
 	// Setting the bit writes the record. Without that, a kill in the commit would go unnoticed.
 	m_app.ModifyStateFlags( k_EAppStateCommitting, 0 );
 	if ( m_app.BHasUnsavedChanges() )
@@ -297,6 +299,22 @@ void CAppUpdateDepotsJob::YieldingCommitFiles()
 		Cancel( m_committer.GetFailure() );
 }
 
+// If the manifests of the other apps in the folder are lost, the commit does not know their files, and may remove some. Their
+// next updates then look for missing files, even if this process is killed before the commit ends.
+void CAppUpdateDepotsJob::MarkAppsThatMayLoseFiles()
+{
+	if ( !m_context.m_OtherAppsDepots.GetDepots().IsEmpty() )
+		return;
+
+	CApplicationManager &manager = GTavokEngine().GetApplicationManager();
+	for ( CTavokClientApp *pApp : manager.GetOtherAppsInFolder( m_app ) )
+	{
+		if ( pApp->BHasAnyState( k_EAppStateFullyInstalled ) )
+			pApp->ModifyStateFlags( k_EAppStateFilesMissing, 0 );
+	}
+	manager.SaveChangedApps();
+}
+
 void CAppUpdateDepotsJob::EndCommit()
 {
 	m_app.ModifyStateFlags( m_committer.BInstalledFilesMissing() ? k_EAppStateFilesMissing : 0, k_EAppStateCommitting );
@@ -304,13 +322,6 @@ void CAppUpdateDepotsJob::EndCommit()
 		m_app.FinishUpdate( m_context.m_TargetDepots );
 	else if ( m_committer.BStagedFileLost() )
 		m_library.RemovePatchStateFiles( m_app.GetAppID() );
-
-	// If a manifest of another app in the folder is lost, the commit did not know its files, and may have removed some.
-	if ( m_committer.BRemovedFiles() && m_context.m_OtherAppsDepots.GetDepots().IsEmpty() )
-	{
-		for ( CTavokClientApp *pApp : GTavokEngine().GetApplicationManager().GetOtherAppsInFolder( m_app ) )
-			pApp->ModifyStateFlags( k_EAppStateFilesMissing, 0 );
-	}
 }
 
 void CAppUpdateDepotsJob::YieldingApplyResult()

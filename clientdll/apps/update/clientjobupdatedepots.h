@@ -83,6 +83,7 @@ private:
 	EAppUpdateError YieldingRunPass( CDepotReconstructCtx &ctx );
 	void CancelUnlessReadyToCommit();
 	void YieldingCommitFiles();
+	void MarkAppsThatMayLoseFiles();
 	void EndCommit();
 	void YieldingApplyResult();
 	void SendUpdateReport();

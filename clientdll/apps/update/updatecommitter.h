@@ -35,7 +35,6 @@ public:
 
 	// These are final after Recover.
 	UpdateFailure_t GetFailure() const;
-	bool BRemovedFiles() const { return !m_vecRemovedFiles.IsEmpty(); }  // of the old build, which the new one lacks
 	bool BInstalledFilesMissing() const { return m_bFilesMissing; }
 	bool BStagedFileLost() const { return m_bStagedFileLost; }  // so the patch state is wrong, and the update must start anew
 

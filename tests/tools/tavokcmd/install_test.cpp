@@ -3,6 +3,7 @@
 #include "tests/tools/tavokcmd/installerfixture.h"
 
 #include <regex>
+#include <signal.h>
 
 namespace fs = std::filesystem;
 using testing::ElementsAre;
@@ -154,6 +155,9 @@ TEST_F( Install, AnAppWhoseManifestIsLostGetsBackTheFilesThatItSharedWithAnother
 	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Installing 20:App 20 ..." ) );
 	EXPECT_TRUE( fs::remove( BasePath( "depotcache/11_" + strManifest + ".manifest" ) ) );
 	Publish( 20, { { "second", "2" } } );
+
+	EXPECT_EQ(
+		KilledTavokcmd( "-command update -game 20 -dir game", "TAVOK_KILL_WITHOUT=game/both" ).m_nExitCode, 128 + SIGKILL );
 	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Updating 20:App 20 ..." ) );
 
 	EXPECT_EQ( Update(), k_updated );
