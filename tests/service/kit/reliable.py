@@ -125,6 +125,7 @@ class Peer:
         self.progress_at = time.monotonic()
         self.heard_at = 0
         self.gap_since = 0
+        self.asked_at = 0
 
     @property
     def pending(self):
@@ -173,8 +174,10 @@ class Peer:
         pace = self.pace
         self.resend(EAGER_TIME if pace.eager else RESEND_TIME / pace.speed)
 
+        # An eager peer does not ask at every tick. Each answer causes one, so the questions would multiply.
         waited = now - self.progress_at
-        if pace.eager and waited >= EAGER_TIME and now - self.heard_at < EAGER_SPAN:
+        if pace.eager and min(waited, now - self.asked_at) >= EAGER_TIME and now - self.heard_at < EAGER_SPAN:
+            self.asked_at = now
             self.send_datagram(flags=FLAG_NACK)
         elif self.held and self.nacked < self.received and now - self.gap_since >= NACK_TIME / pace.speed:
             self.nacked = self.received
