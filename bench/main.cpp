@@ -28,12 +28,15 @@ std::vector< Row_t > &Rows()
 
 void Register( const std::string &strName, CComparison::Func_t pfn, BenchRepetitions_t repetitions, EBenchClock eClock )
 {
-	// A failed path fails in all later repetitions too: the library crashes if the first one alone has failed.
+	// The library crashes if only the first repetition has failed, or if one has failed before its loop began.
 	auto Run = [pfn, bFailed = false]( benchmark::State &state ) mutable {
 		if ( bFailed )
-			return state.SkipWithError( "a former repetition has failed" );
-		pfn( state );
+			state.SkipWithError( "a former repetition has failed" );
+		else
+			pfn( state );
 		bFailed = state.error_occurred();
+		if ( bFailed && state.iterations() == 0 )
+			state.KeepRunning();
 	};
 	auto *pBenchmark = benchmark::RegisterBenchmark( strName.c_str(), Run );
 	pBenchmark->Repetitions( repetitions.m_cRepetitions )->MinTime( repetitions.m_flSecondsEach )->MeasureProcessCPUTime();
