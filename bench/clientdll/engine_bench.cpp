@@ -139,7 +139,8 @@ struct Footprint_t
 
 	int m_cThreads = CountEntries( "/proc/self/task" );
 	int m_cDescriptors = CountEntries( "/proc/self/fd" );
-	int64 m_cubMemory = g_pMemAllocTavok->GetStats().m_cubBlocks + g_pMemAllocTavok->GetStats().m_cubUntracked;
+	int64 m_cubOwnBlocks = g_pMemAllocTavok->GetStats().m_cubBlocks;
+	int64 m_cubMemory = m_cubOwnBlocks + g_pMemAllocTavok->GetStats().m_cubUntracked;
 };
 
 // Times one life: start, logon and shutdown. Fails if twenty of them leave more behind than the first.
@@ -169,9 +170,10 @@ void LiveTwentyTimes( benchmark::State &state )
 		if ( last.m_cThreads > first.m_cThreads || last.m_cDescriptors > first.m_cDescriptors ||
 			last.m_cubMemory > first.m_cubMemory + k_cubTolerance )
 		{
-			state.SkipWithError(
-				CUtlStringBuilder( "grown by %d threads, %d descriptors and %lld bytes", last.m_cThreads - first.m_cThreads,
-					last.m_cDescriptors - first.m_cDescriptors, last.m_cubMemory - first.m_cubMemory ) );
+			state.SkipWithError( CUtlStringBuilder(
+				"grown by %d threads, %d descriptors and %lld bytes, %lld of them in the allocator's own blocks",
+				last.m_cThreads - first.m_cThreads, last.m_cDescriptors - first.m_cDescriptors,
+				last.m_cubMemory - first.m_cubMemory, last.m_cubOwnBlocks - first.m_cubOwnBlocks ) );
 		}
 	}
 }
