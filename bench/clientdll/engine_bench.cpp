@@ -130,6 +130,18 @@ void FixedTime( benchmark::State &state )
 		state.SetIterationTime( k_cMilliseconds / 1000.0 );
 }
 
+// The allocator keeps up to 16 freed blocks of about 1 MiB until the process ends. Afterwards all of them have one size, so
+// that two counts of the memory in use can be compared.
+void EvenOutKeptBlocks()
+{
+	constexpr size_t k_cubBlock = 1024 * 1024 - 32;  // counts the same whether or not the C library maps it on its own
+	void *rgpBlocks[2 * 16];
+	for ( void *&pBlock : rgpBlocks )
+		pBlock = malloc( k_cubBlock );
+	for ( void *pBlock : rgpBlocks )
+		g_pMemAllocTavok->Free( pBlock );
+}
+
 struct Footprint_t
 {
 	static int CountEntries( const char *pchFolder )
@@ -139,14 +151,13 @@ struct Footprint_t
 
 	int m_cThreads = CountEntries( "/proc/self/task" );
 	int m_cDescriptors = CountEntries( "/proc/self/fd" );
-	int64 m_cubOwnBlocks = g_pMemAllocTavok->GetStats().m_cubBlocks;
-	int64 m_cubMemory = m_cubOwnBlocks + g_pMemAllocTavok->GetStats().m_cubUntracked;
+	int64 m_cubMemory = g_pMemAllocTavok->GetStats().m_cubBlocks + g_pMemAllocTavok->GetStats().m_cubUntracked;
 };
 
 // Times one life: start, logon and shutdown. Fails if twenty of them leave more behind than the first.
 void LiveTwentyTimes( benchmark::State &state )
 {
-	// The C library's count of what is in use grows by up to 2 KB for each life, although only some 100 bytes stay allocated.
+	// Two counts of the same state differ by up to 40 KB.
 	constexpr int64 k_cubTolerance = 64 * 1024;
 	constexpr int k_cLives = 20;
 
@@ -156,6 +167,7 @@ void LiveTwentyTimes( benchmark::State &state )
 		// The C library keeps freed blocks for a thread, and counts them as in use until the thread ends.
 		std::thread( [] { LogOn(); } ).join();
 		std::this_thread::sleep_for( 10ms );  // the kernel lists a joined thread for a moment longer
+		EvenOutKeptBlocks();
 		const Footprint_t first;
 
 		const auto start = std::chrono::steady_clock::now();
@@ -166,14 +178,14 @@ void LiveTwentyTimes( benchmark::State &state )
 		state.SetIterationTime( SecondsSince( start ) );
 
 		std::this_thread::sleep_for( 10ms );
+		EvenOutKeptBlocks();
 		const Footprint_t last;
 		if ( last.m_cThreads > first.m_cThreads || last.m_cDescriptors > first.m_cDescriptors ||
 			last.m_cubMemory > first.m_cubMemory + k_cubTolerance )
 		{
-			state.SkipWithError( CUtlStringBuilder(
-				"grown by %d threads, %d descriptors and %lld bytes, %lld of them in the allocator's own blocks",
-				last.m_cThreads - first.m_cThreads, last.m_cDescriptors - first.m_cDescriptors,
-				last.m_cubMemory - first.m_cubMemory, last.m_cubOwnBlocks - first.m_cubOwnBlocks ) );
+			state.SkipWithError(
+				CUtlStringBuilder( "grown by %d threads, %d descriptors and %lld bytes", last.m_cThreads - first.m_cThreads,
+					last.m_cDescriptors - first.m_cDescriptors, last.m_cubMemory - first.m_cubMemory ) );
 		}
 	}
 }
