@@ -299,15 +299,23 @@ void CAppUpdateDepotsJob::YieldingCommitFiles()
 		Cancel( m_committer.GetFailure() );
 }
 
-// If the manifests of the other apps in the folder are lost, the commit does not know their files, and may remove some. Their
-// next updates then look for missing files, even if this process is killed before the commit ends.
+// If the manifests of the other apps in the folder are lost, a commit that drops files may remove some of theirs. Their next
+// updates then look for missing files, even if this process is killed before the commit ends. Without need they must not do
+// that, because it also replaces files that the user has edited.
 void CAppUpdateDepotsJob::MarkAppsThatMayLoseFiles()
 {
-	if ( !m_context.m_OtherAppsDepots.GetDepots().IsEmpty() )
+	CApplicationManager &manager = GTavokEngine().GetApplicationManager();
+	const CUtlVector< CTavokClientApp * > vecOtherApps = manager.GetOtherAppsInFolder( m_app );
+	if ( vecOtherApps.IsEmpty() || !m_context.m_OtherAppsDepots.GetDepots().IsEmpty() )
 		return;
 
-	CApplicationManager &manager = GTavokEngine().GetApplicationManager();
-	for ( CTavokClientApp *pApp : manager.GetOtherAppsInFolder( m_app ) )
+	CUtlVector< const CManifestFileMapping * > vecOldFiles;
+	m_context.m_ActiveDepots.GetAllFileMappings( &vecOldFiles );
+	if ( std::ranges::all_of(
+			 vecOldFiles, [this]( const auto *pFile ) { return m_context.m_TargetDepots.FindFileMapping( pFile ); } ) )
+		return;
+
+	for ( CTavokClientApp *pApp : vecOtherApps )
 	{
 		if ( pApp->BHasAnyState( k_EAppStateFullyInstalled ) )
 			pApp->ModifyStateFlags( k_EAppStateFilesMissing, 0 );

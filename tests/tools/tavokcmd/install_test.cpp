@@ -6,6 +6,7 @@
 #include <signal.h>
 
 namespace fs = std::filesystem;
+using testing::AnyOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -160,9 +161,27 @@ TEST_F( Install, AnAppWhoseManifestIsLostGetsBackTheFilesThatItSharedWithAnother
 		KilledTavokcmd( "-command update -game 20 -dir game", "TAVOK_KILL_WITHOUT=game/both" ).m_nExitCode, 128 + SIGKILL );
 	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Updating 20:App 20 ..." ) );
 
-	EXPECT_EQ( Update(), k_updated );
+	// The last run may have repaired this app too, before it logged off.
+	EXPECT_THAT( Update(), AnyOf( k_updated, k_upToDate ) );
 	EXPECT_TRUE( HasTree( "game", { { "first", "1" }, { "both", "3" }, { "second", "2" } } ) );
 	EXPECT_EQ( Update(), k_upToDate );
+}
+
+TEST_F( Install, AnAppWhoseManifestIsLostKeepsItsEditedFilesIfAnotherDropsNone )
+{
+	const std::string strManifest = Publish( 10, { { "first", "1" }, { "own.cfg", "default" } } );
+	EXPECT_EQ( Update(), k_installed );
+	WriteWholeFile( "game/own.cfg", "edited by the operator" );
+	EXPECT_TRUE( fs::remove( BasePath( "depotcache/11_" + strManifest + ".manifest" ) ) );
+
+	Publish( 20, { { "second", "2" } } );
+	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Installing 20:App 20 ..." ) );
+	Publish( 20, { { "second", "3" }, { "third", "4" } } );
+	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Updating 20:App 20 ..." ) );
+
+	EXPECT_EQ( Update(), k_upToDate );
+	EXPECT_TRUE(
+		HasTree( "game", { { "first", "1" }, { "own.cfg", "edited by the operator" }, { "second", "3" }, { "third", "4" } } ) );
 }
 
 // The library's own refresh after the logon learns only that the package has changed, and ends before the app's info comes.
