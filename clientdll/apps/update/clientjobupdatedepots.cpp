@@ -31,8 +31,10 @@ constexpr uint64 k_cubDiskNearlyFull = 32 << 20;
 constexpr int64 k_cubPreloadStoreMax = 512 << 20;
 
 constexpr uint32 k_cSecUntilDamagedChunkIsRetried = 30;
+constexpr uint32 k_cSecUntilFailedCheckIsRepeated = 30;
 
-// What becomes of the app after each result. Any other result pauses the update until the user asks for it again.
+// What becomes of the app after each result. Any other result pauses the update until the user asks for it again. If the job
+// was only to check the files, the check is repeated after a while.
 struct JobEnd_t
 {
 	EAppUpdateError m_eResult;
@@ -56,7 +58,9 @@ constexpr JobEnd_t k_rgJobEnds[] = {
 JobEnd_t GetJobEnd( EAppUpdateError eResult, bool bUpdateRequired )
 {
 	const JobEnd_t *pEnd = std::ranges::find( k_rgJobEnds, eResult, &JobEnd_t::m_eResult );
-	return pEnd != std::end( k_rgJobEnds ) ? *pEnd : JobEnd_t{ eResult, true, bUpdateRequired, 0 };
+	if ( pEnd != std::end( k_rgJobEnds ) )
+		return *pEnd;
+	return { eResult, true, bUpdateRequired, bUpdateRequired ? 0 : k_cSecUntilFailedCheckIsRepeated };
 }
 
 // What a complete backup lacks.

@@ -10,7 +10,6 @@
 #include "core1/fileio.h"
 #include "public/callbacks/apps.h"
 
-static constexpr uint32 k_cSecUntilFailedCheckIsRepeated = 30;
 static constexpr uint32 k_cMicroSecRetailPoll = 100'000;
 static constexpr int64 k_cMicroSecRetailTimeout = 900'000'000;  // from the last file that the installer has offered
 
@@ -35,10 +34,7 @@ void CAppUpdateDepotsJob::YieldingValidateFiles()
 		// Sizes are enough only for files that this client has installed. Those found by a first install may be anything.
 		const bool bFull = m_bFullValidation || !bFullyInstalled;
 		if ( const UpdateFailure_t failure = m_validator.YieldingCheckFiles( bFull, bFullyInstalled ) )
-		{
 			Cancel( failure );
-			m_app.SetNextUpdateAttempt( k_cSecUntilFailedCheckIsRepeated );
-		}
 		m_app.ModifyStateFlags( 0, k_EAppStateValidating );
 	}
 	ApplyValidationResult( bFullyInstalled );

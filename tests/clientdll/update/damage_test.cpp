@@ -87,3 +87,21 @@ TEST_F( DamagedApp, KeepsAFileThatCannotBeOpenedForLackOfResources )
 	EXPECT_EQ( TakeFetchedChunks(), DigestsOf( { 901 } ) );
 	EXPECT_TRUE( HasTree( InstallPath(), m_tree ) );
 }
+
+TEST_F( DamagedApp, IsNotCheckedAgainAtOnceIfItsBuildIsUnknown )
+{
+	Publish( m_tree, "branch=beta password=sesame" );
+	CAppClient client;
+	client.BeginUpdate();  // fetches the app info, which names the branch
+	client.ChooseBranch( "beta" );
+	client.Apps().MarkContentCorrupt( k_nApp, false );
+	client.Apps().SetDownloadingEnabled( true );
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorInvalidContentConfiguration );
+
+	Advance( 20 );
+	EXPECT_FALSE( client.BHasCallback( AppEventStateChange_t::k_iCallback ) );
+	client.Apps().BCacheBetaPassword( k_nApp, "beta", "sesame" );
+	Advance( 11 );
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), m_tree ) );
+}
