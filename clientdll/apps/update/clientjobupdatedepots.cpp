@@ -310,13 +310,8 @@ void CAppUpdateDepotsJob::MarkAppsThatMayLoseFiles()
 {
 	CApplicationManager &manager = GTavokEngine().GetApplicationManager();
 	const CUtlVector< CTavokClientApp * > vecOtherApps = manager.GetOtherAppsInFolder( m_app );
-	if ( vecOtherApps.IsEmpty() || !m_context.m_OtherAppsDepots.GetDepots().IsEmpty() )
-		return;
-
-	CUtlVector< const CManifestFileMapping * > vecOldFiles;
-	m_context.m_ActiveDepots.GetAllFileMappings( &vecOldFiles );
-	if ( std::ranges::all_of(
-			 vecOldFiles, [this]( const auto *pFile ) { return m_context.m_TargetDepots.FindFileMapping( pFile ); } ) )
+	if ( vecOtherApps.IsEmpty() || !m_context.m_OtherAppsDepots.GetDepots().IsEmpty() ||
+		m_committer.GetObsoleteFiles().IsEmpty() )
 		return;
 
 	for ( CTavokClientApp *pApp : vecOtherApps )

@@ -205,22 +205,28 @@ bool CUpdateCommitter::BReplaceByStagedFile( FileMove_t &move, const CUtlString 
 	return true;
 }
 
+CUtlVector< const CManifestFileMapping * > CUpdateCommitter::GetObsoleteFiles() const
+{
+	CUtlVector< const CManifestFileMapping * > vecFiles;
+	m_context.m_ActiveDepots.GetAllFileMappings( &vecFiles );
+
+	const auto kept = std::ranges::remove_if( vecFiles, [this]( const CManifestFileMapping *pFile ) {
+		if ( const CManifestFileMapping *pNewFile = m_context.m_TargetDepots.FindFileMapping( pFile ) )
+			return pNewFile->BIsDirectory() == pFile->BIsDirectory();
+		return ( pFile->GetFlags() & ( k_EDepotFileFlagUserConfig | k_EDepotFileFlagVersionedUserConfig ) ) ||
+			m_context.m_OtherAppsDepots.FindFileMapping( pFile );
+	} );
+	vecFiles.SetCount( vecFiles.Count() - kept.size() );
+	return vecFiles;
+}
+
 bool CUpdateCommitter::BRemoveObsoleteFiles( CInstallFolder &folder )
 {
-	CUtlVector< const CManifestFileMapping * > vecOldFiles;
-	m_context.m_ActiveDepots.GetAllFileMappings( &vecOldFiles );
-
 	CUtlVector< FileMove_t > vecFolders;
-	for ( const CManifestFileMapping *pFile : vecOldFiles )
+	for ( const CManifestFileMapping *pFile : GetObsoleteFiles() )
 	{
 		if ( !BMayContinue() )
 			return false;
-		const CManifestFileMapping *pNewFile = m_context.m_TargetDepots.FindFileMapping( pFile );
-		if ( pNewFile ? pNewFile->BIsDirectory() == pFile->BIsDirectory()
-					  : pFile->GetFlags() & ( k_EDepotFileFlagUserConfig | k_EDepotFileFlagVersionedUserConfig ) )
-			continue;
-		if ( !pNewFile && m_context.m_OtherAppsDepots.FindFileMapping( pFile ) )
-			continue;
 
 		const CUtlString strInstalled = folder.FindPath( pFile->GetName() );
 		if ( pFile->BIsDirectory() )

@@ -25,6 +25,9 @@ public:
 
 	void AddFile( const CManifestFileMapping *pFile );
 
+	// The files and folders of the installed build that a commit removes.
+	CUtlVector< const CManifestFileMapping * > GetObsoleteFiles() const;
+
 	// A cancel of the job stops this before the next file, unless it is a pause.
 	void Commit();
 	bool BSucceeded() const { return m_bSuccess; }
