@@ -206,6 +206,7 @@ class ServiceTest(Story):
             "bytes 9002 0": "0700ffffffff",
             "show 5514 0": '5514 source=4660 1=65576 50="alice" 51="secret"',
             "@anonymous count 5514": "0",
+            "field ClientLogon 0 50": "alice",
         }
         self.assertEqual({command: self.ask(command) for command in cases}, cases)
         self.assertTrue(self.service.ask("field 9001 1 1").startswith("error "))
@@ -214,7 +215,7 @@ class ServiceTest(Story):
         for command in ("@bob on 5514 drop", "once 5514 reply 751 1=20", "once 5514 hold; pause 1; usual"):
             self.ask(command)
         self.ask("amend 751 3=1 11=absent")
-        self.ask("mute 780")
+        self.ask("mute ClientLicenseList")
         client = Client(self, self.service)
         self.assertEqual(client.log_on(ALICE).number(1), 20)
         client.send(f"5514 1=65576 {ALICE}")
@@ -228,12 +229,13 @@ class ServiceTest(Story):
         self.ask("on 5438 unavailable")
         client.send("5438 1=1")
         self.assertEqual(client.expect(5500).body, struct.pack("<QII", Client.JOB, 5438, 41))
-        self.ask("answer 5438 0 5439 1=9")
+        self.ask("answer 5438 0 ClientGetDepotDecryptionKeyResponse 1=9")
         self.assertEqual(client.expect(5439).header.target, Client.JOB)
         self.ask("on 5438")
         self.assertEqual(client.ask("5438 1=1", 5439).fields.number(1), 15)
         self.assertRaises(ConnectionAbortedError, Client(self, self.service).log_on, "50=bob 51=x")
-        self.assertTrue(self.service.ask("on 5438 reply 5439 7").startswith("error "))
+        for mistake in ("on 5438 reply 5439 7", "count NoSuchMessage"):
+            self.assertTrue(self.service.ask(mistake).startswith("error "))
 
     def test_transports_refuse_or_swallow_and_come_back(self):
         kept = self.logged_on()
