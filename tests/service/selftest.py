@@ -123,15 +123,17 @@ class FormatTest(unittest.TestCase):
     def test_the_depot_maker_gets_a_folder_back_from_its_store(self):
         source, out = make_tree(self), pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
 
-        def run(*words):
-            maker = pathlib.Path(__file__).with_name("depot_maker.py")
-            return subprocess.run([sys.executable, maker, *words], capture_output=True, text=True, check=True).stdout
+        def run(*words, program="depot_maker.py"):
+            command = [sys.executable, pathlib.Path(__file__).with_name(program), *words]
+            return subprocess.run(command, capture_output=True, text=True, check=True).stdout
 
         key = "key=" + run("make", source, out, "depot=11", "manifest-id=7", "chunk-size=1000").split()[1]
         manifest, store = out / "11_7.manifest", out / "11_depotcache_1.csd"
         listing = [line.split() for line in run("list", manifest, key).splitlines()]
         self.assertEqual(listing[2], ["2004", "0x20", hashlib.sha1(b"a" * 2000 + b"tail").hexdigest(), "3", "Bin\\run"])
         self.assertEqual(store.with_suffix(".csm").stat().st_size, 16 + 2 * 36)
+        self.assertIn("0x20         2004     3  Bin\\run\n", run(manifest, key.removeprefix("key="), program="show.py"))
+        self.assertIn("2 chunks of depot 11\n", run(store.with_suffix(".csm"), program="show.py"))
         run("extract", manifest, store, out / "copy", key)
         self.assertEqual(subprocess.run(["diff", "-r", source, out / "copy"], check=False).returncode, 0)
 
