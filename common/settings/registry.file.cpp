@@ -44,7 +44,6 @@ CRegistryFile::CRegistryFile() : m_timeLastSave( Plat_time() )
 		Q_strncpy( m_szFileName, rgchResolved, sizeof( m_szFileName ) );
 
 	const CFolderLock lock( m_szFileName );
-	RemoveAbandonedReplacements( m_szFileName );
 	MigrateOlderFile( rgchHome );
 }
 

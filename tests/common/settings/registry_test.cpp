@@ -2,7 +2,6 @@
 #include "core0/plattime.h"
 #include "core0/validator.h"
 #include "core1/KeyValues.h"
-#include "core1/filereplacement.h"
 #include "core1/utlstring.h"
 #include "tests/support/bytes.h"
 #include "tests/support/matchers.h"
@@ -360,20 +359,6 @@ TEST_F( Registry, TakesOverAnOlderClientsFileOnce )
 	fs::remove_all( m_home.Path( "Tavok" ) );
 	fs::create_directory_symlink( ".tavok", m_home.Path( "Tavok" ) );
 	RunWithHome( m_home, [&] { EXPECT_EQ( Get( "K", "V" ), "since" ); } );
-}
-
-TEST_F( Registry, ClearsAwayTheHalfSavesOfDeadProcessesOnly )
-{
-	auto Beside = [&]( const std::string &strOwner ) { return m_strFile + '.' + strOwner + ".tmp"; };
-	std::string strDead = Beside( OutputOf( "printf $$" ) );
-	for ( const std::string &strPath : { strDead, Beside( "notes" ) } )
-		WriteWholeFile( strPath, "half" );
-	CFileReplacement alive( m_strFile.c_str() );
-
-	RunWithHome( m_home, [] { Get( "K", "V" ); } );
-	EXPECT_FALSE( fs::exists( strDead ) );
-	EXPECT_TRUE( alive.BCommit() );
-	EXPECT_TRUE( fs::exists( Beside( "notes" ) ) );
 }
 
 TEST_F( Registry, ASaveKeepsTheChangeThatAnotherProcessIsSaving )
