@@ -287,8 +287,6 @@ void CAppUpdateDepotsJob::YieldingCommitFiles()
 			m_committer.AddFile( changedFile.pFile );
 	}
 
-	MarkAppsThatMayLoseFiles();
-
 	// Setting the bit writes the record. Without that, a kill in the commit would go unnoticed.
 	m_app.ModifyStateFlags( k_EAppStateCommitting, 0 );
 	if ( m_app.BHasUnsavedChanges() )
@@ -301,25 +299,6 @@ void CAppUpdateDepotsJob::YieldingCommitFiles()
 	EndCommit();
 	if ( !m_committer.BSucceeded() )
 		Cancel( m_committer.GetFailure() );
-}
-
-// If the manifests of the other apps in the folder are lost, a commit that drops files may remove some of theirs. Their next
-// updates then look for missing files, even if this process is killed before the commit ends. Without need they must not do
-// that, because it also replaces files that the user has edited.
-void CAppUpdateDepotsJob::MarkAppsThatMayLoseFiles()
-{
-	CApplicationManager &manager = GTavokEngine().GetApplicationManager();
-	const CUtlVector< CTavokClientApp * > vecOtherApps = manager.GetOtherAppsInFolder( m_app );
-	if ( vecOtherApps.IsEmpty() || !m_context.m_OtherAppsDepots.GetDepots().IsEmpty() ||
-		m_committer.GetObsoleteFiles().IsEmpty() )
-		return;
-
-	for ( CTavokClientApp *pApp : vecOtherApps )
-	{
-		if ( pApp->BHasAnyState( k_EAppStateFullyInstalled ) )
-			pApp->ModifyStateFlags( k_EAppStateFilesMissing, 0 );
-	}
-	manager.SaveChangedApps();
 }
 
 void CAppUpdateDepotsJob::EndCommit()
@@ -374,7 +353,7 @@ void CAppUpdateDepotsJob::ReleaseApp()
 	m_plan.Clear();
 	m_context.m_TargetDepots.Shutdown();
 	m_context.m_ActiveDepots.Shutdown();
-	m_context.m_OtherAppsDepots.Shutdown();
+	m_context.m_OtherApps.Shutdown();
 	for ( GID_t gidManifest : m_vecHeldManifests )
 		GTavokEngine().GetApplicationManager().ReleaseCachedManifest( gidManifest );
 

@@ -83,7 +83,6 @@ private:
 	EAppUpdateError YieldingRunPass( CDepotReconstructCtx &ctx );
 	void CancelUnlessReadyToCommit();
 	void YieldingCommitFiles();
-	void MarkAppsThatMayLoseFiles();
 	void EndCommit();
 	void YieldingApplyResult();
 	void SendUpdateReport();

@@ -96,11 +96,7 @@ void CAppUpdateDepotsJob::YieldingBuildTargetDepots()
 	if ( !m_context.m_TargetDepots.BInit( m_pUser, m_vecTargetDepots, !BIsPreloading(), &strError ) ||
 		( bInstalledBuildIsKnown && !m_context.m_ActiveDepots.BInit( m_pUser, vecMountedDepots, !BIsPreloading(), &strError ) ) )
 		Cancel( k_EAppUpdateErrorUnspecified, strError );
-
-	CUtlVector< DepotInfo_s > vecOtherDepots;
-	for ( const CTavokClientApp *pApp : GTavokEngine().GetApplicationManager().GetOtherAppsInFolder( m_app ) )
-		vecOtherDepots.AddVectorToTail( pApp->GetMountedDepots() );
-	std::ignore = m_context.m_OtherAppsDepots.BInit( m_pUser, vecOtherDepots, false, NULL );
+	m_context.m_OtherApps.Init( m_app );
 }
 
 void CAppUpdateDepotsJob::YieldingRequestDepots( const CUtlVector< DepotInfo_s > &vecDepots, bool bKeysOptional )

@@ -137,10 +137,9 @@ void CUpdateCommitter::RemoveFilesOfInterruptedCommit() const
 	CInstallFolder folder( m_context.m_strInstallFolder );
 	for ( const char *pchName : vecNames )
 	{
-		CManifestFileMapping file;
-		file.m_SHAName = CContentManifest::GetNameDigest( pchName );
-		if ( CContentManifest::BIsValidFileName( pchName ) && !buildToKeep.FindFileMapping( &file ) &&
-			!m_context.m_OtherAppsDepots.FindFileMapping( &file ) )
+		const CSHA shaName = CContentManifest::GetNameDigest( pchName );
+		if ( CContentManifest::BIsValidFileName( pchName ) && !buildToKeep.FindFileMapping( shaName ) &&
+			m_context.m_OtherApps.BMayRemove( shaName ) )
 			remove( folder.FindPath( pchName ) );
 	}
 }
@@ -205,28 +204,25 @@ bool CUpdateCommitter::BReplaceByStagedFile( FileMove_t &move, const CUtlString 
 	return true;
 }
 
-CUtlVector< const CManifestFileMapping * > CUpdateCommitter::GetObsoleteFiles() const
+bool CUpdateCommitter::BIsObsolete( const CManifestFileMapping &file ) const
 {
-	CUtlVector< const CManifestFileMapping * > vecFiles;
-	m_context.m_ActiveDepots.GetAllFileMappings( &vecFiles );
-
-	const auto kept = std::ranges::remove_if( vecFiles, [this]( const CManifestFileMapping *pFile ) {
-		if ( const CManifestFileMapping *pNewFile = m_context.m_TargetDepots.FindFileMapping( pFile ) )
-			return pNewFile->BIsDirectory() == pFile->BIsDirectory();
-		return ( pFile->GetFlags() & ( k_EDepotFileFlagUserConfig | k_EDepotFileFlagVersionedUserConfig ) ) ||
-			m_context.m_OtherAppsDepots.FindFileMapping( pFile );
-	} );
-	vecFiles.SetCount( vecFiles.Count() - kept.size() );
-	return vecFiles;
+	if ( const CManifestFileMapping *pNewFile = m_context.m_TargetDepots.FindFileMapping( &file ) )
+		return pNewFile->BIsDirectory() != file.BIsDirectory();
+	return !( file.GetFlags() & ( k_EDepotFileFlagUserConfig | k_EDepotFileFlagVersionedUserConfig ) ) &&
+		m_context.m_OtherApps.BMayRemove( file.m_SHAName );
 }
 
 bool CUpdateCommitter::BRemoveObsoleteFiles( CInstallFolder &folder )
 {
+	CUtlVector< const CManifestFileMapping * > vecFiles;
+	m_context.m_ActiveDepots.GetAllFileMappings( &vecFiles );
 	CUtlVector< FileMove_t > vecFolders;
-	for ( const CManifestFileMapping *pFile : GetObsoleteFiles() )
+	for ( const CManifestFileMapping *pFile : vecFiles )
 	{
 		if ( !BMayContinue() )
 			return false;
+		if ( !BIsObsolete( *pFile ) )
+			continue;
 
 		const CUtlString strInstalled = folder.FindPath( pFile->GetName() );
 		if ( pFile->BIsDirectory() )

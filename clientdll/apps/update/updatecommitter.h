@@ -25,9 +25,6 @@ public:
 
 	void AddFile( const CManifestFileMapping *pFile );
 
-	// The files and folders of the installed build that a commit removes.
-	CUtlVector< const CManifestFileMapping * > GetObsoleteFiles() const;
-
 	// A cancel of the job stops this before the next file, unless it is a pause.
 	void Commit();
 	bool BSucceeded() const { return m_bSuccess; }
@@ -68,6 +65,7 @@ private:
 	bool BWriteListOfAddedFiles( CInstallFolder &folder );
 	bool BCommitFile( FileMove_t &move, CInstallFolder &folder );
 	bool BReplaceByStagedFile( FileMove_t &move, const CUtlString &strInstalled );
+	bool BIsObsolete( const CManifestFileMapping &file ) const;
 	bool BRemoveObsoleteFiles( CInstallFolder &folder );
 	bool BCheckStagedFile( const CManifestFileMapping &file );
 	void TakeBackStagedFile( const FileMove_t &move );
