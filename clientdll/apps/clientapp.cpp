@@ -31,10 +31,6 @@ static uint32 GetSettledState( uint32 unState )
 	if ( unState & k_EAppStateCommitting )
 		unState = ( unState & ~k_EAppStateUpdateStarted ) | ( unState & k_EAppStateFullyInstalled ? k_EAppStateFilesCorrupt : 0 );
 
-	// The check may have taken damaged files out of the install folder.
-	if ( ( unState & k_EAppStateValidating ) && ( unState & k_EAppStateFullyInstalled ) )
-		unState |= k_EAppStateFilesMissing;
-
 	// Otherwise the schedule would install again what the user was removing.
 	if ( unState & k_EAppStateUninstalling )
 		unState |= k_EAppStateUpdatePaused;

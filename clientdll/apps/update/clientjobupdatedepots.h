@@ -14,9 +14,8 @@
 //
 // The process may be killed, or the job deleted, at any moment. These rules keep a wrong tree from counting as up to date:
 //
-//  - Until the commit, the install folder only loses damaged files: those that differ from the installed build or, if its
-//    manifests are lost, from the target build. Validating is in the app's record before the first one goes, and a record
-//    that is loaded with that bit gets Files Missing.
+//  - Until the commit, installed files stay as they are, damaged ones too. Files Corrupt stays set until the commit has replaced
+//    those, because a quick check would accept them.
 //  - Update Started in the record says that the staging folder and the patch state files agree. A job resumes only then;
 //    otherwise it deletes them first.
 //  - Committing is in the record before the first file moves, and the new build's manifests only after the last.
@@ -132,7 +131,7 @@ private:
 	UpdateContext_t m_context{ *this };
 	CFileValidator m_validator{ m_context };
 	CUpdatePlan m_plan{ m_context, m_validator };
-	CUpdateCommitter m_committer{ m_context, m_validator };
+	CUpdateCommitter m_committer{ m_context };
 	CDiskWriteThrottle m_throttle;
 	std::unique_ptr< CDepotReconstruct > m_pCurrentReconstructor;
 

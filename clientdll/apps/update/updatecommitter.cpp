@@ -1,7 +1,6 @@
 #include "clientdll/apps/update/updatecommitter.h"
 
 #include "clientdll/apps/appfolders.h"
-#include "clientdll/apps/update/filevalidator.h"
 #include "clientdll/apps/update/installfolder.h"
 #include "clientdll/content/contentmanifest.h"
 #include "core0/pathtools.h"
@@ -25,10 +24,6 @@ static CUtlString GetFolderOf( const char *pchPath )
 {
 	return CUtlString( pchPath, Q_UnqualifiedFileName( pchPath ) - pchPath );
 }
-
-CUpdateCommitter::CUpdateCommitter( const UpdateContext_t &context, const CFileValidator &validator )
-	: m_context( context ), m_validator( validator )
-{}
 
 void CUpdateCommitter::AddFile( const CManifestFileMapping *pFile )
 {
@@ -177,29 +172,25 @@ bool CUpdateCommitter::BReplaceByStagedFile( FileMove_t &move, const CUtlString 
 {
 	const CManifestFileMapping &file = *move.m_pFile;
 	const CUtlString strStaged = file.GetPathIn( m_context.m_strStagingFolder );
-	const CManifestFileMapping *pOldFile = m_context.m_ActiveDepots.FindFileMapping( &file );
 
-	// Whatever else lies at the path is not worth a backup: the validation has taken damaged files away.
-	if ( !pOldFile || pOldFile->BIsDirectory() || !m_validator.BIsIntact( pOldFile ) )
+	// An empty folder may make way for a file. A folder with files in it cannot.
+	if ( rmdir( strInstalled ) != 0 && errno == ENOTDIR )
 	{
-		if ( !BMoveFileExact( strStaged, strInstalled ) &&
-			!( ( BDeleteFileExact( strInstalled ) || rmdir( strInstalled ) == 0 ) && BMoveFileExact( strStaged, strInstalled ) ) )
-			return BFail( UpdateFailure( DiskFullOr( k_eWriteFailure ),
-				"File commit failed: unexpected install file locked \"%s\"", strInstalled.Get() ) );
-		move.m_strNewPath = strInstalled;
-		return true;
+		if ( BMoveFileExact( strInstalled, file.GetPathIn( m_context.m_strTempFolder ) ) )
+			move.m_strOldPath = strInstalled;
+		else if ( BEntryExists( strInstalled ) )
+			return BFail( UpdateFailure( DiskFullOr( k_eReadFailure ), "Failed to backup file %s", strInstalled.Get() ) );
 	}
-
-	if ( !BMoveFileExact( strInstalled, file.GetPathIn( m_context.m_strTempFolder ) ) && BEntryExists( strInstalled ) )
-		return BFail( UpdateFailure( DiskFullOr( k_eReadFailure ), "Failed to backup file %s", strInstalled.Get() ) );
-	move.m_strOldPath = strInstalled;
 
 	// The new build may spell the file's name in another case.
 	CUtlString strNewPath = GetFolderOf( strInstalled );
 	strNewPath += Q_UnqualifiedFileName( strStaged );
 	if ( !BMoveFileExact( strStaged, strNewPath ) )
-		return BFail( UpdateFailure(
-			DiskFullOr( k_eReadFailure ), "File commit failed: previous install file locked \"%s\"", strNewPath.Get() ) );
+	{
+		const bool bHasBackup = !move.m_strOldPath.IsEmpty();
+		return BFail( UpdateFailure( DiskFullOr( bHasBackup ? k_eReadFailure : k_eWriteFailure ),
+			"File commit failed: %s install file locked \"%s\"", bHasBackup ? "previous" : "unexpected", strNewPath.Get() ) );
+	}
 	move.m_strNewPath = std::move( strNewPath );
 	return true;
 }

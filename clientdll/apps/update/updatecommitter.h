@@ -15,13 +15,12 @@
 
 #include <atomic>
 
-class CFileValidator;
 class CInstallFolder;
 
 class CUpdateCommitter
 {
 public:
-	CUpdateCommitter( const UpdateContext_t &context, const CFileValidator &validator );
+	explicit CUpdateCommitter( const UpdateContext_t &context ) : m_context( context ) {}
 
 	void AddFile( const CManifestFileMapping *pFile );
 
@@ -54,8 +53,7 @@ private:
 		void Validate( CValidator &validator, const char *pchName );
 
 		const CManifestFileMapping *m_pFile = NULL;
-		// If set, an intact file has left this path for the temp folder, or was missing there, or an empty folder was removed.
-		CUtlString m_strOldPath = {};
+		CUtlString m_strOldPath = {};  // if set, a file has left this path for the temp folder, or an empty folder was removed
 		CUtlString m_strNewPath = {};  // if set, the staged file has been moved here, or the folder is new
 	};
 
@@ -75,7 +73,6 @@ private:
 	bool BFail( UpdateFailure_t failure );  // returns false; only the first failure is kept
 
 	const UpdateContext_t &m_context;
-	const CFileValidator &m_validator;
 
 	CUtlVector< FileMove_t > m_vecCommitFiles;
 	CUtlVector< FileMove_t > m_vecRemovedFiles;

@@ -32,7 +32,7 @@ struct UpdateContext_t
 	CFilesOfOtherApps m_OtherApps;
 	CUtlString m_strInstallFolder;
 	CUtlString m_strStagingFolder;  // new files are written here, and stay until the commit
-	CUtlString m_strTempFolder;     // receives the files that leave the install folder: damaged, replaced or obsolete
+	CUtlString m_strTempFolder;     // receives the files that leave the install folder: replaced or obsolete
 };
 
 // Why a stage has failed. The job is cancelled with this.

@@ -23,7 +23,7 @@ protected:
 	const Tree_t m_tree = { { "a", Chunks( { 901 } ) } };
 };
 
-TEST_F( DamagedApp, IsNotUpToDateAfterAKilledValidation )
+TEST_F( DamagedApp, IsNotUpToDateAfterAKilledRepair )
 {
 	CHostProcess victim( [] {
 		CAppClient client;

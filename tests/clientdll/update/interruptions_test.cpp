@@ -482,11 +482,12 @@ protected:
 	CClient m_otherUser = CClient::Local();
 };
 
-TEST_F( UserGoes, DuringValidation )
+TEST_F( UserGoes, DuringARepairWhichIsTakenBack )
 {
 	CAppClient client;
 	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
 	WriteWholeFile( InstallPath( "a" ), Chunks( { 9 } ) );
+	WriteWholeFile( InstallPath( "c" ), Chunks( { 9 } ) );
 	ReleaseWhileMoving( client, "app10/a", [&] { client.Apps().StartValidatingApp( k_nApp ); } );
 	ExpectNextUserToReach( k_oldTree );
 }

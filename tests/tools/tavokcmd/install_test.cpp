@@ -250,6 +250,24 @@ TEST_F( Install, VerifyAllFetchesOnlyTheFilesThatAreDamaged )
 	EXPECT_EQ( RequestedChunks().size(), 4u + 1u );
 }
 
+TEST_F( Install, AVerificationWithoutContentServersLeavesTheFilesAsTheyAre )
+{
+	Tree_t edited = { { "server.sh", "edited by the operator" }, { "data", "damaged!" } };
+	Publish( 10, { { "server.sh", "original" }, { "data", "original" } } );
+	EXPECT_EQ( Update(), k_installed );
+	WriteTree( "game", edited );
+	Service( "http /serverlist/* status=503" );
+	EXPECT_EQ( Update( "-verify_all" ),
+		Anonymous(
+			1, "Requesting appinfo update.\nValidating 10:App 10 ...\nUpdate failed: No connection\n", WhereTheLogsAre() ) );
+	EXPECT_TRUE( HasTree( "game", edited ) );
+
+	// The damaged file has the right size, so the next run must know that a full check is due.
+	Service( "http-clear" );
+	EXPECT_EQ( Update(), k_updated );
+	EXPECT_TRUE( HasTree( "game", { { "server.sh", "original" }, { "data", "original" } } ) );
+}
+
 TEST_F( Install, RedrawsOneProgressLine )
 {
 	Publish( 10, { { "file", RandomBytes( 2 * k_cubChunk ) } } );
