@@ -100,7 +100,6 @@ private:
 	void YieldingRequestDepotKey( DepotId_t unDepotID, bool bOptional );
 	void DecideOnPreloading();
 	void YieldingWaitForManifests();
-	bool BTellManifestProblem() const;
 	bool BOnlyInstalledBuildIsGone() const;
 
 	// clientjobupdatedepots.files.cpp

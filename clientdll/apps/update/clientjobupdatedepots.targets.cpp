@@ -21,10 +21,6 @@ static ConVar s_cSecManifestDownloadTimeout( "@csecManifestDownloadTimeout", "12
 static constexpr uint32 k_cMicroSecPoll = 50'000;
 static constexpr int64 k_cMicroSecAppInfoTimeout = 15'000'000;
 
-// Enough for every connected source to be asked once.
-static constexpr int64 k_cMicroSecUntilManifestProblemIsTold = 1'000'000;
-static constexpr int64 k_cMicroSecUntilInstalledBuildIsGivenUp = 10'000'000;
-
 static CUtlVector< DepotId_t > GetLocalDepots( const CUtlVector< DepotInfo_s > &vecDepots )
 {
 	CUtlVector< DepotId_t > vecLocal;
@@ -170,30 +166,12 @@ void CAppUpdateDepotsJob::DecideOnPreloading()
 	}
 }
 
-// The wait for a manifest is long, and its end says only that the time is up. Returns false if nothing has failed yet.
-bool CAppUpdateDepotsJob::BTellManifestProblem() const
-{
-	for ( GID_t gidManifest : m_vecMissingManifests )
-	{
-		const ManifestProblem_t *pProblem = m_pUser->GetDownloadManager().GetManifestProblem( gidManifest );
-		if ( !pProblem )
-			continue;
-
-		const char *pchProblem = pProblem->m_strText;
-		ContentLog( "App %u is waiting for manifest %llu (%s)", m_app.GetAppID(), gidManifest, pchProblem );
-		Warning( "App %u is waiting for manifest %llu (%s)\n", m_app.GetAppID(), gidManifest, pchProblem );
-		return true;
-	}
-	return false;
-}
-
 // The depot cache lies beside the program, and may have been lost with it. If the service has dropped the old build since,
 // no later update could succeed either.
 bool CAppUpdateDepotsJob::BOnlyInstalledBuildIsGone() const
 {
 	return std::ranges::all_of( m_vecMissingManifests, [this]( GID_t gidManifest ) {
-		const ManifestProblem_t *pProblem = m_pUser->GetDownloadManager().GetManifestProblem( gidManifest );
-		return pProblem && pProblem->m_eResult == k_EResultFileNotFound &&
+		return m_pUser->GetDownloadManager().GetManifestProblem( gidManifest ) == k_EResultFileNotFound &&
 			std::ranges::count( m_vecTargetDepots, gidManifest, &DepotInfo_s::m_gidManifest ) == 0;
 	} );
 }
@@ -201,14 +179,12 @@ bool CAppUpdateDepotsJob::BOnlyInstalledBuildIsGone() const
 void CAppUpdateDepotsJob::YieldingWaitForManifests()
 {
 	const CSTime stStart;
-	const int64 cMicroSecLimit = int64( s_cSecManifestDownloadTimeout.GetInt() ) * m_vecMissingManifests.Count() * 1'000'000;
-	bool bProblemTold = false;
+	const int64 cMicroSecEach = int64( s_cSecManifestDownloadTimeout.GetInt() ) * 1'000'000;
+	const int64 cMicroSecLimit = cMicroSecEach * m_vecMissingManifests.Count();
 	while ( !m_vecMissingManifests.IsEmpty() && !BIsCancelled() )
 	{
 		const int64 cMicroSecWaited = stStart.GetMicroSecsPassed();
-		if ( !bProblemTold && cMicroSecWaited > k_cMicroSecUntilManifestProblemIsTold )
-			bProblemTold = BTellManifestProblem();
-		if ( cMicroSecWaited > k_cMicroSecUntilInstalledBuildIsGivenUp && BOnlyInstalledBuildIsGone() )
+		if ( cMicroSecWaited > cMicroSecEach && BOnlyInstalledBuildIsGone() )
 			return ContentLog( "The manifests of the installed build of app %u are lost", m_app.GetAppID() );
 		if ( cMicroSecWaited > cMicroSecLimit )
 			return Cancel(
@@ -229,7 +205,6 @@ void CAppUpdateDepotsJob::OnDepotManifestReceived( EResult, CManifestResponseDat
 		{
 			// The wait for the manifest will time out, and the next attempt asks for the key again.
 			ContentLog( "Failed to decrypt received manifest %d_%llu", pResponse->m_unDepotID, pResponse->m_gidManifest );
-			Warning( "Failed to decrypt received manifest %d_%llu\n", pResponse->m_unDepotID, pResponse->m_gidManifest );
 			return m_pUser->SetDepotDecryptionKey( pResponse->m_unDepotID, CUtlBuffer() );
 		}
 	}

@@ -168,11 +168,30 @@ TEST_F( UpdateFailure, LostManifestOfTheInstalledBuildIsNoObstacle )
 
 	client.BeginUpdate();
 	WaitForService( "http-count /depot/*/manifest/" + m_strOldManifest + "/*", "1" );
-	Advance( 11 );
-	WaitUntil( [&] { return client.State() == k_EAppStateFullyInstalled; } );
+	AdvanceUntil( [&] { return client.State() == k_EAppStateFullyInstalled; }, 300, 10 );
 	EXPECT_EQ( TakeFetchedChunks(), DigestsOf( { 4 } ) );
 	tree["gone"] = Chunks( { 3 } );  // nothing tells that the app has brought this file
 	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
+}
+
+TEST_F( UpdateFailure, ASlowManifestOfTheInstalledBuildIsWaitedFor )
+{
+	Service( "sources cs cs" );
+	CAppClient client;
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	fs::remove_all( BasePath( "depotcache" ) );
+	const std::string strManifest = "/depot/*/manifest/" + m_strOldManifest + "/*";
+	Service( "http " + strManifest + " hold=1" );
+	Service( "http " + strManifest + " status=404 times=1" );
+	WriteWholeFile( InstallPath( "c" ), "edited" );
+	Publish( { { "a", Chunks( { 4 } ) }, { "c", Chunks( { 2 } ) } } );
+
+	client.BeginUpdate();
+	WaitForService( "http-count " + strManifest, "2" );
+	Advance( 20 );
+	Service( "http-clear" );
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), { { "a", Chunks( { 4 } ) }, { "c", "edited" } } ) );
 }
 
 TEST_F( UpdateFailure, BytesThatAreRefusedWhenTheirFileIsClosedAreStagedAgain )
