@@ -65,7 +65,13 @@ bool CAppUpdateDepotsJob::BYieldingWaitForAppInfo()
 void CAppUpdateDepotsJob::YieldingBuildTargetDepots()
 {
 	if ( !m_pUser->GetAppManager().BuildDepotDependency( m_app.GetAppID(), m_pkv, &m_vecTargetDepots ) )
+	{
+		// If no build is known, none is due. An installed app can still be played.
+		m_app.SetFullValidateOnNextUpdate( false );
+		if ( m_app.BHasAnyState( k_EAppStateFullyInstalled ) && !m_app.BHasAnyState( k_unAppStatesOfDamage ) )
+			m_app.ModifyStateFlags( 0, k_EAppStateUpdateRequired );
 		return Cancel( k_EAppUpdateErrorInvalidContentConfiguration, "Failed building depot dependency" );
+	}
 
 	// The app manager does not evaluate an app that has a job. A validation must not end as "up to date" on an old build.
 	const CUtlVector< DepotInfo_s > &vecMountedDepots = m_app.GetMountedDepots();
