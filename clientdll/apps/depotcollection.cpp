@@ -81,6 +81,13 @@ void CDepotCollection::IndexFiles()
 		m_cubTotalSize += file.m_pFile->GetSize();
 }
 
+void CDepotCollection::UnifyFolders()
+{
+	CContentManifest::FolderSpellings_t mapSpellings;
+	for ( CContentManifest *pManifest : m_vecManifests )
+		pManifest->UnifyFolders( &mapSpellings );
+}
+
 void CDepotCollection::Shutdown()
 {
 	for ( const DepotInfo_s &depot : m_vecDepots )

@@ -33,6 +33,10 @@ public:
 	[[nodiscard]] bool BInit(
 		CUser *pUser, const CUtlVector< DepotInfo_s > &vecDepots, bool bDecryptFilenames, CUtlString *pstrError );
 
+	// On disk a folder has one spelling: that of the first depot that names it. This changes the names in the cached manifests,
+	// for everybody who uses them.
+	void UnifyFolders();
+
 	// Releases the manifests. It may be called on an empty collection.
 	void Shutdown();
 

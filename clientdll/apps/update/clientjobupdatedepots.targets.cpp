@@ -99,6 +99,7 @@ void CAppUpdateDepotsJob::YieldingBuildTargetDepots()
 		( bInstalledBuildIsKnown && !m_context.m_ActiveDepots.BInit( m_pUser, vecMountedDepots, !BIsPreloading(), &strError ) ) )
 		Cancel( k_EAppUpdateErrorUnspecified, strError );
 	m_context.m_OtherApps.Init( m_app );
+	m_context.m_TargetDepots.UnifyFolders();
 }
 
 void CAppUpdateDepotsJob::YieldingRequestDepots( const CUtlVector< DepotInfo_s > &vecDepots, bool bKeysOptional )

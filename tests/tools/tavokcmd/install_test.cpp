@@ -268,6 +268,26 @@ TEST_F( Install, AVerificationWithoutContentServersLeavesTheFilesAsTheyAre )
 	EXPECT_TRUE( HasTree( "game", { { "server.sh", "original" }, { "data", "original" } } ) );
 }
 
+TEST_F( Install, DepotsThatSpellAFolderDifferentlyShareIt )
+{
+	const std::pair< std::string, std::string > k_rgTargets[] = { { "-game 10 -dir game", "game" },
+		{ "-game 10", BasePath( "tavokapps/common/app10" ) } };
+	for ( const auto &[strTarget, strFolder] : k_rgTargets )
+	{
+		SCOPED_TRACE( strTarget );
+		Publish( 10, { { "Game/bin/server", "1" } } );
+		Publish( 10, { { "game/Bin/maps.txt", "2" } }, "depot=12" );
+		EXPECT_EQ( Tavokcmd( "-command update " + strTarget ), k_installed );
+		EXPECT_TRUE( HasTree( strFolder, { { "Game/bin/server", "1" }, { "Game/bin/maps.txt", "2" } } ) );
+
+		Publish( 10, { { "Game/bin/client", "3" } } );
+		Publish( 10, { { "game/Bin/server", "4" }, { "game/Bin/new/maps.txt", "2" } }, "depot=12" );
+		EXPECT_EQ( Tavokcmd( "-command update " + strTarget ), k_updated );
+		EXPECT_TRUE(
+			HasTree( strFolder, { { "Game/bin/client", "3" }, { "Game/bin/server", "4" }, { "Game/bin/new/maps.txt", "2" } } ) );
+	}
+}
+
 TEST_F( Install, RedrawsOneProgressLine )
 {
 	Publish( 10, { { "file", RandomBytes( 2 * k_cubChunk ) } } );
