@@ -89,6 +89,7 @@ CAppUpdateDepotsJob::CAppUpdateDepotsJob(
 	CUser &user, CTavokClientApp &app, bool bWaitForRetailInstallFiles, const char *pchRestoreFolder )
 	: CClientJob( &user ), m_app( app ), m_library( app.GetLibrary() ), m_pkv( app.GetUserConfig()->MakeCopy() ),
 	  m_eStartState( app.GetState() ), m_strRestoreFolder( pchRestoreFolder ),
+	  m_eTransfer( m_strRestoreFolder.IsEmpty() ? k_ETransferUpdate : k_ETransferRestore ),
 	  m_bFullValidation( app.BFullValidateOnNextUpdate() ), m_bWaitForRetailInstallFiles( bWaitForRetailInstallFiles )
 {
 	app.GetInstallDir( &m_context.m_strInstallFolder );
@@ -190,7 +191,7 @@ void CAppUpdateDepotsJob::YieldingStartUpdate()
 	}
 
 	CJobLocal< CUtlString > strChunkStoreFolder( m_strRestoreFolder );
-	if ( !BIsRestoring() )
+	if ( m_strRestoreFolder.IsEmpty() )
 		CApplicationManager::GetDepotCacheFolder( &*strChunkStoreFolder );
 	if ( const UpdateFailure_t failure =
 			 m_plan.YieldingBuild( m_pUser->GetDownloadManager(), m_app, *strChunkStoreFolder, bResume ) )
@@ -227,14 +228,13 @@ void CAppUpdateDepotsJob::YieldingUpdateDepot( CDepotReconstructCtx &ctx )
 {
 	EAppUpdateError eResult = YieldingRunPass( ctx );
 
-	// A preload may have been interrupted, or one of its chunks may be damaged. A backup that lacks more than the user's
-	// configuration waits for its next disk.
+	// A backup that lacks more than the user's configuration waits for its next disk.
 	if ( eResult == k_EAppUpdateErrorNoError && !BIsCancelled() && BIsRestoring() && ctx.m_cbBytesStaged < ctx.m_cbBytesToStage &&
-		( m_bRestoringPreload || BOnlyUserConfigIsUnfinished( ctx ) ) )
+		BOnlyUserConfigIsUnfinished( ctx ) )
 	{
-		m_bDownloadingRest = true;
+		m_eTransfer = k_ETransferUpdate;
 		eResult = YieldingRunPass( ctx );
-		m_bDownloadingRest = false;
+		m_eTransfer = k_ETransferRestore;
 	}
 
 	ctx.CloseChunkStores();

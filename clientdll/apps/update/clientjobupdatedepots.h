@@ -56,8 +56,8 @@ public:
 	// IAppUpdateDepotsJob
 	bool BIsCancelled() const override { return m_eUpdateError != k_EAppUpdateErrorNoError; }
 	bool BIsPausing() const override;
-	bool BIsPreloading() const override { return m_bPreloading; }
-	bool BIsRestoring() const override { return !m_strRestoreFolder.IsEmpty() && !m_bDownloadingRest; }
+	bool BIsPreloading() const override { return m_eTransfer == k_ETransferPreload; }
+	bool BIsRestoring() const override { return m_eTransfer == k_ETransferRestore; }
 	void AddIOCacheBytes( uint32 uBytes ) override { m_throttle.Add( uBytes ); }
 	void RemoveIOCacheBytes( uint32 uBytes ) override;
 	uint32 GetFreeIOCacheBytes() override { return m_throttle.GetFreeBytes(); }
@@ -117,10 +117,14 @@ private:
 	std::atomic< EAppUpdateError > m_eUpdateError = k_EAppUpdateErrorNoError;
 	CUtlString m_strUpdateError;
 
-	bool m_bPreloading = false;  // a depot's key is not released yet
-	CUtlString m_strRestoreFolder;
-	bool m_bRestoringPreload = false;  // m_strRestoreFolder is the depot cache
-	bool m_bDownloadingRest = false;   // what the restore folder lacks of the current depot
+	enum ETransfer
+	{
+		k_ETransferUpdate,   // chunks from the depot cache, installed files and servers go into the staging folder
+		k_ETransferPreload,  // chunks from servers go into the depot cache, because a depot's key is not released yet
+		k_ETransferRestore,  // chunks from a backup go into the staging folder
+	};
+	CUtlString m_strRestoreFolder;  // of the backup, or empty
+	ETransfer m_eTransfer;
 
 	CUtlVector< DepotInfo_s > m_vecTargetDepots;
 	CUtlVector< GID_t > m_vecMissingManifests;  // requested, and not yet received

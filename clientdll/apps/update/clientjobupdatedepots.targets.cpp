@@ -154,23 +154,15 @@ void CAppUpdateDepotsJob::YieldingRequestDepotKey( DepotId_t unDepotID, bool bOp
 	else if ( eResult == k_EResultTimeout )
 		Cancel( UpdateFailure( k_EAppUpdateErrorConnectionTimeout, "missing key for depot %u", unDepotID ) );
 	else
-		m_bPreloading = true;
+		m_eTransfer = k_ETransferPreload;
 }
 
 // The state Encrypted marks an app whose chunks wait in the depot cache for their key.
 void CAppUpdateDepotsJob::DecideOnPreloading()
 {
-	m_bPreloading |= AppId_t( s_nForcePreloadAppID.GetInt() ) == m_app.GetAppID();
-	if ( m_bPreloading )
-	{
-		m_app.ModifyStateFlags( k_EAppStateEncrypted, 0 );
-	}
-	else if ( m_app.BHasAnyState( k_EAppStateEncrypted ) )
-	{
-		m_app.ModifyStateFlags( 0, k_EAppStateEncrypted );
-		CApplicationManager::GetDepotCacheFolder( &m_strRestoreFolder );
-		m_bRestoringPreload = true;
-	}
+	if ( AppId_t( s_nForcePreloadAppID.GetInt() ) == m_app.GetAppID() )
+		m_eTransfer = k_ETransferPreload;
+	m_app.ModifyStateFlags( BIsPreloading() ? k_EAppStateEncrypted : 0, k_EAppStateEncrypted );
 }
 
 // The depot cache lies beside the program, and may have been lost with it. If the service has dropped the old build since,
