@@ -15,6 +15,8 @@
 #include "public/callbacks/apps.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <unistd.h>
 
 // Every bit of EAppState.
 static constexpr uint32 k_unAllAppStates = 0x1FFF | k_EAppStateUpdateMask;
@@ -289,6 +291,8 @@ bool CTavokClientApp::BWriteFile( uint32 unState ) const
 	kv.SetUsesEscapeSequences( true, true );
 	CUtlBuffer buf( 0, 0, CUtlBuffer::TEXT_BUFFER );
 	const CUtlString strFile = m_library.GetRecordFile( m_nAppID );
+	if ( std::error_code error; std::filesystem::is_symlink( strFile.Get(), error ) )
+		unlink( strFile );  // another user of the machine may have put the link there
 	if ( kv.WriteAsText( buf, false, k_EKeyValuesTextUnsigned64 ) && BCreateParentDirectories( strFile ) &&
 		BReplaceFile( buf, strFile ) )
 		return true;

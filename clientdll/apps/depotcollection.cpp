@@ -1,5 +1,6 @@
 #include "clientdll/apps/depotcollection.h"
 
+#include "clientdll/apps/appfolders.h"
 #include "clientdll/apps/applicationmanager.h"
 #include "clientdll/apps/applog.h"
 #include "clientdll/content/contentmanifest.h"
@@ -68,7 +69,10 @@ void CDepotCollection::IndexFiles()
 	for ( int iDepot = 0; iDepot < m_vecManifests.Count(); iDepot++ )
 	{
 		for ( const CManifestFileMapping *pFile : m_vecManifests[iDepot]->GetFileMappings() )
-			m_vecFiles.AddToTail( { pFile->m_SHAName, iDepot, pFile } );
+		{
+			if ( !CAppLibrary::BIsRecord( pFile->GetName() ) )
+				m_vecFiles.AddToTail( { pFile->m_SHAName, iDepot, pFile } );
+		}
 	}
 
 	// Among files of one path, that of the latest depot comes first, and is the one that stays.

@@ -247,7 +247,7 @@ void CUpdateCommitter::Recover()
 	m_vecCommitFiles.Purge();
 
 	if ( BFoldersAreSet() )
-		BRemoveDirectoryRecursive( m_context.m_strTempFolder );
+		RemoveWorkFolder( m_context.m_strTempFolder );
 }
 
 void CUpdateCommitter::TakeBackStagedFile( const FileMove_t &move )

@@ -360,6 +360,27 @@ TEST_F( Install, ADownloadOutlivesTheLogonServer )
 	EXPECT_TRUE( HasTree( "game", m_tree ) );
 }
 
+// Another user of the machine has made the folder, and a studio publishes a record of an app.
+TEST_F( Install, APreparedFolderLeadsNowhereElse )
+{
+	const Tree_t outside = { { "folder/file", "mine" }, { "record", "\"mine\" { }" } };
+	WriteTree( "outside", outside );
+	for ( const char *pchName : { "staging", "temp" } )
+	{
+		fs::create_directories( std::string( "game/.tavokapp/" ) + pchName );
+		fs::create_directory_symlink( HomePath( "outside/folder" ), std::string( "game/.tavokapp/" ) + pchName + "/10" );
+	}
+	fs::create_symlink( HomePath( "outside/record" ), "game/.tavokapp/appmanifest_10.acf" );
+
+	Tree_t tree = m_tree;
+	tree[".TavokApp/appmanifest_20.acf"] = "a record";
+	Publish( 10, tree );
+	EXPECT_EQ( Update(), k_installed );
+	EXPECT_TRUE( HasTree( "game", m_tree ) );
+	EXPECT_THAT( ReadTree( "game/.tavokapp" ), ElementsAre( Key( "appmanifest_10.acf" ), Key( "tavokcmd.lock" ) ) );
+	EXPECT_TRUE( HasTree( "outside", outside ) );
+}
+
 TEST_F( Install, RefusesToUpdateALockedApp )
 {
 	Publish( 10, m_tree );
