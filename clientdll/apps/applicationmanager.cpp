@@ -123,18 +123,18 @@ bool CApplicationManager::BMayDeleteWholeInstallFolder( const CTavokClientApp &a
 	return std::ranges::none_of( vecProtected, [&]( const char *pchPath ) { return BIsInsideFolder( pchPath, strFolder ); } );
 }
 
-CUtlVector< CTavokClientApp * > CApplicationManager::GetOtherAppsInFolder( const CTavokClientApp &app ) const
+CUtlVector< DepotInfo_s > CApplicationManager::GetDepotsOfOtherAppsInFolder( const CTavokClientApp &app ) const
 {
-	CUtlVector< CTavokClientApp * > vecApps;
+	CUtlVector< DepotInfo_s > vecDepots;
 	CUtlString strFolder, strOther;
 	app.GetInstallDir( &strFolder );
 	for ( const auto &[nAppID, pOther] : m_mapApps )
 	{
 		if ( nAppID != app.GetAppID() && !pOther->BHasAnyState( k_EAppStateUninstalling ) && pOther->GetInstallDir( &strOther ) &&
 			strOther == strFolder )
-			vecApps.AddToTail( pOther.get() );
+			vecDepots.AddVectorToTail( pOther->GetMountedDepots() );
 	}
-	return vecApps;
+	return vecDepots;
 }
 
 void CApplicationManager::SaveChangedApps()
