@@ -176,7 +176,7 @@ TEST_F( IPCServer, AClientThatSendsNonsenseHoldsUpOnlyItself )
 	} rgCases[] = {
 		{ "\5\0"s, "", false },
 		{ Word( 100 ) + "\1ehalf", "", false },
-		{ Word( 0x7FFFFF00 ) + "\1e", "", false },
+		{ Word( 512 << 20 ) + "\1e", "", false },
 		{ Word( 0 ), "Unknown IPC command code", false },
 		{ Framed( "\x63" ), "Unknown IPC command code", false },
 		{ Framed( "\7" ), "Unknown IPC command code", false },
@@ -207,6 +207,17 @@ TEST_F( IPCServer, AClientThatSendsNonsenseHoldsUpOnlyItself )
 	vecHostile[1].Write( std::string( 94, 'y' ) );
 	EXPECT_EQ( vecHostile[1].Read(), "\1half" + std::string( 94, 'y' ) );
 	EXPECT_EQ( vecHostile[3].Exchange( "\6" ), "\6" );
+}
+
+// The browser of the logged-on user posts to any port that a web page names, and the page chooses the body.
+TEST_F( IPCServer, CutsOffWhoeverSpeaksHTTP )
+{
+	for ( const char *pchMethod : { "GET", "HEAD", "POST", "PUT", "DELETE", "CONNECT", "OPTIONS", "TRACE", "PATCH", "PRI" } )
+	{
+		CRawPipe browser = Connect();
+		browser.Write( pchMethod + " / HTTP/1.1\r\n"s );
+		EXPECT_EQ( browser.Read(), std::nullopt ) << pchMethod;
+	}
 }
 
 TEST_F( IPCServer, AClientThatDoesNotReadCostsOneReplyAndLosesNothing )
