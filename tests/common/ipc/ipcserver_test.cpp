@@ -2,8 +2,10 @@
 #include "core0/plattime.h"
 #include "core1/convar.h"
 #include "tests/common/ipc/testserver.h"
+#include "tests/support/machine.h"
 #include "tests/support/ownprocess.h"
 #include "tests/support/process.h"
+#include "tests/support/sharedmemory.h"
 #include "tests/support/spewcapture.h"
 
 #include <arpa/inet.h>
@@ -318,15 +320,15 @@ TEST_F( IPCServer, RefusesOtherAccountsUnlessASettingAllowsThem )
 
 	CSpewCapture spew;
 	EXPECT_EQ( ConnectAs( k_unOtherAccount ).Read(), std::nullopt );
-	EXPECT_THAT( spew.Take(), HasSubstr( "Refused an IPC connection from account 65534" ) );
+	EXPECT_THAT( spew.Take(), HasSubstr( "Refused an IPC connection: its other end belongs to account 65534." ) );
 
 	// The kernel lists a closed socket as root's. Its request must not be served.
 	m_server.StopThread();
 	ConnectAs( k_unOtherAccount ).Send( Echo( "hit and run" ) );
 	m_server.ServicePipes();
 	m_server.ServicePipes();
-	EXPECT_THAT( spew.Take(), HasSubstr( "Refused an IPC connection whose account cannot be determined" ) );
 	EXPECT_EQ( m_server.m_cCalls, 0 );
+	EXPECT_EQ( spew.Take(), "" ) << "the first refusal has been printed";
 
 	m_server.ShutdownIPC();
 	ASSERT_TRUE( static_cast< ConVar * >( FindConCommandBase( "@bAllowOtherAccountsOnPipe" ) )->SetValue( 1 ) );
@@ -347,6 +349,22 @@ TEST( IPCServerAccount, AdmitsItsOwnAccountAndRoot )
 		EXPECT_EQ( ConnectAs( 0 ).Exchange( "\6" ), "\6" );
 		server.ShutdownIPC();
 		ASSERT_EQ( seteuid( 0 ), 0 );
+	} );
+}
+
+// Reading the lists of all sockets takes milliseconds, and every game waits meanwhile.
+TEST( IPCServerAccount, IsFoundWithoutTheKernelsLists )
+{
+	SKIP_IF_EMULATED( "qemu does not pass on a question about one socket" );
+	RunInOwnProcess( [] {
+		UsePrivateSharedMemory();  // and so a mount namespace of its own
+		ASSERT_EQ( mount( "none", "/proc", "tmpfs", 0, NULL ), 0 );
+		{
+			CTestServer server;
+			server.InitIPC( k_pchTestPipe, true, false, true );
+			EXPECT_EQ( CRawPipe::Connect( CTestServer::Address() ).Exchange( "\6" ), "\6" );
+		}
+		umount( "/proc" );
 	} );
 }
 
