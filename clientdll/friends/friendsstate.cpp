@@ -17,8 +17,6 @@ void FriendsState_t::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "FriendsState_t", this, pchName );
 	ValidateObj( m_sPersonaName );
-	ValidateObj( m_sPersonaNameReported );
-	ValidateObj( m_vecPersonaNamesReplaced );
 	ValidateObj( m_sFacebookName );
 	ValidateObj( m_mapFriends );
 	ValidateObj( m_mapClans );

@@ -82,6 +82,15 @@ enum EFriendsSession
 	k_EFriendsSessionSignedIn,
 };
 
+// What to do with the name in the next message about the account. A logon sends the name that this client knows, and the service
+// can have sent the first message before it got that.
+enum EAccountName
+{
+	k_EAccountNameTake,
+	k_EAccountNameTakeAndSend,  // the first message after a logon: the logon may have replaced this name at the service
+	k_EAccountNameIgnore,       // the same, but the user chose the name of that logon while logged off
+};
+
 struct FriendsState_t
 {
 	void EndInvite( CTavokID tavokID );  // the next one from the same user or clan is announced again
@@ -91,9 +100,8 @@ struct FriendsState_t
 
 	// The user's own persona.
 	CUtlString m_sPersonaName;
-	CUtlString m_sPersonaNameReported;                   // equals m_sPersonaName once the service has repeated that
-	CUtlVector< CUtlString > m_vecPersonaNamesReplaced;  // by the user's choices here, since the service last repeated one
-	bool m_bAccountNameReceived = false;                 // since the last logon or reconnect
+	bool m_bNameChosenLoggedOff = false;  // since the last logon
+	EAccountName m_eNextAccountName = k_EAccountNameTake;
 	EPersonaState m_ePersonaState = k_EPersonaStateOnline;
 	bool m_bAutoAway = false;  // the state was set because the user is idle
 	EFriendsSession m_eSession = k_EFriendsSessionSignedOut;

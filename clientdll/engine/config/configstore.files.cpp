@@ -60,7 +60,6 @@ bool BRecoverInterruptedWrite( const char *pchPath )
 // A missing file reads as an empty tree.
 bool BReadTree( CConfigTree &tree, const char *pchPath )
 {
-	RemoveAbandonedReplacements( pchPath );
 	if ( !BRecoverInterruptedWrite( pchPath ) )
 		return false;
 

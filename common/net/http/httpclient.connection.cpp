@@ -20,6 +20,7 @@ constexpr uint32 k_cSecTimeoutWithoutRequest = 60;
 constexpr int64 k_nTunnelTimeoutFactor = 200;
 constexpr int64 k_cMicroSecTLSShutdownWait = 20'000;
 constexpr int64 k_cMicroSecBetweenBodyPieces = 5'000;
+constexpr uint32 k_cubBodyPiece = 1024 * 1024;
 
 // Returns the first name in the certificate that matches the host, or NULL.
 const char *FindNameCovering( const CUtlVector< CUtlString > &vecNames, const char *pchHost )
@@ -223,7 +224,7 @@ bool CHTTPClientConnection::BSendRequestHeadAndBody( const CUtlBuffer &bufHead )
 bool CHTTPClientConnection::BSendBody()
 {
 	const CUtlBuffer &bufBody = GetRequest().GetBody();
-	const uint32 cubPiece = std::min( bufBody.TellPut() - m_cubBodySent, k_cubMaxExpectedMsgDataSize );
+	const uint32 cubPiece = std::min( bufBody.TellPut() - m_cubBodySent, k_cubBodyPiece );
 	if ( !BSend( static_cast< const uint8 * >( bufBody.Base() ) + m_cubBodySent, cubPiece ) )
 		return false;
 	m_cubBodySent += cubPiece;
@@ -232,13 +233,15 @@ bool CHTTPClientConnection::BSendBody()
 	return true;
 }
 
+// Each piece that has left counts as activity, since nothing is received during an upload.
 void CHTTPClientConnection::ContinueBody()
 {
 	const bool bEncrypting = m_pSSLConnection && m_pSSLConnection->BHasPendingWork();
 	if ( bEncrypting || CNet::BIsSendBlocked( m_hConnection ) )
-		m_ScheduledBody.Schedule( k_cMicroSecBetweenBodyPieces );
-	else
-		std::ignore = BSendBody();  // if it fails, the connection is closing, but a response may still arrive
+		return m_ScheduledBody.Schedule( k_cMicroSecBetweenBodyPieces );
+
+	RestartTimeout();
+	std::ignore = BSendBody();  // if it fails, the connection is closing, but a response may still arrive
 }
 
 // Sends the bytes in pieces that CNet accepts.
@@ -442,12 +445,7 @@ void CHTTPClientConnection::HandleSSLFailure( EResult eResult )
 
 void CHTTPClientConnection::OnActivityTimeout()
 {
-	// While a large request is being sent, nothing is received. It must not fail as long as the server takes it.
-	int64 cMicroSecLeft = -m_timeTimeout.GetMicroSecsPassed();
-	if ( m_pRequestHandle )
-		cMicroSecLeft = std::max( cMicroSecLeft,
-			GetTimeoutSeconds() * k_cMicroSecPerSecond - CNet::GetLastSendTime( m_hConnection ).GetMicroSecsPassed() );
-	if ( cMicroSecLeft > 0 )
+	if ( int64 cMicroSecLeft = -m_timeTimeout.GetMicroSecsPassed(); cMicroSecLeft > 0 )
 		return m_ScheduledTimeout.Schedule( cMicroSecLeft );
 
 	LogHTTP( "Aborting stale client HTTP connection due to timeout: %s - %X\n",

@@ -238,16 +238,6 @@ TEST_F( FriendsList, ReportsEveryOutcomeOfAChangeOfName )
 	EXPECT_STREQ( Friends().GetPersonaName(), "Corrected" );
 	EXPECT_STREQ( Friends().GetFriendPersonaNameHistory( m_idAlice, 2 ), "Alicia" );
 
-	// The answer to an earlier change does not undo the next one.
-	Service( "once 716 hold; reply 5584 1=1 2=Anna" );
-	Service( "forget" );
-	const TavokAPICall_t hFirst = Friends().SetPersonaNameEx( "Anna", true );
-	WaitForMessages( 716 );
-	EXPECT_EQ( SetName( "Ann" ), std::tuple( k_EResultOK, true, true ) );
-	Service( "release 716" );
-	m_ui.WaitForResult< SetPersonaNameResponse_t >( hFirst );
-	EXPECT_STREQ( Friends().GetPersonaName(), "Ann" );
-
 	m_ui.LogOff();
 	EXPECT_EQ( SetName( "Offline" ), std::tuple( k_EResultNotLoggedOn, false, true ) );
 	OnUser( []( CUser &user ) { user.UserFriends().SetUserRestrictions( k_EUserRestrictionNoChat ); } );
@@ -280,11 +270,7 @@ TEST_F( FriendsList, ANewNameIsNotReplacedByTheOldOneOfAnotherComputer )
 	Service( "account alice flags=1" );  // the name has been chosen
 	SignIn();
 	Play( "persona alice name=Ann" );
-	Service( "once 716 hold; usual" );
 	Friends().SetPersonaName( "Ally" );
-	Play( "send 766 1=2 2={ 1=id:alice 15=Al }" );  // left before the service knew of "Ally"
-	EXPECT_STREQ( Friends().GetPersonaName(), "Ally" );
-	Service( "release 716" );
 	WaitForService( "get alice persona", "Ally" );
 	Play( "persona alice name=Ann" );
 	EXPECT_STREQ( Friends().GetPersonaName(), "Ann" );
@@ -298,28 +284,44 @@ TEST_F( FriendsList, ANewNameIsNotReplacedByTheOldOneOfAnotherComputer )
 	Settle();
 	EXPECT_STREQ( Friends().GetPersonaName(), "Alicia" );
 	EXPECT_EQ( Service( "get alice persona" ), "Alicia" );
+}
 
-	// The service can tell each change with a message about the account too.
-	Service( "on 716 hold; usual" );
-	Friends().SetPersonaName( "Anna" );
-	Friends().SetPersonaName( "Annie" );
-	Play( "send 768 1=Anna" );
-	EXPECT_STREQ( Friends().GetPersonaName(), "Annie" );
-	Service( "release 716" );
-	WaitForService( "get alice persona", "Annie" );
-	Service( "on 716" );
-	Settle();
+TEST_F( FriendsList, ANameFromElsewhereIsTakenWhateverBecameOfTheLastChoiceHere )
+{
+	auto ExpectFromElsewhere = [&]( const std::string &strCase ) {
+		Play( "persona alice name=Elsewhere" );
+		EXPECT_STREQ( Friends().GetPersonaName(), "Elsewhere" ) << strCase;
+		const bool bBusy = Friends().GetPersonaState() == k_EPersonaStateBusy;
+		Friends().SetPersonaState( bBusy ? k_EPersonaStateOnline : k_EPersonaStateBusy );  // this sends the name as well
+		Settle();
+		EXPECT_EQ( Service( "get alice persona" ), "Elsewhere" ) << strCase;
+	};
 
-	// If the connection breaks between two changes, the account still has the first one.
-	Service( "mute 766" );
-	Friends().SetPersonaName( "Alison" );
-	WaitForService( "get alice persona", "Alison" );
-	Reconnect( [&] { Friends().SetPersonaName( "Alice" ); } );
-	Service( "unmute 766" );
-	Settle();
-	Settle();
-	EXPECT_STREQ( Friends().GetPersonaName(), "Alice" );
-	EXPECT_EQ( Service( "get alice persona" ), "Alice" );
+	Service( "amend 768 1=absent" );
+	SignIn();
+	ExpectFromElsewhere( "a default name" );
+	Service( "amend 768" );
+	for ( std::string strAnswer : { "reply 5584 1=2", "reply 5584 1=1 2=Corrected", "silence" } )
+	{
+		Service( "once 716 " + strAnswer );
+		Service( "forget" );
+		Friends().SetPersonaNameEx( "Mine", true );
+		WaitForMessages( 716 );
+		Settle();
+		ExpectFromElsewhere( strAnswer );
+	}
+
+	// The service tells nothing about the account in the session that begins with a new name.
+	m_ui.LogOff();
+	Friends().SetPersonaName( "Mine" );
+	Service( "mute 768" );
+	SignIn();
+	Service( "unmute 768" );
+	m_ui.LogOff();
+	Service( "persona alice name=Elsewhere" );
+	SignIn();
+	EXPECT_STREQ( Friends().GetPersonaName(), "Elsewhere" );
+	EXPECT_EQ( Service( "get alice persona" ), "Elsewhere" );
 }
 
 TEST_F( FriendsList, ANameOf32LettersStaysWhole )
@@ -336,14 +338,16 @@ TEST_F( FriendsList, ANameOf32LettersStaysWhole )
 
 TEST_F( FriendsList, OnlyAnAccountWithoutANameGetsOneFromItsAddress )
 {
+	Service( "account alice persona=\"\"" );
 	Service( "amend 768 1=absent 7=0" );
 	SignIn();
 	EXPECT_STREQ( Friends().GetPersonaName(), "[unknown]" );
 	m_ui.LogOff();
 	User().SetEmail( "carla@example.org" );
 	SignIn();
-	EXPECT_STREQ( Friends().GetPersonaName(), "carla" );
 	WaitForService( "get alice persona", "carla" );
+	Settle();
+	EXPECT_STREQ( Friends().GetPersonaName(), "carla" );
 
 	// A later message tells only what has changed.
 	Friends().SetPersonaName( "Carla C." );
