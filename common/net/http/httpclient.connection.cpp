@@ -143,8 +143,9 @@ void CHTTPClientConnection::AsyncSendCurrentRequest()
 			return Close( k_EClosing );
 	}
 
+	// Later, because the caller may be CHTTPClient::SendRequest, and the request has no handler yet.
 	LogHTTP( "Aborting HTTP request because !bSent\n" );
-	AbortConnection();
+	m_ScheduledAbort.Schedule( 1 );
 }
 
 void CHTTPClientConnection::RequestTunnel()
