@@ -343,6 +343,7 @@ void CDepotDownloadMgr::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_listManifestsToDownload );
 	ValidateObj( m_mapRequestedChunks );
 	ValidateObj( m_vecDownloadSources );
+	ValidateObj( m_vecDamagingHosts );
 	ValidateObj( m_vecLocalContentServerDepots );
 	ValidateObj( m_vecRequestProcessorJobs );
 	ValidateShared( validator, m_pHTTPClient.get() );
