@@ -5,7 +5,7 @@
 //	load each app's records, and check them against the disk       .cache.cpp
 //	merge the cloud's file list, and decide what each file needs   .evaluate.cpp
 //	download, then upload                                          .transfer.cpp
-//	write the cache files (also during the transfers)
+//	write the cache files
 //
 // Every command is answered with its callback (public/callbacks/cloud.h), and every decision goes to the cloud log. Games go
 // on with their file operations while the job waits, so it holds keys, and looks a record up again after each wait.
@@ -20,7 +20,6 @@ class CClientJobRemoteStorageSync final : public CClientJob, private CRemoteStor
 {
 public:
 	explicit CClientJobRemoteStorageSync( CUser *pUser );
-	~CClientJobRemoteStorageSync() override;
 
 	// Call this once for each app, before the start. The commands are EAppSyncCommand bits.
 	void AddAppSyncCommand( AppId_t nAppID, int nCommands );
@@ -62,7 +61,6 @@ private:
 	bool BYieldingRunClientJob() override;
 	void YieldingInitCaches();
 	bool BYieldingSynchronize();
-	void WriteCacheFiles();
 	void ReportFailure( const App_t &app );
 	void ReportTransfers( const App_t &app, EDirection eDirection, EResult eResult, uint32 cFiles = 0 );
 	void PostTransferResult( AppId_t nAppID, EDirection eDirection, EResult eResult, uint32 cFiles = 0 );
@@ -74,10 +72,10 @@ private:
 	// ClientJobRemoteStorageSync.evaluate.cpp
 	[[nodiscard]] bool BYieldingEvaluate();
 	[[nodiscard]] bool BYieldingMergeCloudList();
-	bool BReadKey( const CMsgClientUFSGetFileListForAppResponse_File &entry, RemoteFileCacheKey_t *pKey ) const;
-	bool BIsOldDeletion( const CMsgClientUFSGetFileListForAppResponse_File &entry, const RemoteFileCacheKey_t &key ) const;
 	void YieldingMergeCloudFile( const CMsgClientUFSGetFileListForAppResponse_File &entry );
 	void YieldingEvaluateApp( App_t &app );
+	bool BReadKey( const CMsgClientUFSGetFileListForAppResponse_File &entry, RemoteFileCacheKey_t *pKey ) const;
+	bool BIsOldDeletion( const CMsgClientUFSGetFileListForAppResponse_File &entry, const RemoteFileCacheKey_t &key ) const;
 	template < class TVisit >
 	void YieldingForEachFile( const App_t &app, TVisit Visit );
 	bool BKeepFileGoneFromCloud( const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file );
@@ -97,11 +95,6 @@ private:
 	CRemoteStorageSyncHelpers m_syncHelpers;
 	CUtlVector< App_t > m_vecApps;                           // in the order of their commands
 	CUtlMap< RemoteFileCacheKey_t, int64 > m_mapCloudFiles;  // what the cloud has listed in this run, with the time stamps
-
-	// Runs a second after a transfer. If the client is closed or killed in the middle of a long upload, and the player goes on
-	// offline, a record that was not saved would make the next synchronization take the player's own upload for a conflict.
-	CScheduledFunction< CClientJobRemoteStorageSync > m_schedWriteCacheFiles{ this,
-		&CClientJobRemoteStorageSync::WriteCacheFiles };
 
 	// The progress of the app whose files are being transferred, in uncompressed bytes.
 	struct

@@ -9,8 +9,6 @@
 
 #include <algorithm>
 
-static constexpr int64 k_cMicroSecUntilSave = 1'000'000;
-
 bool CClientJobRemoteStorageSync::BYieldingLogOnUFS()
 {
 	CJobLocal< CUtlVector< AppId_t > > vecAppsToWrite;
@@ -131,8 +129,6 @@ void CClientJobRemoteStorageSync::OnFileDone(
 	{
 		m_syncHelpers.UpdateCacheAfterDelete();
 		++*pcFiles;
-		if ( !m_schedWriteCacheFiles.BIsScheduled() )
-			m_schedWriteCacheFiles.Schedule( k_cMicroSecUntilSave );
 	}
 	CloudLog( "[AppID %u] %s %s for file %s", key.m_nAppID, pchOperation, PchNameFromEResult( eResult ), key.m_sFileName.Get() );
 }

@@ -512,41 +512,6 @@ TEST_F( CloudSync, AFileThatIsLostBeforeItsFirstUploadIsNotAskedFor )
 	EXPECT_EQ( player.List(), "theirs" );
 }
 
-TEST_F( CloudSync, WhatWasUploadedBeforeTheClientEndedIsNoConflictLater )
-{
-	for ( const std::string strEnd : { "closed", "killed" } )
-	{
-		SCOPED_TRACE( strEnd );
-		Service( "forget" );
-		Service( "after 1 5202 hold; usual" );
-		CHostProcess client(
-			[]( std::string strEnd ) {
-				CPlayer player;
-				for ( const char *pchName : { "a", "b" } )
-					EXPECT_EQ( player.Write( pchName, strEnd ), k_EResultOK );
-				player->SynchronizeApp( 0, false, true );
-				HearParent();
-				if ( strEnd == "killed" )
-					Advance( 1.5 );
-				TellParent( "ready" );
-				HearParent();
-			},
-			strEnd );
-		WaitForMessages( 5202, 2 );
-		client.Tell( "a is in the cloud" );
-		client.Hear();
-		if ( strEnd == "killed" )
-			client.Kill();
-		else
-			client.Join();
-
-		const std::string strOffline = strEnd + ", then changed offline";
-		WriteWholeFile( GamePath( "remote/a" ), strOffline );
-		RunHostProcess( [] { EXPECT_EQ( CPlayer().Upload(), k_EResultOK ); } );
-		EXPECT_EQ( InCloud( "a" ), strOffline );
-	}
-}
-
 TEST_F( CloudSync, ASaveThatIsLostDuringAConflictComesFromTheCloud )
 {
 	PutInCloud( "a", "theirs" );
