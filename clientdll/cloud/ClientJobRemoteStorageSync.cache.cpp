@@ -93,7 +93,7 @@ bool RemoteFileCacheDataInfo_t::BValidateFile( RemoteFileCacheData_t &file ) con
 	struct stat status;
 	if ( PathMatchStat( sPath, &status ) == 0 )
 	{
-		if ( status.st_mtime == file.m_LocalTimeStamp && status.st_size == file.m_unFileSize )
+		if ( file.BDescribes( status ) )
 			return true;
 
 		const CSHA shaBefore = file.m_shaFile;
@@ -130,12 +130,13 @@ void CClientJobRemoteStorageSync::YieldingLoadRemoteCache( AppId_t nAppID )
 	CJobLocal< std::unique_ptr< RemoteFileCacheDataInfo_t > > pOwnedInfo( new RemoteFileCacheDataInfo_t );
 	RemoteFileCacheDataInfo_t *pInfo = pOwnedInfo->get(), &info = *pInfo;
 
-	if ( const RemoteFileAppData_t *pAppData = m_storage.GetAppData( nAppID ) )
+	const RemoteFileAppData_t *pLoaded = m_storage.GetAppData( nAppID );
+	if ( pLoaded )
 	{
-		info.m_filesBefore = pAppData->m_files.MakeCopy();
-		info.m_bFileListReceived = pAppData->m_bFileListReceived;
+		info.m_filesBefore = pLoaded->m_files.MakeCopy();
+		info.m_bFileListReceived = pLoaded->m_bFileListReceived;
 	}
-	else
+	if ( !pLoaded || !pLoaded->m_bFolderScanned )
 	{
 		info.m_nStorageAppID = m_storage.GetRemoteStorageAppID( nAppID );
 		info.m_sCacheFilePath = m_storage.GetRemoteCacheFilePath( nAppID );
@@ -154,4 +155,5 @@ void CClientJobRemoteStorageSync::YieldingLoadRemoteCache( AppId_t nAppID )
 		m_storage.GetOrCreateAppData( nAppID ).m_files = std::move( info.m_filesAfter );
 	else if ( info.m_bChanged )
 		pAppData->m_files.ApplyChanges( info.m_filesBefore, info.m_filesAfter );
+	m_storage.GetOrCreateAppData( nAppID ).m_bFolderScanned = true;
 }

@@ -15,6 +15,11 @@ uint32 RemoteFileCacheData_t::CubQuotaUsed() const
 	return m_eSyncState == k_ERemoteFileSyncStateNeedsDownload ? m_unRemoteFileSize : m_unFileSize;
 }
 
+bool RemoteFileCacheData_t::BDescribes( const struct stat &status ) const
+{
+	return status.st_mtime == m_LocalTimeStamp && status.st_size == m_unFileSize;
+}
+
 bool RemoteFileCacheData_t::BCloudIsNewer() const
 {
 	return m_eSyncState == k_ERemoteFileSyncStateNeedsDownload || m_eSyncState == k_ERemoteFileSyncStateConflict;

@@ -25,6 +25,8 @@ struct RemoteFileCacheData_t : RemoteFileCacheKey_t
 	bool BPersisted() const { return m_ePersistState == k_ERemoteFilePersistStatePersisted; }
 	bool BForgotten() const { return m_ePersistState == k_ERemoteFilePersistStateForgotten; }
 	bool BDeleted() const { return m_ePersistState == k_ERemoteFilePersistStateDeleted; }
+	bool BOnDisk() const { return m_LocalTimeStamp != 0; }
+	bool BDescribes( const struct stat &status ) const;  // the local file still has the record's size and time
 	bool BCloudIsNewer() const;  // the file waits for a download, or is in conflict
 	bool BNeverInCloud() const;  // there is local content, and the cloud is not known to have had any
 	uint32 CubQuotaUsed() const;
@@ -115,6 +117,7 @@ struct RemoteFileAppData_t
 	void Validate( CValidator &validator, const char *pchName ) { m_files.Validate( validator, pchName ); }
 
 	bool m_bFileListReceived = false;  // the records have been compared with the cloud's list, on this connection
+	bool m_bFolderScanned = false;     // a synchronization has looked for files without a record
 	CRemoteFileList m_files;
 };
 

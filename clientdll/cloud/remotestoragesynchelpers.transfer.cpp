@@ -36,8 +36,7 @@ void CRemoteStorageSyncHelpers::YieldingRunFileStep( auto fnStep )
 bool CRemoteStorageSyncHelpers::BChangedOnDisk() const
 {
 	struct stat status;
-	return !Storage().BIsConsole() && PathMatchStat( m_sLocalPath, &status ) == 0 &&
-		( status.st_mtime != m_FileAtStart.m_LocalTimeStamp || status.st_size != m_FileAtStart.m_unFileSize );
+	return !Storage().BIsConsole() && PathMatchStat( m_sLocalPath, &status ) == 0 && !m_FileAtStart.BDescribes( status );
 }
 
 EResult CRemoteStorageSyncHelpers::EYieldingDownloadFile( const RemoteFileCacheKey_t &key )

@@ -5,6 +5,7 @@
 #include "clientdll/cloud/cloudlog.h"
 #include "clientdll/engine/tavokengine.h"
 #include "core1/fileio.h"
+#include "core1/pathmatch.h"
 #include "core1/utlbuffer.h"
 #include "public/rtime.h"
 
@@ -169,7 +170,9 @@ EResult CUserRemoteStorage::FileWriteInternal(
 	else
 	{
 		sha = ComputeCloudFileDigest( pvData, cubData );
-		if ( pFile && pFile->BPersisted() && pFile->m_shaFile == sha && BFileExists( sPath ) )
+		struct stat status;
+		if ( pFile && pFile->BPersisted() && pFile->m_shaFile == sha && PathMatchStat( sPath, &status ) == 0 &&
+			pFile->BDescribes( status ) )
 			return k_EResultOK;
 	}
 
@@ -363,7 +366,7 @@ static bool BIsListed( const RemoteFileCacheData_t &file, bool bDefaultRootOnly 
 
 int32 CUserRemoteStorage::GetFileCount( AppId_t nAppID, bool bDefaultRootOnly )
 {
-	const RemoteFileAppData_t *pAppData = BResolveCallingApp( &nAppID ) ? GetAppData( nAppID ) : NULL;
+	const RemoteFileAppData_t *pAppData = BResolveCallingApp( &nAppID ) ? LoadAppData( nAppID ) : NULL;
 	if ( !pAppData )
 		return 0;
 	return std::ranges::count_if( pAppData->m_files, [=]( const auto &file ) { return BIsListed( file, bDefaultRootOnly ); } );
@@ -377,7 +380,7 @@ const char *CUserRemoteStorage::GetFileNameAndSize(
 
 	*peRoot = k_ERemoteStorageFileRootInvalid;
 	*pcubFile = 0;
-	const RemoteFileAppData_t *pAppData = GetAppData( nAppID );
+	const RemoteFileAppData_t *pAppData = LoadAppData( nAppID );
 	if ( !pAppData )
 		return "";
 

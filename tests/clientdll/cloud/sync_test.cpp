@@ -628,7 +628,7 @@ TEST_F( CloudSync, OneAccountsFilesNeverReachTheNext )
 	EXPECT_EQ( Service( "cloud-list alice 10" ), "a" );
 }
 
-TEST_F( CloudSync, AWriteBeforeTheCacheIsLoadedKeepsTheOtherFiles )
+TEST_F( CloudSync, AGameSeesItsSavesBeforeTheClientHasSynchronized )
 {
 	RunHostProcess( [] {
 		CPlayer player;
@@ -643,16 +643,15 @@ TEST_F( CloudSync, AWriteBeforeTheCacheIsLoadedKeepsTheOtherFiles )
 		EXPECT_EQ( player.Write( "twice", "one" ), k_EResultOK );
 		EXPECT_EQ( player.Write( "twice", "two" ), k_EResultOK );
 		EXPECT_EQ( player.Write( "changed", "newer" ), k_EResultOK );
+		WriteWholeFile( GamePath( "remote/unknown" ), "x" );
 	} );
 
 	CPlayer player( "alice", false );
-	{
-		CSpewCapture spew;
-		EXPECT_EQ( player.Write( "new", "x" ), k_EResultOK );
-		EXPECT_THAT( spew.Take(), HasSubstr( "before you've loaded the cache" ) );
-	}
-	EXPECT_EQ( player.List(), "changed revived twice new" );
+	EXPECT_EQ( player.List(), "changed revived twice" );
+	EXPECT_EQ( player.Read( "changed" ), "newer" );
+	EXPECT_EQ( player.Write( "new", "x" ), k_EResultOK );
 	EXPECT_EQ( player.Upload(), k_EResultOK );
+	EXPECT_EQ( player.List(), "changed unknown revived twice new" );
 	EXPECT_EQ( Service( "cloud-list alice 10" ), "changed new revived twice" );
 	EXPECT_EQ( InCloud( "changed" ) + InCloud( "revived" ) + InCloud( "twice" ) + InCloud( "deleted" ), "newernewertwodeleted" );
 }
