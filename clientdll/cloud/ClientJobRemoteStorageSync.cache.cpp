@@ -2,8 +2,6 @@
 
 #include "clientdll/cloud/ClientJobRemoteStorageSync.h"
 
-#include "clientdll/cloud/cloudlog.h"
-#include "clientdll/engine/tavokengine.h"
 #include "common/jobs/jobthread.h"
 #include "core1/pathmatch.h"
 
@@ -70,17 +68,8 @@ void RemoteFileCacheDataInfo_t::ThreadValidateRemoteCache()
 void RemoteFileCacheDataInfo_t::OnNewContent( RemoteFileCacheData_t &file ) const
 {
 	file.m_TimeStamp = file.m_LocalTimeStamp + m_cSecServerAhead;
-	if ( file.BDeleted() )
-	{
-		// Another machine has deleted the file, but the game on this one still uses it.
-		if ( file.m_eSyncState == k_ERemoteFileSyncStateNeedsDownload )
-		{
-			file.m_ePersistState = k_ERemoteFilePersistStatePersisted;
-			file.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
-		}
-		return;
-	}
-	file.MarkFileChangedLocally();
+	if ( !file.BKeptHere() )
+		file.MarkFileChangedLocally( file.BDeleted() ? k_ERemoteFilePersistStatePersisted : file.m_ePersistState );
 }
 
 // Brings the record up to date with the disk. Returns false if the record is to be dropped.
@@ -102,18 +91,20 @@ bool RemoteFileCacheDataInfo_t::BValidateFile( RemoteFileCacheData_t &file ) con
 			// A copied or restored file has another time, but nothing that the cloud lacks.
 			if ( file.m_shaFile != shaBefore )
 				OnNewContent( file );
-			if ( file.BDeleted() && file.m_eSyncState == k_ERemoteFileSyncStateInSync )
-				file.m_ePersistState = k_ERemoteFilePersistStateForgotten;
 			return true;
 		}
 		AssertMsg( false, "Unable to load file even though BFileExits returned true" );
 	}
 
-	// The file is missing. If the cloud has it, but its list is still to come, that list will bring the record back.
-	if ( !m_bFileListReceived || file.BNeverInCloud() )
-		return !file.BPersisted() && !( file.BForgotten() && file.m_eSyncState == k_ERemoteFileSyncStateInSync );
-	if ( file.BPersisted() )
-		file.m_eSyncState = k_ERemoteFileSyncStateNeedsDownload;
+	// The file is missing. If the cloud has yet to hear that the game wants that, the record stays.
+	file.m_LocalTimeStamp = 0;
+	if ( !file.BPersisted() )
+		return file.m_eSyncState == k_ERemoteFileSyncStateNeedsUpload || file.m_eSyncState == k_ERemoteFileSyncStateConflict;
+
+	// If the cloud has the file, but its list is still to come, that list will bring the record back.
+	if ( !m_bFileListReceived || file.m_RemoteTimeStamp == 0 )
+		return false;
+	file.m_eSyncState = k_ERemoteFileSyncStateNeedsDownload;
 	return true;
 }
 }  // namespace

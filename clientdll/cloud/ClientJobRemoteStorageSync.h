@@ -11,6 +11,7 @@
 // on with their file operations while the job waits, so it holds keys, and looks a record up again after each wait.
 
 #include "clientdll/cloud/remotestoragesynchelpers.h"
+#include "clientdll/cloud/syncaction.h"
 #include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/user/base/clientjob.h"
 
@@ -72,14 +73,11 @@ private:
 	// ClientJobRemoteStorageSync.evaluate.cpp
 	[[nodiscard]] bool BYieldingEvaluate();
 	[[nodiscard]] bool BYieldingMergeCloudList();
-	void YieldingMergeCloudFile( const CMsgClientUFSGetFileListForAppResponse_File &entry );
-	void YieldingEvaluateApp( App_t &app );
 	bool BReadKey( const CMsgClientUFSGetFileListForAppResponse_File &entry, RemoteFileCacheKey_t *pKey ) const;
-	bool BIsOldDeletion( const CMsgClientUFSGetFileListForAppResponse_File &entry, const RemoteFileCacheKey_t &key ) const;
+	void YieldingAddCloudFile( const CMsgClientUFSGetFileListForAppResponse_File &entry );
+	void YieldingEvaluateApp( App_t &app );
 	template < class TVisit >
 	void YieldingForEachFile( const App_t &app, TVisit Visit );
-	bool BKeepFileGoneFromCloud( const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file );
-	void ResolveFile( const App_t &app, const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file );
 	void QueueFile( App_t &app, const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file );
 	void ReportEvaluation( const App_t &app, bool bConflict );
 
@@ -87,14 +85,15 @@ private:
 	[[nodiscard]] bool BYieldingTransferFiles( EDirection eDirection );
 	[[nodiscard]] bool BYieldingLogOnUFS();
 	EResult EYieldingDownloadApp( const App_t &app, uint32 *pcFiles );
+	void OnFileGoneFromCloud( const RemoteFileCacheKey_t &key );
 	EResult EYieldingUploadApp( const App_t &app, uint32 *pcFiles );
 	void OnFileDone( const RemoteFileCacheKey_t &key, const char *pchOperation, EResult eResult, uint32 *pcFiles );
 	void OnFileProgress( const char *pchFile, uint32 cubChunk, uint32 cubRaw, uint32 cubTransfer ) override;
 
 	CUserRemoteStorage &m_storage;
 	CRemoteStorageSyncHelpers m_syncHelpers;
-	CUtlVector< App_t > m_vecApps;                           // in the order of their commands
-	CUtlMap< RemoteFileCacheKey_t, int64 > m_mapCloudFiles;  // what the cloud has listed in this run, with the time stamps
+	CUtlVector< App_t > m_vecApps;                                 // in the order of their commands
+	CUtlMap< RemoteFileCacheKey_t, CloudCopy_t > m_mapCloudFiles;  // what the cloud has listed in this run
 
 	// The progress of the app whose files are being transferred, in uncompressed bytes.
 	struct

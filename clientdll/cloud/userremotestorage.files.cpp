@@ -212,8 +212,7 @@ void CUserRemoteStorage::RecordLocalWrite( const RemoteFileCacheKey_t &key, cons
 	file.m_TimeStamp = file.m_LocalTimeStamp + CSecServerAhead();
 	file.m_unFileSize = cubFile;
 	file.m_shaFile = sha;
-	file.m_ePersistState = k_ERemoteFilePersistStatePersisted;
-	file.MarkFileChangedLocally();
+	file.MarkFileChangedLocally( k_ERemoteFilePersistStatePersisted );
 	if ( !bLoadWillNotice )
 		WriteRemoteCacheFile( key.m_nAppID );
 }
@@ -259,8 +258,7 @@ bool CUserRemoteStorage::FileForget( AppId_t nAppID, ERemoteStorageFileRoot eRoo
 	if ( !pFile || pFile->BForgotten() )
 		return pFile != NULL;
 
-	pFile->m_ePersistState = k_ERemoteFilePersistStateForgotten;
-	pFile->MarkFileChangedLocally();
+	pFile->MarkFileChangedLocally( k_ERemoteFilePersistStateForgotten );
 	WriteRemoteCacheFile( nAppID );
 	return true;
 }
@@ -278,14 +276,14 @@ bool CUserRemoteStorage::FileDelete( AppId_t nAppID, ERemoteStorageFileRoot eRoo
 		return false;
 	}
 
-	if ( pFile->BForgotten() && pFile->m_eSyncState == k_ERemoteFileSyncStateInSync )
+	if ( pFile->BKeptHere() )
 	{
-		RemoveRemoteFileCacheData( key );  // the cloud has no copy
+		RemoveRemoteFileCacheData( key );
 	}
 	else
 	{
-		pFile->m_ePersistState = k_ERemoteFilePersistStateDeleted;
-		pFile->MarkFileChangedLocally();
+		pFile->m_LocalTimeStamp = 0;
+		pFile->MarkFileChangedLocally( k_ERemoteFilePersistStateDeleted );
 	}
 	WriteRemoteCacheFile( nAppID );
 	return true;
@@ -313,7 +311,7 @@ bool CUserRemoteStorage::SetSyncPlatforms( AppId_t nAppID, ERemoteStorageFileRoo
 	}
 
 	if ( std::exchange( pFile->m_unPlatformsToSync, nPlatforms ) != uint32( nPlatforms ) )
-		pFile->MarkFileChangedLocally();
+		pFile->MarkFileChangedLocally( pFile->m_ePersistState );
 	return true;
 }
 
