@@ -15,19 +15,26 @@ uint32 RemoteFileCacheData_t::CubQuotaUsed() const
 	return m_eSyncState == k_ERemoteFileSyncStateNeedsDownload ? m_unRemoteFileSize : m_unFileSize;
 }
 
+bool RemoteFileCacheData_t::BKeptHere() const
+{
+	return BForgotten() && m_eSyncState == k_ERemoteFileSyncStateInSync;
+}
+
+bool RemoteFileCacheData_t::BDescribes( const struct stat &status ) const
+{
+	return status.st_mtime == m_LocalTimeStamp && status.st_size == m_unFileSize;
+}
+
 bool RemoteFileCacheData_t::BCloudIsNewer() const
 {
 	return m_eSyncState == k_ERemoteFileSyncStateNeedsDownload || m_eSyncState == k_ERemoteFileSyncStateConflict;
 }
 
-bool RemoteFileCacheData_t::BNeverInCloud() const
+void RemoteFileCacheData_t::MarkFileChangedLocally( ERemoteFilePersistState ePersistState )
 {
-	return m_RemoteTimeStamp == 0 && m_LocalTimeStamp != 0 && !BCloudIsNewer();
-}
-
-void RemoteFileCacheData_t::MarkFileChangedLocally()
-{
-	m_eSyncState = BCloudIsNewer() ? k_ERemoteFileSyncStateConflict : k_ERemoteFileSyncStateNeedsUpload;
+	const bool bDeletedInCloud = BDeleted() && m_eSyncState == k_ERemoteFileSyncStateNeedsDownload;
+	m_eSyncState = BCloudIsNewer() && !bDeletedInCloud ? k_ERemoteFileSyncStateConflict : k_ERemoteFileSyncStateNeedsUpload;
+	m_ePersistState = ePersistState;
 }
 
 CRemoteFileList CRemoteFileList::MakeCopy() const
