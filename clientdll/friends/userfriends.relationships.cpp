@@ -173,9 +173,8 @@ bool CUserFriends::BSettleInvite( CTavokID tavokID )
 
 	const ClFriend_t *pFriend = FindClFriend( tavokID );
 	const ClClan_t *pClan = GetClClanByTavokID( tavokID );
-	const bool bReady = pFriend
-		? !pFriend->m_sPersonaName.IsEmpty() && pFriend->m_avatar.m_iAvatarSmall && pFriend->m_bAvatarImageReady
-		: !pClan->m_sClanName.IsEmpty() && pClan->m_avatar.m_iAvatarSmall;
+	const bool bReady = pFriend ? !pFriend->m_sPersonaName.IsEmpty() && pFriend->m_avatar.m_bSettled
+								: !pClan->m_sClanName.IsEmpty() && pClan->m_avatar.m_bSettled;
 	if ( !bReady )
 		return false;
 

@@ -183,6 +183,23 @@ TEST_F( FriendsList, ARequestIsAnnouncedWhenTheUserComesOnline )
 	EXPECT_EQ( m_ui.WaitFor< UserRequestingFriendship_t >().m_tavokID, m_idCarol );
 }
 
+// Without the installation's pictures, whoever has none of his own has none at all.
+TEST_F( FriendsList, AnInvitationDoesNotWaitForAPictureThatCannotCome )
+{
+	std::filesystem::remove_all( HomePath( "graphics" ) );
+	SignIn();
+	const CTavokID idClan = ID( "clan Team" );
+	Service( "relation alice carol 2" );
+	Service( "relation alice " + Text( idClan ) + " 2" );
+	std::set< uint64 > setAnnounced;
+	auto BBothAnnounced = [&] {
+		for ( const UserRequestingFriendship_t &request : m_ui.TakeAll< UserRequestingFriendship_t >() )
+			setAnnounced.insert( request.m_tavokID.ToUint64() );
+		return setAnnounced == std::set{ m_idCarol.ToUint64(), idClan.ToUint64() };
+	};
+	AdvanceUntil( BBothAnnounced, 60, 0.1 );
+}
+
 TEST_F( FriendsList, APersonaStateAppliesOnlyItsFlaggedFields )
 {
 	SignIn();
