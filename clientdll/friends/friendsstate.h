@@ -74,14 +74,6 @@ struct RichPresence_t
 	double m_flUpdateTime = 0;  // by Plat_FloatTime
 };
 
-// Whether the service shows the user as online.
-enum EFriendsSession
-{
-	k_EFriendsSessionSignedOut,
-	k_EFriendsSessionSigningOut,  // the user went offline, but the service may not have heard of it yet
-	k_EFriendsSessionSignedIn,
-};
-
 // What to do with the name in the next message about the account. A logon sends the name that this client knows, and the service
 // can have sent the first message before it got that.
 enum EAccountName
@@ -103,8 +95,8 @@ struct FriendsState_t
 	bool m_bNameChosenLoggedOff = false;  // since the last logon
 	EAccountName m_eNextAccountName = k_EAccountNameTake;
 	EPersonaState m_ePersonaState = k_EPersonaStateOnline;
-	bool m_bAutoAway = false;  // the state was set because the user is idle
-	EFriendsSession m_eSession = k_EFriendsSessionSignedOut;
+	bool m_bAutoAway = false;           // the state was set because the user is idle
+	bool m_bSignedInToFriends = false;  // the service shows the user as online
 	uint32 m_unUserRestrictions = 0;
 	uint64 m_ulFacebookID = 0;
 	CUtlString m_sFacebookName;

@@ -439,7 +439,7 @@ void CUserFriends::SubscribeToPersonaStateFeed( CTavokID tavokID, bool bSubscrib
 	m_state.m_mapPersonaFeedSubscriptions.InsertOrOverwrite( tavokID, bSubscribe );
 	if ( !bSubscribe )
 		m_PersonaFeedTimer.Schedule( k_cMicroSecUnsubscribeDelay );
-	else if ( m_state.m_eSession == k_EFriendsSessionSignedIn )
+	else if ( m_state.m_bSignedInToFriends )
 	{
 		CPersonaFeedMsg msg( k_EMsgClientSubscribeToPersonaFeed );
 		AddPersonaFeed( msg, tavokID, true );
