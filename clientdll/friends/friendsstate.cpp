@@ -30,7 +30,6 @@ void FriendsState_t::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_mapPersonaFeedSubscriptions );
 	ValidateObj( m_mapEvents );
 	ValidateObj( m_vecPClChatRooms );
-	ValidateObj( m_vecAbandonedJoins );
 	ValidateObj( m_mapNameHistories );
 	ValidateObj( m_mapPersonaHistoryInFlight );
 	ValidateObj( m_mapCoplayEvents );

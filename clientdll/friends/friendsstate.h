@@ -121,7 +121,6 @@ struct FriendsState_t
 	CUtlHashMap< CTavokID, bool > m_mapPersonaFeedSubscriptions;  // false: the service has yet to be told of the end
 	CUtlMap< GID_t, ClClanEvent_t > m_mapEvents;
 	CUtlVector< std::unique_ptr< ClChatRoom_t > > m_vecPClChatRooms;
-	CUtlVector< CTavokID > m_vecAbandonedJoins;  // rooms that the user left before the service had answered the join
 
 	CUtlMap< CTavokID, ClPersonaNameHistory_t > m_mapNameHistories;
 	CUtlMap< CTavokID, TavokAPICall_t > m_mapPersonaHistoryInFlight;

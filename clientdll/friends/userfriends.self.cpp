@@ -282,5 +282,4 @@ void CUserFriends::ResetChatRoomsJoinedState()
 {
 	for ( const auto &pRoom : m_state.m_vecPClChatRooms )
 		pRoom->m_eState = ClChatRoom_t::k_EStateDisconnected;
-	m_state.m_vecAbandonedJoins.RemoveAll();
 }
