@@ -85,7 +85,6 @@ enum EAccountName
 
 struct FriendsState_t
 {
-	void EndInvite( CTavokID tavokID );  // the next one from the same user or clan is announced again
 	void Validate( CValidator &validator, const char *pchName );
 
 	CTavokID m_tavokIDAccount;  // whose state this is; invalid until the first logon
@@ -111,8 +110,8 @@ struct FriendsState_t
 	CUtlHashMap< CTavokID, CFriendSource > m_mapClFriendSources;
 	FriendsGroups_t m_groups;
 
-	// Friend requests and clan invitations. Each is announced once, when there is a name and a picture to show. A reconnect
-	// lists them all again, so those that have been announced are remembered until they end.
+	// Friend requests and clan invitations: those that wait for a name and a picture, and those that have been announced. Each
+	// user and clan is announced once, because a reconnect lists them all again.
 	CUtlVector< CTavokID > m_vecTavokIDInvites;
 	CUtlRBTree< CTavokID > m_treeTavokIDInvitesPosted;
 

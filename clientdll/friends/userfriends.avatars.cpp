@@ -221,7 +221,7 @@ void CUserFriends::ServeAvatarWaiters( int iImage, bool bSuccess )
 
 		// If one size fails, the others are not to be expected. A console account has one picture for all sizes.
 		pAvatar->m_bSettled |= !bSuccess || eSize == k_EAvatarSizeSmall || tavokID.GetEAccountType() == k_EAccountTypeConsoleUser;
-		bInviteMayBeReady |= BInviteStands( tavokID );
+		bInviteMayBeReady |= m_state.m_vecTavokIDInvites.HasElement( tavokID );
 		if ( !bSuccess )
 			continue;
 		if ( ClFriend_t *pFriend = FindClFriend( tavokID ) )

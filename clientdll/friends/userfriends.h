@@ -524,7 +524,6 @@ private:
 
 	// userfriends.relationships.cpp
 	void EndRelationship( ClFriend_t *pFriend );
-	bool BInviteStands( CTavokID tavokID );
 	bool BSettleInvite( CTavokID tavokID );
 
 	// userfriends.avatars.cpp

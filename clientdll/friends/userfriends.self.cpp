@@ -248,8 +248,8 @@ void CUserFriends::OnFriendsSignIn()
 
 void CUserFriends::OnFriendsSignOut()
 {
-	// The service goes on reporting until it hears that the user is offline. Its confirmation comes here too, and drops those
-	// reports.
+	// The service reports on friends until it hears that the user is offline. Its confirmation comes here too, and sets them
+	// offline again.
 	const bool bWasSignedIn = std::exchange( m_state.m_bSignedInToFriends, false );
 	if ( bWasSignedIn || m_state.m_ePersonaState == k_EPersonaStateOffline )
 	{

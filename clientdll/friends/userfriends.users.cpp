@@ -108,13 +108,6 @@ void CUserFriends::ClearFriendsList()
 
 void CUserFriends::OnFriendsListApplied()
 {
-	// A complete list does not mention the invitations that ended while the user was logged off.
-	auto &treePosted = m_state.m_treeTavokIDInvitesPosted;
-	for ( int i : treePosted.Indices() )
-	{
-		if ( !BInviteStands( treePosted.Element( i ) ) )
-			treePosted.RemoveAt( i );
-	}
 	PostOutstandingRequestFriendshipCallbacks();
 	m_state.m_bFriendsListReceived = true;
 }
