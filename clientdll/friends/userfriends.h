@@ -301,12 +301,7 @@ public:
 	void AddClChatMember( ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 unDetails );
 	void RemoveAllChatMembers( ClChatRoom_t *pRoom );  // they stay in the room's friend source
 	void OnChatRoomEntered( ClChatRoom_t *pRoom );     // after its members have been added
-
 	void ReportChatRoomEnterResult( const ChatRoomEnterResult_t &result );
-
-	// Call it once for each answer to a join. It returns true if the user has left the room meanwhile, so that nobody waits for
-	// the answer.
-	bool BTakeAbandonedJoin( CTavokID tavokIDChat ) { return m_state.m_vecAbandonedJoins.FindAndRemove( tavokIDChat ); }
 
 	// Limited. Returns false, storing nothing, if it is refused.
 	[[nodiscard]] bool BAddChatRoomEntry(
@@ -529,7 +524,6 @@ private:
 
 	// userfriends.relationships.cpp
 	void EndRelationship( ClFriend_t *pFriend );
-	bool BInviteStands( CTavokID tavokID );
 	bool BSettleInvite( CTavokID tavokID );
 
 	// userfriends.avatars.cpp

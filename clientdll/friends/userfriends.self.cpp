@@ -202,13 +202,7 @@ void CUserFriends::SetPersonaStateInternal( EPersonaState ePersonaState, bool bA
 	if ( !bAuto )
 		m_pUser->SetUserConfigInt( k_EUserConfigSectionFriends, "PersonaStateDesired", ePersonaState );
 	if ( ePersonaState == k_EPersonaStateOffline )
-	{
-		// The service goes on reporting until it hears of this. Its confirmation signs out once more and drops those reports.
-		const bool bWasSignedIn = m_state.m_eSession == k_EFriendsSessionSignedIn;
 		OnFriendsSignOut();
-		if ( bWasSignedIn )
-			m_state.m_eSession = k_EFriendsSessionSigningOut;
-	}
 }
 
 void CUserFriends::CheckForAutoAway()
@@ -235,7 +229,7 @@ void CUserFriends::ApplyIdleTime( uint32 cSecIdle )
 void CUserFriends::OnFriendsSignIn()
 {
 	// The report can be older than the user's wish to be offline. Joining the rooms again would undo that wish.
-	if ( m_state.m_eSession == k_EFriendsSessionSignedIn || m_state.m_ePersonaState == k_EPersonaStateOffline )
+	if ( m_state.m_bSignedInToFriends || m_state.m_ePersonaState == k_EPersonaStateOffline )
 		return;
 
 	for ( const auto &pClChatRoom : m_state.m_vecPClChatRooms )
@@ -246,7 +240,7 @@ void CUserFriends::OnFriendsSignIn()
 		AssertAs( bSent, "JoinChatRoom( pClChatRoom->m_TavokID )" );
 		AssertAs( pClChatRoom->m_eState == ClChatRoom_t::k_EStateRejoining, "pClChatRoom->m_bReJoiningChat" );
 	}
-	m_state.m_eSession = k_EFriendsSessionSignedIn;
+	m_state.m_bSignedInToFriends = true;
 	SendPersonaFeedSubscriptions();
 	RepeatRichPresenceUpload();
 	PostOutstandingRequestFriendshipCallbacks();  // those that came while the user was offline
@@ -254,7 +248,10 @@ void CUserFriends::OnFriendsSignIn()
 
 void CUserFriends::OnFriendsSignOut()
 {
-	if ( std::exchange( m_state.m_eSession, k_EFriendsSessionSignedOut ) != k_EFriendsSessionSignedOut )
+	// The service reports on friends until it hears that the user is offline. Its confirmation comes here too, and sets them
+	// offline again.
+	const bool bWasSignedIn = std::exchange( m_state.m_bSignedInToFriends, false );
+	if ( bWasSignedIn || m_state.m_ePersonaState == k_EPersonaStateOffline )
 	{
 		ZPROF_SCOPE( "CUserFriends::OnFriendsSignOut", ClientDLL );
 		MarkFriendsOffline();
@@ -285,5 +282,4 @@ void CUserFriends::ResetChatRoomsJoinedState()
 {
 	for ( const auto &pRoom : m_state.m_vecPClChatRooms )
 		pRoom->m_eState = ClChatRoom_t::k_EStateDisconnected;
-	m_state.m_vecAbandonedJoins.RemoveAll();
 }

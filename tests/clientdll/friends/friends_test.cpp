@@ -168,19 +168,26 @@ TEST_F( FriendsList, ARequestIsAnnouncedWhenTheUserComesOnline )
 	Friends().SetPersonaState( k_EPersonaStateOnline );
 	EXPECT_EQ( m_ui.WaitFor< UserRequestingFriendship_t >().m_tavokID, m_idCarol );
 
-	// A reconnect does not announce it again. A new request does, once the first has been declined.
+	// A reconnect does not announce it again.
 	Play( "send 767 2={ 1=id:carol 2=2 }" );
 	EXPECT_FALSE( m_ui.BHasCallback( UserRequestingFriendship_t::k_iCallback ) );
-	EXPECT_TRUE( Friends().RemoveFriend( m_idCarol ) );
-	Settle();
-	Play( "relation alice carol 2" );
-	EXPECT_EQ( m_ui.WaitFor< UserRequestingFriendship_t >().m_tavokID, m_idCarol );
+}
 
-	// The user can also decline it on another computer while this one is away.
-	Reconnect( [&] { Service( "relation alice carol 0" ); } );
-	Settle();
-	Play( "relation alice carol 2" );
-	EXPECT_EQ( m_ui.WaitFor< UserRequestingFriendship_t >().m_tavokID, m_idCarol );
+// Without the installation's pictures, whoever has none of his own has none at all.
+TEST_F( FriendsList, AnInvitationDoesNotWaitForAPictureThatCannotCome )
+{
+	std::filesystem::remove_all( HomePath( "graphics" ) );
+	SignIn();
+	const CTavokID idClan = ID( "clan Team" );
+	Service( "relation alice carol 2" );
+	Service( "relation alice " + Text( idClan ) + " 2" );
+	std::set< uint64 > setAnnounced;
+	auto BBothAnnounced = [&] {
+		for ( const UserRequestingFriendship_t &request : m_ui.TakeAll< UserRequestingFriendship_t >() )
+			setAnnounced.insert( request.m_tavokID.ToUint64() );
+		return setAnnounced == std::set{ m_idCarol.ToUint64(), idClan.ToUint64() };
+	};
+	AdvanceUntil( BBothAnnounced, 60, 0.1 );
 }
 
 TEST_F( FriendsList, APersonaStateAppliesOnlyItsFlaggedFields )
