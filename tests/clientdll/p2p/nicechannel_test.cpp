@@ -17,7 +17,7 @@ class CEnd final : public IP2PLocalCandidatesNotify
 public:
 	explicit CEnd( const netadr_t &adrRelay, EP2PSocketType eType = P2PSOCKET_UDP )
 	{
-		g_pJingleWrapper->Init( NULL, "test", false );
+		g_pJingleWrapper->Init( NULL );
 		m_pSocket = g_pJingleWrapper->CreateSocket( eType, "", "", NULL, &adrRelay, 0 );
 		m_pSocket->SetNotify( this );
 		m_pSocket->SetTimeout( 0 );
