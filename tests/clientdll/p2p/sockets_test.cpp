@@ -231,6 +231,20 @@ TEST_F( DirectSockets, DeliverOnlyWellFormedDataFromThePeerOnceAndInOrder )
 	EXPECT_EQ( peer.WaitFor( k_EData ).substr( 26 ), "unheard" );
 }
 
+TEST_F( DirectSockets, AcceptAThousandFromOneAddressAndStillHearOthers )
+{
+	CBareSocket greedy, other( INADDR_LOOPBACK + 1 );
+	const std::string strConnect = Datagram( k_EConnect, 0, 77, 0, 2, Raw( uint64( 42 ) ) + AskForChallenge( greedy ) );
+	for ( int i = 0; i < 11; i++ )
+	{
+		for ( int j = 0; j < 100; j++ )
+			greedy.SendTo( m_adrServer, strConnect );
+		AskForChallenge( other );
+	}
+	EXPECT_EQ( TakeStates( m_server ).size(), 1000u );
+	ConnectBare( other );
+}
+
 TEST_F( DirectSockets, GiveUpAfterTenSendsAndQueueAtMost513 )
 {
 	CBareSocket silent;
