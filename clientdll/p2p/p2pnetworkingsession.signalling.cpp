@@ -126,12 +126,13 @@ void CP2PNetworkingSession::P2PConnectionInfoArrived( CTavokID tavokIDRemote, st
 	P2PConnection_t &connection = GetOrCreateP2PConnection( tavokIDRemote );
 	EstablishP2PConnection( connection );
 
-	// When the peer has a new socket, because its game has crashed and is back, ours would go on talking to the former one.
+	// When the peer has a new socket, because its game has crashed and is back, ours would go on talking to the former one. The
+	// last byte of a generation does not tell that: some clients count in it how often one socket has gathered.
 	const uint32 unGeneration = candidate.m_unGeneration;
 	if ( buf.IsValid() )
 	{
 		const Attempt_t &attempt = connection.m_attempt;
-		if ( attempt.m_bHasConnected && attempt.m_nRemoteGeneration.value_or( unGeneration ) != unGeneration )
+		if ( attempt.m_bHasConnected && ( attempt.m_nRemoteGeneration.value_or( unGeneration ) ^ unGeneration ) >> 8 != 0 )
 			GiveNewSocket( connection );
 		connection.m_attempt.m_nRemoteGeneration = unGeneration;
 	}

@@ -241,15 +241,15 @@ TEST_F( P2PSession, MakesANewSocketWhenItsPeerHasDoneSo )
 {
 	ConnectAndReceive( Stranger( 1 ), {} );
 	OnEngine( [] { g_pJingleWrapper->Think(); } );
-	SendCandidate( Stranger( 1 ), 7 );
+	SendCandidate( Stranger( 1 ), 0x0108 );
 	SendCandidateBytes( Stranger( 1 ), "cut" );
-	SendCandidate( Stranger( 1 ), 7 );
+	SendCandidate( Stranger( 1 ), 0x0107 );
 	OnEngine( [] { EXPECT_EQ( CMemoryChannel::At( 0 ).m_vecRemoteCandidates.size(), 3u ); } );
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnectionActive );
 
 	// Both candidates of the new one are for the same socket.
-	SendCandidate( Stranger( 1 ), 8 );
-	SendCandidate( Stranger( 1 ), 8 );
+	SendCandidate( Stranger( 1 ), 0x0208 );
+	SendCandidate( Stranger( 1 ), 0x0208 );
 	OnEngine( [] { EXPECT_EQ( CMemoryChannel::At( 1 ).m_vecRemoteCandidates.size(), 2u ); } );
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
 }

@@ -36,7 +36,7 @@ int Send( IP2PSocket *pSocket, const std::string &strData, EP2PSocketType eType,
 class P2PTransport : public testing::Test, public IP2PLocalCandidatesNotify
 {
 protected:
-	P2PTransport() { m_wrapper.Init( this, "test", false ); }
+	P2PTransport() { m_wrapper.Init( this ); }
 	~P2PTransport() override
 	{
 		for ( IP2PSocket *pSocket : m_vecSockets )
@@ -291,9 +291,9 @@ TEST( P2PWrapper, WithoutATransportSocketsTimeOutAndInitIsCounted )
 {
 	static int s_cAsked;
 	CP2PJingleWrapper wrapper( []() -> std::unique_ptr< IP2PTransport > { return s_cAsked++, nullptr; } );
-	EXPECT_TRUE( wrapper.Init( NULL, "first", false ) && wrapper.Init( NULL, "second", false ) );
+	EXPECT_TRUE( wrapper.Init( NULL ) && wrapper.Init( NULL ) );
 	wrapper.Shutdown();
-	wrapper.Init( NULL, "third", false );
+	wrapper.Init( NULL );
 	EXPECT_EQ( s_cAsked, 1 );
 
 	IP2PSocket *pSocket = wrapper.CreateSocket( P2PSOCKET_MIXED, "here", "there", NULL, NULL, 0 );
