@@ -13,6 +13,7 @@
 namespace
 {
 constexpr int64 k_cMicroSecBetweenRequestCallbacks = 1000000;
+constexpr int k_cMaxCandidatesInRequest = 32;  // the newest
 
 // What the report at the end of a session says about this end's router.
 enum ENATClass
@@ -162,6 +163,8 @@ void CP2PNetworkingSession::AddToRequest( CTavokID tavokIDRemote, Candidate cand
 {
 	P2PConnectionRequest_t &request = m_mapP2PConnectionRequests.FindOrInsert( tavokIDRemote );
 	request.m_vecQueuedCandidates.AddToTail( std::move( candidate ) );
+	if ( request.m_vecQueuedCandidates.Count() > k_cMaxCandidatesInRequest )
+		request.m_vecQueuedCandidates.Remove( 0 );
 	if ( request.m_vecQueuedCandidates.Count() > 1 &&
 		request.m_timeLastSessionRequest.GetMicroSecsPassed() < k_cMicroSecBetweenRequestCallbacks )
 		return;

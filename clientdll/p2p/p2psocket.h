@@ -24,6 +24,9 @@
 
 class IP2PSocket;
 
+// An unread message costs this much memory beside its bytes. The limits on unread data count it.
+inline constexpr uint32 k_cubPerUnreadMessage = 100;
+
 enum EP2PSocketType : uint8
 {
 	P2PSOCKET_UDP = 0,    // datagrams

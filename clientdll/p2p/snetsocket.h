@@ -253,5 +253,6 @@ private:
 	uint32 m_unLastAckSent = 0;
 	CScheduledFunction< CSNetSocket > m_AckTimer{ this, &CSNetSocket::SendAck };
 	CUtlQueue< CUtlVector< uint8 > > m_queueIncoming;
+	uint32 m_cubUnread = 0;
 	double m_flLastRetrieveTime = 0;
 };

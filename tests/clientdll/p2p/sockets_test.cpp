@@ -231,6 +231,32 @@ TEST_F( DirectSockets, DeliverOnlyWellFormedDataFromThePeerOnceAndInOrder )
 	EXPECT_EQ( peer.WaitFor( k_EData ).substr( 26 ), "unheard" );
 }
 
+TEST_F( DirectSockets, DropDataBehind8MiBThatTheGameHasNotRead )
+{
+	CBareSocket peer;
+	const SNetSocket_t hSocket = ConnectBare( peer );
+	auto Receive = [&]( uint32 unSeq, const std::string &strData ) {
+		const std::string strDatagram = Datagram( k_EData, hSocket, 77, 0, unSeq, DataBody( strData ) ).substr( 4 );
+		OnEngine( [&] { APIOf( m_server ).OnDatagram( NULL, peer.m_adr, { Bytes( strDatagram ), strDatagram.size() } ); } );
+	};
+	auto TakeSize = [&] {
+		char chFirst;
+		uint32 cubData = 0;
+		m_server.Net().RetrieveDataFromSocket( hSocket, &chFirst, 1, &cubData );
+		return cubData;
+	};
+
+	constexpr uint32 k_cubMiB = 1024 * 1024;
+	for ( uint32 unSeq = 3; unSeq <= 10; unSeq++ )
+		Receive( unSeq, std::string( k_cubMiB, 'x' ) );
+	Receive( 11, "repeated" );
+	Receive( 0, "lost" );
+	EXPECT_EQ( TakeSize(), k_cubMiB );
+	Receive( 11, "repeated" );
+	for ( uint32 cubExpected : { k_cubMiB, k_cubMiB, k_cubMiB, k_cubMiB, k_cubMiB, k_cubMiB, k_cubMiB, 8u, 0u } )
+		EXPECT_EQ( TakeSize(), cubExpected );
+}
+
 TEST_F( DirectSockets, AcceptAThousandFromOneAddressAndStillHearOthers )
 {
 	CBareSocket greedy, other( INADDR_LOOPBACK + 1 );

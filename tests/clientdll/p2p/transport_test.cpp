@@ -218,6 +218,33 @@ TEST_F( P2PTransport, AMixedSocketCarriesBothKindsWhicheverEndConnectsFirst )
 	EXPECT_EQ( rgchLarger, HexBytes( "beefface" ) + "567" );
 }
 
+TEST_F( P2PTransport, WhatNobodyReadsMakesTheStreamWaitAndDropsDatagrams )
+{
+	IP2PSocket *pSender = Create( P2PSOCKET_MIXED ), *pReceiver = Create( P2PSOCKET_MIXED );
+	CMemoryChannel::Join( Channel( 1 ), Channel( 0 ) );
+	const std::string strMiB( 1024 * 1024, 'x' );
+	for ( int i = 0; i < 20; i++ )
+		Send( pSender, strMiB, P2PSOCKET_TCP );
+
+	for ( int i = 0; i < 2; i++ )
+	{
+		uint64 cubBefore;
+		do
+		{
+			cubBefore = pReceiver->GetBytesTransferred( k_EP2PDirectionReceived );
+			for ( int iFrame = 0; iFrame < 50; iFrame++, ThreadSleep( 1 ) )
+			{
+				m_wrapper.Think();
+				Exchange();
+			}
+		} while ( pReceiver->GetBytesTransferred( k_EP2PDirectionReceived ) > cubBefore );
+
+		Send( pSender, "dropped", P2PSOCKET_UDP );
+		Exchange();
+		EXPECT_EQ( ReadAll( pReceiver ).size(), 10u );
+	}
+}
+
 TEST_F( P2PTransport, HoldsSmallMessagesBackOnlyWhenMoreIsToCome )
 {
 	for ( bool bMoreToCome : { false, true } )
