@@ -262,9 +262,6 @@ void CApplicationManager::ScanLibrary( const CAppLibrary &library )
 		if ( auto pReplaced = std::exchange( m_mapApps.FindOrInsert( nAppID ), std::move( pApp ) ) )
 			m_vecReplacedApps.AddToTail( std::move( pReplaced ) );
 	}
-
-	for ( CDirIterator it( library.GetPath(), "appmanifest_*.acf.*.tmp" ); it.BNextFile(); )
-		RemoveAbandonedReplacements( library.GetRecordFile( GetAppIDOfRecord( it.CurrentFileName() ) ) );
 }
 
 void CApplicationManager::GetDepotCacheFolder( CUtlString *pstrFolder )

@@ -202,7 +202,7 @@ void CDepotReconstruct::ChunkReadUnpacked( CChunkResponseData *pChunk, const cha
 		CUtlString strSHA;
 		strSHA.BinaryToHex( false, pChunk->m_SHA.m_rgubDigest, k_cubSHA1Hash );
 		const CStepText strStep( "unpacking bad chunk \"%s\" from \"%s\" (%s)", strSHA.Get(), pchSource, pchFailure );
-		if ( info.eSourceLocation == eDownload && m_pCtx->BDownloadElsewhere( pChunk->m_SHA, pchSource ) )
+		if ( info.eSourceLocation == eDownload && m_pCtx->BDownloadAgain( pChunk->m_SHA, pchSource ) )
 			return ContentLog( "Downloading chunk again because %s failed", strStep.Get() );
 		return OnBadChunk( pChunk->m_SHA, strStep );
 	}

@@ -14,10 +14,6 @@ namespace
 constexpr uint32 k_cStoresAlwaysProbed = 32;
 
 constexpr int k_cChunksPerRequest = 1001;
-
-// A dropped source comes back with the next server list. Without this limit, chunks that are damaged there and missing everywhere
-// else would be fetched forever.
-constexpr int k_cSourceDropsMax = 5;
 }  // namespace
 
 CDepotReconstructCtx::CDepotReconstructCtx(
@@ -166,15 +162,9 @@ void CDepotReconstructCtx::MarkChunkForDownload( const CSHA *pSHA )
 	PlanDownload( iChunk );
 }
 
-bool CDepotReconstructCtx::BDownloadElsewhere( const CSHA &sha, const char *pchSourceHost )
+bool CDepotReconstructCtx::BDownloadAgain( const CSHA &sha, const char *pchSourceHost )
 {
-	const int cSources = m_downloads.GetDownloadSourceCount();
 	if ( !m_downloads.BDropSource( pchSourceHost ) )
-		return false;
-
-	// Further chunks that were on their way from a dropped source do not count.
-	if ( m_downloads.GetDownloadSourceCount() < cSources &&
-		++m_mapSourceDrops.FindOrInsert( pchSourceHost ) >= k_cSourceDropsMax )
 		return false;
 	m_vecChunksToRequest.AddToTail( m_mapSHALocations.Find( sha ) );
 	return true;
@@ -226,7 +216,7 @@ void CDepotReconstructCtx::CountChunkRetrieved( const CLocationInfo &info )
 	else
 	{
 		m_cbBytesDownloaded += info.unCompressedSize;
-		m_mapSourceDrops.RemoveAll();
+		m_downloads.OnGoodChunk();
 	}
 }
 
@@ -263,7 +253,6 @@ void CDepotReconstructCtx::Validate( CValidator &validator, const char *pchName 
 	ValidateObj( m_mapSHALocations );
 	ValidateObj( m_vecChunksToRequest );
 	ValidateObj( m_vecRequestBatch );
-	ValidateObj( m_mapSourceDrops );
 	ValidateObj( m_vecChunkStores );
 	for ( const auto &pStore : m_vecChunkStores )
 	{

@@ -131,9 +131,9 @@ public:
 	// Switches a chunk whose local copy has turned out to be bad to the download.
 	void MarkChunkForDownload( const CSHA *pSHA );
 
-	// For a downloaded chunk that has turned out to be bad. Returns false if no other source is left to ask, or if
-	// this one has been dropped too often without a good chunk from any source in between.
-	[[nodiscard]] bool BDownloadElsewhere( const CSHA &sha, const char *pchSourceHost );
+	// For a downloaded chunk that has turned out to be bad. Returns false if this should end the update, because the source
+	// has done it before (CDepotDownloadMgr::BDropSource).
+	[[nodiscard]] bool BDownloadAgain( const CSHA &sha, const char *pchSourceHost );
 
 	// Asks the download manager for the chunks that it has not been asked for yet. This may pause the job.
 	[[nodiscard]] bool BRequestDownloads( IDepotDownloadCallbackHandler *pHandler );
@@ -173,7 +173,6 @@ private:
 
 	CDepotDownloadMgr &m_downloads;
 	const CTavokClientApp &m_app;
-	CUtlHashMap< CUtlString, int > m_mapSourceDrops;  // by host, since the last good download
 	CUtlVector< std::unique_ptr< CChunkDataStore > > m_vecChunkStores;
 	CFileWriter m_PatchStateFile;
 

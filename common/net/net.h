@@ -153,10 +153,6 @@ public:
 	// When a TCP connection was last polled. For an unknown handle, the current time.
 	static CSTime GetLastPollTime( HConnection hConnection );
 
-	// When the socket of a TCP connection last took data that had waited to be sent. CSTime( 0 ) if that has never
-	// happened, and for an unknown handle.
-	static CSTime GetLastSendTime( HConnection hConnection );
-
 	// Makes a later close of the socket reset the connection and discard unsent data.
 	static bool BSetLingerOff( HConnection hConnection );
 

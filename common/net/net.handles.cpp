@@ -230,13 +230,6 @@ CSTime CNet::GetLastPollTime( HConnection hConnection )
 	return pConnection ? pConnection->GetLastPollTime() : CSTime();
 }
 
-CSTime CNet::GetLastSendTime( HConnection hConnection )
-{
-	ExpectTCP( hConnection );
-	CTCPConnection *pConnection = CTCPConnection::Find( hConnection );
-	return pConnection ? pConnection->GetLastSendTime() : CSTime( 0 );
-}
-
 bool CNet::BSetLingerOff( HConnection hConnection )
 {
 	return Forward( hConnection, &CNetConnection::BSetLingerOff );

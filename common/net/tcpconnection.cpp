@@ -470,8 +470,6 @@ bool CTCPConnection::BIsSendBlocked()
 
 void CTCPConnection::OnWritable()
 {
-	if ( m_sendQueue.BHasUnsent() )
-		m_timeLastSend.SetToServerTime();
 	if ( !m_sendQueue.BOnWritable( m_hSocket ) )
 		OnSendError();
 }

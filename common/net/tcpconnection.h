@@ -44,7 +44,6 @@ public:
 	void Validate( CValidator &validator, const char *pchName ) override;
 
 	CSTime GetLastPollTime() const { return m_timeLastPoll; }
-	CSTime GetLastSendTime() const { return m_timeLastSend; }
 
 private:
 	static constexpr int k_cubDefaultRecvChunk = 64 * 1024;
@@ -92,7 +91,6 @@ private:
 	int m_cubMsgIncomingRecv = 0;
 
 	CTCPSendQueue m_sendQueue;
-	CSTime m_timeLastSend{ 0 };  // see CNet::GetLastSendTime
 	CSTime m_timeBacklogStart;
 	bool m_bSendEnded = false;  // the sending side is shut down, or a frame was lost, so that nothing may follow
 

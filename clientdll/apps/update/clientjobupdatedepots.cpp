@@ -30,7 +30,7 @@ constexpr uint64 k_cubDiskNearlyFull = 32 << 20;
 // A preload begins a new chunk store once the last one has this size.
 constexpr int64 k_cubPreloadStoreMax = 512 << 20;
 
-constexpr uint32 k_cSecUntilDamagedChunkIsRetried = 30;
+constexpr uint32 k_cSecUntilDamagedChunkIsRetried = 300;
 constexpr uint32 k_cSecUntilFailedCheckIsRepeated = 30;
 
 // What becomes of the app after each result. Any other result pauses the update until the user asks for it again. If the job
@@ -241,7 +241,7 @@ void CAppUpdateDepotsJob::YieldingUpdateDepot( CDepotReconstructCtx &ctx )
 	if ( eResult != k_EAppUpdateErrorNoError )
 		Cancel( eResult, m_pCurrentReconstructor->GetErrorText() );
 
-	// A server sent a damaged chunk, and would be asked for it again at once.
+	// A server keeps sending damaged chunks, and would be asked for them again at once.
 	if ( eResult == k_EAppUpdateErrorSuspended )
 		m_app.SetNextUpdateAttempt( k_cSecUntilDamagedChunkIsRetried );
 	m_pCurrentReconstructor.reset();

@@ -14,11 +14,11 @@
 
 static ConVar s_CSInterfaceProxyUsername( "@CSInterfaceProxyUsername", "" );
 static ConVar s_CSInterfaceProxyPassword( "@CSInterfaceProxyPassword", "" );
+static ConVar s_cConnectionsPerContentServer( "@cConnectionsPerContentServer", "3" );
 
 namespace
 {
 constexpr uint32 k_cSecondsHTTPKeepAlive = 10;
-constexpr uint32 k_cHTTPRequestsPerHost = 3;
 
 CDebugStat s_statRecvChunks( "client/DepotDownloadMgr/RecvChunks" );
 CDebugStat s_statRecvBytes( "client/DepotDownloadMgr/RecvBytes" );
@@ -116,8 +116,8 @@ CHTTPClient *CDepotDownloadMgr::GetHTTPClient()
 {
 	if ( !m_pHTTPClient )
 	{
-		m_pHTTPClient = std::make_unique< CHTTPClient >(
-			&GTavokEngine().GetFrameFunctionMgr(), k_cSecondsHTTPKeepAlive, nullptr, 0, k_cHTTPRequestsPerHost );
+		m_pHTTPClient = std::make_unique< CHTTPClient >( &GTavokEngine().GetFrameFunctionMgr(), k_cSecondsHTTPKeepAlive, nullptr,
+			0, std::max( s_cConnectionsPerContentServer.GetInt(), 1 ) );
 		m_pHTTPClient->SetCacheProxyResultsByHostname( true );
 	}
 	return m_pHTTPClient.get();
@@ -332,6 +332,7 @@ void CDepotDownloadMgr::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_listManifestsToDownload );
 	ValidateObj( m_mapRequestedChunks );
 	ValidateObj( m_vecDownloadSources );
+	ValidateObj( m_vecDamagingHosts );
 	ValidateObj( m_vecLocalContentServerDepots );
 	ValidateObj( m_vecRequestProcessorJobs );
 	ValidateShared( validator, m_pHTTPClient.get() );

@@ -168,9 +168,10 @@ public:
 
 	int GetDownloadSourceCount() const { return m_vecDownloadSources.Count(); }
 
-	// For a client that has received a damaged chunk. Returns whether it is worth asking for the chunk again: the source is
-	// no longer used, and there is another one.
-	bool BDropSource( const char *pchSourceHost );
+	// For clients that unpack their chunks. The source of a damaged one is no longer used, and the chunk should be asked for
+	// again. BDropSource returns false if the source has sent a damaged chunk before, and no good one has come since from any.
+	[[nodiscard]] bool BDropSource( const char *pchSourceHost );
+	void OnGoodChunk() { m_vecDamagingHosts.RemoveAll(); }
 
 	// For the user, after its configuration has been loaded.
 	void LoadDownloadRates();
@@ -292,6 +293,7 @@ private:
 
 	CLock m_Lock;  // held while sources are fetched and connections are opened
 	CUtlVector< CRefPtr< DownloadSource_t > > m_vecDownloadSources;
+	CUtlVector< CUtlString > m_vecDamagingHosts;  // since the last good chunk
 	CSTime m_timeLastSourceListUpdate{ 0 };
 	CUtlVector< DepotId_t > m_vecLocalContentServerDepots;
 	CUtlVector< CCSRequestProcessorJob * > m_vecRequestProcessorJobs;  // each job removes itself

@@ -29,7 +29,6 @@ namespace
 {
 constexpr int64 k_cSecMinBetweenServerLists = 30;
 constexpr int64 k_cSecServerListLife = 3600;
-constexpr int64 k_cSecServerListLifeIfAllDamage = 600;
 constexpr uint32 k_cSecServerListTimeout = 15;
 constexpr int64 k_cMicroSecBetweenReconnects = k_cSecMinBetweenServerLists * k_cMicroSecondsPerSecond;
 
@@ -191,19 +190,15 @@ void CDepotDownloadMgr::YldOpenConnections()
 		if ( !pSource->m_vecConnections.IsEmpty() || !m_vecDownloadSources.HasElement( pSource ) )
 			continue;
 
-		const char *pchType = PchNameFromEContentDownloadSourceType( pSource->m_eType );
 		CJobLocal< std::unique_ptr< IDepotDownloadInterface > > pTransport( CreateDownloadInterface( *this, *pSource ) );
-		AssertMsg( *pTransport, "DepotDownloadManager: Unable to handle download source type %d (%s)", pSource->m_eType, pchType );
-		if ( !*pTransport )
-			continue;
-
 		if ( ( *pTransport )->OpenConnection() )
 		{
 			StartRequestProcessor( pSource, std::move( *pTransport ) );
 			continue;
 		}
-		ContentLog( "Removing download source from list: (%s,%u) - %s (%s)", pchType, pSource->m_unSourceID,
-			pSource->m_strHost.Get(), pSource->m_strVHost.Get() );
+		ContentLog( "Removing download source from list: (%s,%u) - %s (%s)",
+			PchNameFromEContentDownloadSourceType( pSource->m_eType ), pSource->m_unSourceID, pSource->m_strHost.Get(),
+			pSource->m_strVHost.Get() );
 		m_vecDownloadSources.FindAndRemove( pSource );
 	}
 }
@@ -237,37 +232,31 @@ void CDepotDownloadMgr::OnRequestProcessorJobDone( EResult eResult, CCSRequestPr
 		YldConnectForWaitingRequests();
 }
 
-// Its file, or a cache on the way to it, would be just as damaged the next time.
+// A server's file, or a cache on the way to it, would be just as damaged the next time. But the depots of the local content
+// server have no other source.
 bool CDepotDownloadMgr::BDropSource( const char *pchSourceHost )
 {
-	if ( BHasLocalContentServerDepots() )
-		return false;  // these have only one source
+	const auto ppSource = std::ranges::find_if(
+		m_vecDownloadSources, [&]( const DownloadSource_t *pSource ) { return pSource->m_strHost == pchSourceHost; } );
+	if ( ppSource == m_vecDownloadSources.end() )
+		return true;  // dropped while this chunk was on its way
 
-	for ( int iSource = 0; iSource < m_vecDownloadSources.Count(); iSource++ )
+	if ( const CRefPtr< DownloadSource_t > pSource = *ppSource; pSource->m_eType != k_EContentDownloadSourceTypeLCS )
 	{
-		const CRefPtr< DownloadSource_t > pSource = m_vecDownloadSources[iSource];
-		if ( pSource->m_strHost != pchSourceHost )
-			continue;
-		if ( m_vecDownloadSources.Count() == 1 )
-		{
-			// A new list may bring back a good source that has failed. But it also brings back all that have sent damaged chunks,
-			// and each of them costs another download.
-			if ( WholeSecondsSince( m_timeLastSourceListUpdate ) >= k_cSecServerListLifeIfAllDamage )
-				m_timeLastSourceListUpdate = CSTime( 0 );
-			return false;
-		}
-
 		ContentLog(
 			"Removing download source from list: %s (%s) sent a damaged chunk", pchSourceHost, pSource->m_strVHost.Get() );
-		m_vecDownloadSources.Remove( iSource );
+		m_vecDownloadSources.FindAndRemove( pSource );
 		for ( JobID_t jobID : pSource->m_vecConnections )
 		{
 			if ( CCSRequestProcessorJob *pJob = FindRequestProcessor( jobID ) )
 				pJob->OnSourceDropped();
 		}
-		return true;
 	}
-	return !m_vecDownloadSources.IsEmpty();  // dropped before, while this chunk was on its way
+
+	if ( m_vecDamagingHosts.HasElement( pchSourceHost ) )
+		return false;
+	m_vecDamagingHosts.AddToTail( pchSourceHost );
+	return true;
 }
 
 int CDepotDownloadMgr::ForgetRequestProcessor( CCSRequestProcessorJob &job )
@@ -345,7 +334,8 @@ bool CDepotDownloadMgr::BYldRequestServerListFrom( const char *pchAddress, const
 	return true;
 }
 
-// Sources with a connection stay, whether the server lists them or not.
+// Sources with a connection stay, whether the server lists them or not. Nothing can connect to one of type "Proxy". If such
+// entries were kept, a list without any usable source would not be empty, and would not be asked for again.
 void CDepotDownloadMgr::ApplyServerList( KeyValues &kvServerList )
 {
 	for ( int iSource = m_vecDownloadSources.Count() - 1; iSource >= 0; iSource-- )
@@ -361,7 +351,8 @@ void CDepotDownloadMgr::ApplyServerList( KeyValues &kvServerList )
 		auto pSource = AdoptRef( new DownloadSource_t );
 		pSource->m_eType = EContentDownloadSourceTypeFromName( pkv->GetString( "type" ) );
 		pSource->m_unSourceID = pkv->GetInt( "sourceid", pkv->GetInt( "csid" ) );
-		if ( pSource->m_eType == k_EContentDownloadSourceTypeInvalid || FindDownloadSource( pSource->GetKey() ) >= 0 )
+		if ( pSource->m_eType == k_EContentDownloadSourceTypeInvalid || pSource->m_eType == k_EContentDownloadSourceTypeProxy ||
+			FindDownloadSource( pSource->GetKey() ) >= 0 )
 			continue;
 
 		pSource->m_strHost = pkv->GetString( "host" );

@@ -76,10 +76,8 @@ std::unique_ptr< IDepotDownloadInterface > CreateDownloadInterface( CDepotDownlo
 		return std::make_unique< CCSInterface >( manager, source );
 	case k_EContentDownloadSourceTypeCDN:
 		return std::make_unique< CDepotCDNInterface >( manager, source );
-	case k_EContentDownloadSourceTypeLCS:
-		return std::make_unique< CDepotLCSInterface >( manager, source );
 	default:
-		return nullptr;
+		return std::make_unique< CDepotLCSInterface >( manager, source );
 	}
 }
 

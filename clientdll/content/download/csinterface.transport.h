@@ -43,7 +43,6 @@ public:
 	virtual void Validate( CValidator &validator, const char *pchName ) = 0;
 };
 
-// Returns NULL for a type of source that has no transport.
 std::unique_ptr< IDepotDownloadInterface > CreateDownloadInterface( CDepotDownloadMgr &manager, const DownloadSource_t &source );
 
 // What the three transports share. As it is, it needs no connection and has access to every depot.

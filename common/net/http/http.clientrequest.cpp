@@ -183,7 +183,7 @@ void CHTTPClientRequest::PrepareForSend()
 	// A streamed body cannot be decompressed.
 	SetRequestHeaderValue( "Accept-Encoding", m_pStreamingResponseHandler ? "identity,*;q=0" : "gzip,identity,*;q=0" );
 	SetRequestHeaderValue( "Accept-Charset", "ISO-8859-1,utf-8,*;q=0.7" );
-	if ( !m_bUsesProxy )
+	if ( !m_route.m_bUsesProxy )
 		SetRequestHeaderValue( "Connection", "keep-alive" );
 	if ( !GetRequestHeaderValue( "User-Agent" ) )
 		SetRequestHeaderValue( "User-Agent", k_pchDefaultUserAgent );
@@ -212,14 +212,14 @@ void CHTTPClientRequest::SerializeRequestHead( CUtlBuffer &bufHead ) const
 	PutTexts( bufHead, PchNameFromEHTTPMethod( GetMethod() ), " " );
 
 	// A request to a proxy contains the host. An HTTPS request goes through a tunnel to the server itself.
-	if ( m_bUsesProxy && !m_bHTTPS )
+	if ( m_route.m_bUsesProxy && !m_bHTTPS )
 		PutTexts( bufHead, "http://", GetHostname() );
 	PutTexts( bufHead, GetURL() );
 	PutParams( bufHead, "?", GetGETParams() );
 	PutTexts( bufHead, " HTTP/1.1\r\n" );
 
 	// Otherwise the server would get the proxy's password.
-	const bool bReadByProxy = m_bUsesProxy && !m_bHTTPS;
+	const bool bReadByProxy = m_route.m_bUsesProxy && !m_bHTTPS;
 	for ( KeyValues *pkvHeader = AccessRequestHeaders()->GetFirstSubKey(); pkvHeader; pkvHeader = pkvHeader->GetNextKey() )
 	{
 		if ( bReadByProxy || Q_stricmp( pkvHeader->GetName(), "Proxy-Authorization" ) != 0 )

@@ -182,6 +182,14 @@ private:
 	CUtlBuffer m_bufBody;
 };
 
+// Where a request is sent. The connect address is the proxy's if there is one, and else equals the target address.
+struct HTTPRoute_t
+{
+	netadr_t m_adrTarget;
+	netadr_t m_adrConnect;
+	bool m_bUsesProxy = false;
+};
+
 // A request that CHTTPClient can send.
 class CHTTPClientRequest : public CHTTPRequest
 {
@@ -234,15 +242,11 @@ public:
 	// response of this URL, so a redirect does not take them over.
 	void SetCacheConditions( const char *pchETag, const char *pchLastModified );
 
-	// Where to connect. The connect address is the proxy's if there is one, and else equals the target address.
-	void SetUsesProxy( bool bUsesProxy ) { m_bUsesProxy = bUsesProxy; }
-	const netadr_t &GetConnectAddress() const { return m_adrConnect; }
-	void SetConnectAddress( const netadr_t &adr ) { m_adrConnect = adr; }
-	const netadr_t &GetTargetAddress() const { return m_adrTarget; }
-	void SetTargetAddress( const netadr_t &adr ) { m_adrTarget = adr; }
+	const HTTPRoute_t &GetRoute() const { return m_route; }
+	HTTPRoute_t &AccessRoute() { return m_route; }
 
 	// Turns the POST parameters into the body, and sets the headers that the client needs. Of these, callers can choose
-	// only "Host" and "User-Agent". Call it after SetUsesProxy.
+	// only "Host" and "User-Agent". Call it when the route is known.
 	void PrepareForSend();
 
 	// Writes the request line, the headers and the empty line to a binary buffer, whose old contents are lost. A header
@@ -258,10 +262,8 @@ private:
 
 	CRefPtr< IHTTPStreamingResponseHandler > m_pStreamingResponseHandler;
 	CRefPtr< IHTTPRedirectHandler > m_pRedirectHandler;
-	bool m_bUsesProxy = false;
+	HTTPRoute_t m_route;
 	uint32 m_nTimeoutSeconds = 60;
-	netadr_t m_adrConnect;
-	netadr_t m_adrTarget;
 	bool m_bHTTPS = false;
 	bool m_bCacheSetIfNoneMatch = false;
 	bool m_bCacheSetIfModifiedSince = false;

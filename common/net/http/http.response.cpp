@@ -96,7 +96,7 @@ bool CHTTPClientResponse::BSetBodyData( const void *pvData, uint32 cubData )
 		return false;
 
 	AccessBody().Clear();
-	if ( BIsEmptyGzip( pvData, cubData ) ||
+	if ( cubData == 0 || BIsEmptyGzip( pvData, cubData ) ||
 		EGunzipToBuffer( pvData, cubData, &AccessBody(), k_cubMaxInflatedBody ) == k_EResultOK )
 		return true;
 	AccessBody().Purge();

@@ -54,7 +54,7 @@ void CHTTPRequestCache::SubmitRequest( CHTTPRequestHandle *pRequestHandle )
 		m_FileIOThreadPool.BHandOverWorkItem( new CWorkItemThreadedGetCachedResponse( pRequestHandle, this ) ) )
 		m_listRequestsBeingLookedUp.AddToTail( pRequestHandle );
 	else
-		m_pHTTPClient->QueueResolveWorkItem( pRequestHandle );
+		m_pHTTPClient->ResolveRequest( pRequestHandle );
 }
 
 bool CHTTPRequestCache::BRunFrame( const CCycleTimer &budget )
@@ -156,7 +156,7 @@ void CWorkItemThreadedGetCachedResponse::ProcessMiss()
 	const CHTTPClientRequest &request = *m_pRequestHandle->AccessClientRequest();
 	if ( !BIsOnlyIfCached( request ) )
 	{
-		m_pHTTPRequestCache->m_pHTTPClient->QueueResolveWorkItem( m_pRequestHandle );
+		m_pHTTPRequestCache->m_pHTTPClient->ResolveRequest( m_pRequestHandle );
 		return;
 	}
 
@@ -201,14 +201,14 @@ void CHTTPRequestCache::Revalidate( CHTTPRequestHandle *pRequestHandle, CHTTPCli
 	{
 		LogHTTP( "Cached data was found for %s, but is unusable (expired and unverifiable)\n", strURL.Get() );
 		DeleteCachedResponseForRequest( pRequestHandle );
-		m_pHTTPClient->QueueResolveWorkItem( pRequestHandle );
+		m_pHTTPClient->ResolveRequest( pRequestHandle );
 		return;
 	}
 
 	// With a conditional request, a streaming handler would get the empty body of the 304 response.
 	if ( pRequest->GetStreamingResponseHandler() )
 	{
-		m_pHTTPClient->QueueResolveWorkItem( pRequestHandle );
+		m_pHTTPClient->ResolveRequest( pRequestHandle );
 		return;
 	}
 

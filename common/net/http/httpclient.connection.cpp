@@ -20,6 +20,7 @@ constexpr uint32 k_cSecTimeoutWithoutRequest = 60;
 constexpr int64 k_nTunnelTimeoutFactor = 200;
 constexpr int64 k_cMicroSecTLSShutdownWait = 20'000;
 constexpr int64 k_cMicroSecBetweenBodyPieces = 5'000;
+constexpr uint32 k_cubBodyPiece = 1024 * 1024;
 
 // Returns the first name in the certificate that matches the host, or NULL.
 const char *FindNameCovering( const CUtlVector< CUtlString > &vecNames, const char *pchHost )
@@ -54,7 +55,7 @@ bool CHTTPClientConnection::BIsConnected() const
 
 bool CHTTPClientConnection::BAsyncSendRequest( CHTTPRequestHandle *pHandle )
 {
-	Assert( !m_bAborted );
+	Assert( m_eLife == k_EInPool );
 	Assert( pHandle );
 	if ( !pHandle )
 		return false;
@@ -83,7 +84,7 @@ bool CHTTPClientConnection::BAsyncSendRequest( CHTTPRequestHandle *pHandle )
 
 void CHTTPClientConnection::ConnectSucceeded( HConnection )
 {
-	Assert( !m_bDisconnecting );
+	Assert( m_eLife == k_EInPool );
 	RestartTimeout();
 	m_bConnectedThisRequest = true;
 	LogHTTP( "HTTP client connect completed\n" );
@@ -139,11 +140,12 @@ void CHTTPClientConnection::AsyncSendCurrentRequest()
 
 		// The server has closed the idle connection, but ConnectionDisconnected has not been called yet.
 		if ( BMayRetryRequest() )
-			return CloseAndDelete();
+			return Close( k_EClosing );
 	}
 
+	// Later, because the caller may be CHTTPClient::SendRequest, and the request has no handler yet.
 	LogHTTP( "Aborting HTTP request because !bSent\n" );
-	AbortConnection();
+	m_ScheduledAbort.Schedule( 1 );
 }
 
 void CHTTPClientConnection::RequestTunnel()
@@ -193,8 +195,8 @@ bool CHTTPClientConnection::BVerifyCertificate( COpenSSLConnection *, const COpe
 void CHTTPClientConnection::OnSSLHandshakeComplete()
 {
 	Assert( m_eConnectionState == k_EHTTPClientConnectionState_HANDSHAKING );
-	Assert( !m_bDisconnecting );
-	if ( !m_bDisconnecting )
+	Assert( m_eLife == k_EInPool );
+	if ( m_eLife == k_EInPool )
 		AsyncSendCurrentRequest();
 }
 
@@ -223,7 +225,7 @@ bool CHTTPClientConnection::BSendRequestHeadAndBody( const CUtlBuffer &bufHead )
 bool CHTTPClientConnection::BSendBody()
 {
 	const CUtlBuffer &bufBody = GetRequest().GetBody();
-	const uint32 cubPiece = std::min( bufBody.TellPut() - m_cubBodySent, k_cubMaxExpectedMsgDataSize );
+	const uint32 cubPiece = std::min( bufBody.TellPut() - m_cubBodySent, k_cubBodyPiece );
 	if ( !BSend( static_cast< const uint8 * >( bufBody.Base() ) + m_cubBodySent, cubPiece ) )
 		return false;
 	m_cubBodySent += cubPiece;
@@ -232,13 +234,15 @@ bool CHTTPClientConnection::BSendBody()
 	return true;
 }
 
+// Each piece that has left counts as activity, since nothing is received during an upload.
 void CHTTPClientConnection::ContinueBody()
 {
 	const bool bEncrypting = m_pSSLConnection && m_pSSLConnection->BHasPendingWork();
 	if ( bEncrypting || CNet::BIsSendBlocked( m_hConnection ) )
-		m_ScheduledBody.Schedule( k_cMicroSecBetweenBodyPieces );
-	else
-		std::ignore = BSendBody();  // if it fails, the connection is closing, but a response may still arrive
+		return m_ScheduledBody.Schedule( k_cMicroSecBetweenBodyPieces );
+
+	RestartTimeout();
+	std::ignore = BSendBody();  // if it fails, the connection is closing, but a response may still arrive
 }
 
 // Sends the bytes in pieces that CNet accepts.
@@ -306,7 +310,7 @@ void CHTTPClientConnection::RecvHTTPResponseData( const void *pubData, uint32 cu
 	RestartTimeout();
 	if ( IHTTPRequestHandler *pHandler = pHandle->GetRequestHandler() )
 		pHandler->OnBytesReceived( pHandle, cubData );
-	if ( m_bDestroyed )
+	if ( BIsDestroyed() )
 		return;
 
 	// Data that arrives together with the handshake stays in the parser until the server has been verified and the
@@ -319,7 +323,7 @@ void CHTTPClientConnection::RecvHTTPResponseData( const void *pubData, uint32 cu
 	if ( eProgress == CHTTPResponseParser::k_EHeadComplete )
 	{
 		OnHeadComplete();
-		if ( m_bDestroyed )
+		if ( BIsDestroyed() )
 			return;
 		eProgress = m_parser.Parse();
 	}
@@ -329,7 +333,7 @@ void CHTTPClientConnection::RecvHTTPResponseData( const void *pubData, uint32 cu
 		return AbortConnection();
 
 	StreamBodyData();
-	if ( eProgress == CHTTPResponseParser::k_EResponseComplete && !m_bDestroyed )
+	if ( eProgress == CHTTPResponseParser::k_EResponseComplete && !BIsDestroyed() )
 		OnResponseComplete();
 }
 
@@ -375,7 +379,7 @@ void CHTTPClientConnection::OnResponseComplete()
 		return OnTunnelEstablished();
 
 	EndStream();
-	if ( !m_bDestroyed )
+	if ( !BIsDestroyed() )
 		CompleteRequest();
 }
 
@@ -396,7 +400,7 @@ void CHTTPClientConnection::CompleteRequest()
 {
 	// If the proxy has refused the tunnel, its response may have a body that was not read, and the next response would
 	// begin with that. A server that has responded early still expects the rest of this request's body.
-	bool bReusable = !m_ScheduledBody.BIsScheduled() && !m_bTunnelRequested && !m_bDisconnecting && BIsConnected() &&
+	bool bReusable = !m_ScheduledBody.BIsScheduled() && !m_bTunnelRequested && m_eLife == k_EInPool && BIsConnected() &&
 		( !m_pSSLConnection || m_pSSLConnection->BAcceptsSends() );
 	bool bKeep = bReusable && m_pClient->GetKeepAliveSeconds() != 0 && m_parser.BServerKeepsConnection();
 
@@ -421,17 +425,15 @@ void CHTTPClientConnection::CompleteRequest()
 
 void CHTTPClientConnection::ConnectionDisconnected( HConnection, EResult eResult )
 {
-	if ( !m_bDisconnecting && eResult == k_EResultRemoteDisconnect )
-		m_bClosedByPeer = true;
-	CloseAndDelete();
+	Close( eResult == k_EResultRemoteDisconnect ? k_EClosedByServer : k_EClosing );
 }
 
+// The session has delivered everything.
 void CHTTPClientConnection::OnSSLShutdown()
 {
-	if ( !m_bDisconnecting )
-		m_bClosedByPeer = true;
-	m_bTLSEnded = true;
-	CloseAndDelete();
+	ConnectionRef_t pHeld = this;
+	LeavePool( k_EClosedByServer );
+	FinishClose();
 }
 
 void CHTTPClientConnection::HandleSSLFailure( EResult eResult )
@@ -442,12 +444,7 @@ void CHTTPClientConnection::HandleSSLFailure( EResult eResult )
 
 void CHTTPClientConnection::OnActivityTimeout()
 {
-	// While a large request is being sent, nothing is received. It must not fail as long as the server takes it.
-	int64 cMicroSecLeft = -m_timeTimeout.GetMicroSecsPassed();
-	if ( m_pRequestHandle )
-		cMicroSecLeft = std::max( cMicroSecLeft,
-			GetTimeoutSeconds() * k_cMicroSecPerSecond - CNet::GetLastSendTime( m_hConnection ).GetMicroSecsPassed() );
-	if ( cMicroSecLeft > 0 )
+	if ( int64 cMicroSecLeft = -m_timeTimeout.GetMicroSecsPassed(); cMicroSecLeft > 0 )
 		return m_ScheduledTimeout.Schedule( cMicroSecLeft );
 
 	LogHTTP( "Aborting stale client HTTP connection due to timeout: %s - %X\n",
@@ -458,23 +455,40 @@ void CHTTPClientConnection::OnActivityTimeout()
 void CHTTPClientConnection::AbortConnection()
 {
 	LogHTTP( "Aborting client HTTP connection\n" );
-	m_bAborted = true;
-	CloseAndDelete();
+	Destroy();
 }
 
-// m_ScheduledFinish calls this again until the TLS session has delivered its remaining data.
-void CHTTPClientConnection::CloseAndDelete()
+void CHTTPClientConnection::Close( ELife eEnd )
 {
 	ConnectionRef_t pHeld = this;
-	LeavePool();
-	if ( m_bDestroyed || BDeferCloseForTLS() )
-		return;
+	LeavePool( eEnd );
+	FinishCloseAfterTLS();
+}
 
+// Comes back until the TLS session has delivered its remaining data.
+void CHTTPClientConnection::FinishCloseAfterTLS()
+{
+	if ( !m_pSSLConnection || BIsDestroyed() )
+		return FinishClose();
+	if ( m_cTLSShutdownWaits == 0 )
+		m_pSSLConnection->StartShutdown();
+
+	int64 cWaitsMax = GetTimeoutSeconds() * k_cMicroSecPerSecond / k_cMicroSecTLSShutdownWait;
+	if ( !m_pSSLConnection->BHasPendingWork() || m_cTLSShutdownWaits >= cWaitsMax )
+		return FinishClose();
+	m_cTLSShutdownWaits++;
+	m_ScheduledFinish.Schedule( k_cMicroSecTLSShutdownWait );
+}
+
+// The request is sent again on another connection, is complete, or fails.
+void CHTTPClientConnection::FinishClose()
+{
+	ConnectionRef_t pHeld = this;
 	if ( BMayRetryRequest() )
 	{
 		m_pClient->AssignRequestToConnection( std::exchange( m_pRequestHandle, nullptr ) );
 	}
-	else if ( m_pRequestHandle && m_bClosedByPeer && !m_bAborted && m_parser.BFinishAtClose() )
+	else if ( m_pRequestHandle && m_eLife == k_EClosedByServer && m_parser.BFinishAtClose() )
 	{
 		EndStream();
 		if ( m_pRequestHandle )
@@ -483,43 +497,31 @@ void CHTTPClientConnection::CloseAndDelete()
 	Destroy();
 }
 
-bool CHTTPClientConnection::BDeferCloseForTLS()
-{
-	if ( m_bAborted || m_bTLSEnded || !m_pSSLConnection )
-		return false;
-	if ( m_cTLSShutdownWaits == 0 )
-		m_pSSLConnection->StartShutdown();
-
-	int64 cWaitsMax = GetTimeoutSeconds() * k_cMicroSecPerSecond / k_cMicroSecTLSShutdownWait;
-	if ( !m_pSSLConnection->BHasPendingWork() || m_cTLSShutdownWaits >= cWaitsMax )
-		return false;
-	m_cTLSShutdownWaits++;
-	m_ScheduledFinish.Schedule( k_cMicroSecTLSShutdownWait );
-	return true;
-}
-
 // A server may close an idle connection at the moment when a request is sent on it. Such a request has not been
 // processed, and can be sent again.
 bool CHTTPClientConnection::BMayRetryRequest() const
 {
 	bool bUnanswered = m_eConnectionState == k_EHTTPClientConnectionState_SENDINGREQUEST ||
 		m_eConnectionState == k_EHTTPClientConnectionState_WAITING_RESPONSELINE_VERSION;
-	return m_pRequestHandle && bUnanswered && !m_bConnectedThisRequest && !m_bAborted;
+	return m_pRequestHandle && bUnanswered && !m_bConnectedThisRequest;
 }
 
-void CHTTPClientConnection::LeavePool()
+// What has ended the connection first counts.
+void CHTTPClientConnection::LeavePool( ELife eEnd )
 {
 	m_ScheduledBody.Cancel();
-	if ( !std::exchange( m_bDisconnecting, true ) )
-		m_pClient->RemoveClientConnection( this );
+	if ( m_eLife != k_EInPool )
+		return;
+	m_eLife = eEnd;
+	m_pClient->RemoveClientConnection( this );
 }
 
 // The request's callbacks are called last, when nothing refers to this connection any more.
 void CHTTPClientConnection::Destroy()
 {
 	ConnectionRef_t pHeld = this;
-	LeavePool();
-	if ( std::exchange( m_bDestroyed, true ) )
+	LeavePool( k_EClosing );
+	if ( std::exchange( m_eLife, k_EDestroyed ) == k_EDestroyed )
 		return;
 
 	m_ScheduledFinish.Cancel();

@@ -13,16 +13,12 @@ class COpenSSLConnection;
 // does the TLS handshake where needed, sends, receives, and then returns to its pool or closes. m_eConnectionState says
 // which of these steps it is in.
 //
-// Closing takes three steps, and each has a flag:
+// A connection ends in two steps (ELife). First it leaves its pool, takes no more requests, and waits for the TLS session
+// to deliver what that is still decrypting. Then it frees its socket and completes its request. AbortConnection and
+// Destroy do both at once.
 //
-//  - The cause is noted. m_bAborted: this side gave up, and the request fails. m_bClosedByPeer: the server closed
-//    first, which completes a response that has no length. m_bTLSEnded: the TLS session has shut down.
-//  - The connection leaves its pool and takes no more requests: m_bDisconnecting. Unless m_bAborted or m_bTLSEnded is
-//    set, it now waits for the TLS session to deliver what it is still decrypting.
-//  - The connection frees its socket and completes its request: m_bDestroyed.
-//
-// All three can happen inside any callback that the connection calls, and the client then drops its reference. So a
-// method that calls out holds a reference of its own, and checks m_bDestroyed before it goes on.
+// Each step can happen inside any callback that the connection calls, and the client then drops its reference. So a
+// method that calls out holds a reference of its own, and checks BIsDestroyed before it goes on.
 class CHTTPClientConnection final : public CRefCount, private IConnectionCallback, private ISSLConnectionCallback
 {
 public:
@@ -43,6 +39,14 @@ public:
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
+	enum ELife
+	{
+		k_EInPool,          // idle or in use
+		k_EClosing,         // a response without a length is incomplete
+		k_EClosedByServer,  // as k_EClosing, but a response without a length is complete
+		k_EDestroyed,
+	};
+
 	~CHTTPClientConnection() override;
 
 	void ConnectSucceeded( HConnection hConnection ) override;
@@ -78,10 +82,12 @@ private:
 	void CompleteRequest();
 	void EndStream();
 
-	void CloseAndDelete();
-	bool BDeferCloseForTLS();
+	void Close( ELife eEnd );
+	void FinishCloseAfterTLS();
+	void FinishClose();
 	bool BMayRetryRequest() const;
-	void LeavePool();
+	void LeavePool( ELife eEnd );
+	bool BIsDestroyed() const { return m_eLife == k_EDestroyed; }
 
 	void RestartTimeout( int64 nFactor = 1 );
 	void SetTimeout( int64 cMicroSeconds );
@@ -110,17 +116,12 @@ private:
 	bool m_bCertificateSeen = false;                 // pool thread only; a further certificate is a renegotiation
 	bool m_bCertificateHostMatched = false;          // checked before each request
 
-	// The steps of closing; see the top of the class.
-	bool m_bDisconnecting = false;
-	bool m_bClosedByPeer = false;
-	bool m_bTLSEnded = false;
-	bool m_bAborted = false;
-	bool m_bDestroyed = false;
+	ELife m_eLife = k_EInPool;
 	int64 m_cTLSShutdownWaits = 0;
 
 	CSTime m_timeTimeout;  // m_ScheduledTimeout is due no later
 	CScheduledFunction< CHTTPClientConnection > m_ScheduledBody{ this, &CHTTPClientConnection::ContinueBody };
-	CScheduledFunction< CHTTPClientConnection > m_ScheduledFinish{ this, &CHTTPClientConnection::CloseAndDelete };
+	CScheduledFunction< CHTTPClientConnection > m_ScheduledFinish{ this, &CHTTPClientConnection::FinishCloseAfterTLS };
 	CScheduledFunction< CHTTPClientConnection > m_ScheduledTimeout{ this, &CHTTPClientConnection::OnActivityTimeout };
 	CScheduledFunction< CHTTPClientConnection > m_ScheduledAbort{ this, &CHTTPClientConnection::OnAbortTimer };
 };

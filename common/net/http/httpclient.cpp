@@ -18,6 +18,7 @@ namespace
 constexpr int k_cWorkThreads = 3;
 constexpr uint16 k_usPortHTTP = 80;
 constexpr uint16 k_usPortHTTPS = 443;
+constexpr int64 k_cMicroSecRouteLife = 10'000'000;
 
 // A bad certificate does not end the handshake. CHTTPClientConnection checks the result and then does not send the
 // request.
@@ -60,26 +61,24 @@ public:
 
 		auto *pHTTPThread = static_cast< CHTTPClientWorkThread * >( pThread );
 		CHTTPClientRequest *pRequest = m_pRequestHandle->AccessClientRequest();
-		netadr_t adrTarget = ResolveTarget( *pHTTPThread, *pRequest );
-		pRequest->SetTargetAddress( adrTarget );
+		HTTPRoute_t &route = pRequest->AccessRoute();
+		route.m_adrTarget = ResolveTarget( *pHTTPThread, *pRequest );
 
 		netadr_t adrProxy;
-		bool bUsesProxy = m_pClient->BShouldRequestUseProxy( pHTTPThread, pRequest, &adrProxy );
+		route.m_bUsesProxy = m_pClient->BShouldRequestUseProxy( pHTTPThread, pRequest, &adrProxy );
 		if ( m_pClient->BIsShutdown() )
 			return true;
 
-		netadr_t adrConnect = bUsesProxy && BCanConnectTo( adrProxy ) ? adrProxy : adrTarget;
-		pRequest->SetUsesProxy( bUsesProxy );
-		pRequest->SetConnectAddress( adrConnect );
+		route.m_adrConnect = route.m_bUsesProxy && BCanConnectTo( adrProxy ) ? adrProxy : route.m_adrTarget;
 		CLogger::Log( k_ELogGroupHTTPClient, k_ESpewMessage, 5, 5, "HTTP request resolved %s to %s, connecting to %s\n",
-			pRequest->GetHostname(), NetAdrToString( adrTarget ), NetAdrToString( adrConnect ) );
+			pRequest->GetHostname(), NetAdrToString( route.m_adrTarget ), NetAdrToString( route.m_adrConnect ) );
 		return true;
 	}
 
 	bool DispatchCompletedWorkItem( CJobMgr * ) override
 	{
-		m_pRequestHandle->AccessClientRequest()->PrepareForSend();
-		m_pClient->AssignRequestToConnection( m_pRequestHandle );
+		m_pClient->RememberRoute( *m_pRequestHandle->AccessClientRequest() );
+		m_pClient->SendResolvedRequest( m_pRequestHandle );
 		return true;
 	}
 
@@ -87,6 +86,12 @@ private:
 	const CRefPtr< CHTTPRequestHandle > m_pRequestHandle;
 	CHTTPClient *const m_pClient;
 };
+
+// The scheme decides the port, unless the host names one.
+CUtlString GetRouteKey( const CHTTPClientRequest &request )
+{
+	return CUtlStringBuilder( "%s %d", request.GetHostname(), request.BIsHTTPS() ).Get();
+}
 }  // namespace
 
 void LogHTTP( const char *pchFmt, ... )
@@ -209,15 +214,47 @@ void CHTTPClient::StartRequest( CHTTPRequestHandle *pHandle, CHTTPClientRequest 
 	else if ( m_pRequestCache && !bSkipCache )
 		m_pRequestCache->SubmitRequest( pHandle );
 	else
-		QueueResolveWorkItem( pHandle );
+		ResolveRequest( pHandle );
 }
 
-void CHTTPClient::QueueResolveWorkItem( CHTTPRequestHandle *pHandle )
+void CHTTPClient::ResolveRequest( CHTTPRequestHandle *pHandle )
 {
+	if ( const HTTPRoute_t *pRoute = FindRoute( *pHandle->AccessClientRequest() ) )
+	{
+		pHandle->AccessClientRequest()->AccessRoute() = *pRoute;
+		return SendResolvedRequest( pHandle );
+	}
+
 	if ( m_ThreadPool.BHandOverWorkItem( new CWorkItemHTTPClientRequest( pHandle, this ) ) )
 		return;
 	AssertMsg( false, "Thread pool rejected HTTP work item, bad news." );
 	pHandle->DispatchRequest();
+}
+
+// Returns NULL if the request must go through a work thread. There a URL with a line break is refused. And if others are on
+// that way, this request must not overtake them.
+const HTTPRoute_t *CHTTPClient::FindRoute( const CHTTPClientRequest &request )
+{
+	if ( m_timeFirstRoute.GetMicroSecsPassed() > k_cMicroSecRouteLife )
+		m_mapRoutes.RemoveAll();
+	if ( m_ThreadPool.BHasPendingWork() || m_ThreadPool.GetCompletedWorkItemCount() > 0 || strpbrk( request.GetURL(), "\r\n" ) )
+		return NULL;
+	return m_mapRoutes.FindElement( GetRouteKey( request ) );
+}
+
+void CHTTPClient::RememberRoute( const CHTTPClientRequest &request )
+{
+	if ( !BCanConnectTo( request.GetRoute().m_adrTarget ) )
+		return;
+	if ( m_mapRoutes.IsEmpty() )
+		m_timeFirstRoute.SetToServerTime();
+	m_mapRoutes.InsertOrOverwrite( GetRouteKey( request ), request.GetRoute() );
+}
+
+void CHTTPClient::SendResolvedRequest( CHTTPRequestHandle *pHandle )
+{
+	pHandle->AccessClientRequest()->PrepareForSend();
+	AssignRequestToConnection( pHandle );
 }
 
 CRefPtr< COpenSSLContext > CHTTPClient::GetSSLContext( const char *pchCertPEMFile, const char *pchPrivKeyPEMFile )
@@ -246,6 +283,7 @@ void CHTTPClient::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_MapHostsToPersistentConnections );
 	ValidateObj( m_vecConnections );
 	ValidateObj( m_listHandlesDelayedForCache );
+	ValidateObj( m_mapRoutes );
 	ValidateObj( m_MapSSLContexts );
 	ValidateObj( m_SessionCookies );
 	for ( CHTTPClientConnection *pConnection : m_vecConnections )

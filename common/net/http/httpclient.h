@@ -27,6 +27,7 @@ class CHTTPRequestCache;
 class CHTTPRequestHandle;
 class COpenSSLContext;
 class KeyValues;
+struct HTTPRoute_t;
 
 // Callbacks for following a request without a job. A callback may abort or release the request, or send others.
 class IHTTPRequestHandler
@@ -214,8 +215,11 @@ public:
 
 	void StartRequest( CHTTPRequestHandle *pHandle, CHTTPClientRequest *pRequest, bool bSkipCache );
 
-	// Starts the request's name look-up, bypassing the cache.
-	void QueueResolveWorkItem( CHTTPRequestHandle *pHandle );
+	// Finds the request's route and sends it, bypassing the cache. A host that was looked up in the last seconds needs no
+	// work thread.
+	void ResolveRequest( CHTTPRequestHandle *pHandle );
+	void RememberRoute( const CHTTPClientRequest &request );
+	void SendResolvedRequest( CHTTPRequestHandle *pHandle );
 
 	// Puts a request on a connection, or in its pool's queue, after the name look-up. Fails it if that found no
 	// address.
@@ -267,6 +271,7 @@ private:
 	bool BFrameFuncHandleCompletedWorkItems( const CCycleTimer &budget );
 	bool BAssignDelayedRequests( const CCycleTimer &budget );
 	bool BIsCacheBusy() const;
+	const HTTPRoute_t *FindRoute( const CHTTPClientRequest &request );
 	HostLookup_t GetPoolKey( const CHTTPClientRequest &request );
 	CHTTPClientConnection *TakeConnection( const HostLookup_t &key, AddrConnectionInfo_t &info );
 	void SendFirstQueuedRequest( AddrConnectionInfo_t &info );
@@ -283,6 +288,9 @@ private:
 	CUtlMap< HostLookup_t, AddrConnectionInfo_t > m_MapHostsToPersistentConnections;
 	CUtlVector< CRefPtr< CHTTPClientConnection > > m_vecConnections;  // those of the pools, and those that are closing
 	RequestList_t m_listHandlesDelayedForCache;
+
+	CUtlMap< CUtlString, HTTPRoute_t > m_mapRoutes;  // see GetRouteKey
+	CSTime m_timeFirstRoute;                         // all routes are forgotten a few seconds later
 
 	CThreadMutex m_MutexProxySettings;  // guards this group, which the work threads read
 	bool m_bCacheProxyResultsByHostname = false;

@@ -21,7 +21,7 @@ bool HostLookup_t::operator<( const HostLookup_t &other ) const
 
 HostLookup_t CHTTPClient::GetPoolKey( const CHTTPClientRequest &request )
 {
-	return { request.GetTargetAddress(), request.GetConnectAddress(),
+	return { request.GetRoute().m_adrTarget, request.GetRoute().m_adrConnect,
 		GetSSLContext( request.GetCertPEMFile(), request.GetPrivKeyPEMFile() ),
 		request.BIsHTTPS() ? HostWithoutPort( request ) : CUtlString() };
 }
@@ -29,7 +29,7 @@ HostLookup_t CHTTPClient::GetPoolKey( const CHTTPClientRequest &request )
 void CHTTPClient::AssignRequestToConnection( CHTTPRequestHandle *pHandle )
 {
 	const CHTTPClientRequest &request = *pHandle->AccessClientRequest();
-	if ( m_bIsShutdown || !BCanConnectTo( request.GetTargetAddress() ) || !BCanConnectTo( request.GetConnectAddress() ) )
+	if ( m_bIsShutdown || !BCanConnectTo( request.GetRoute().m_adrTarget ) || !BCanConnectTo( request.GetRoute().m_adrConnect ) )
 	{
 		pHandle->DispatchRequest();
 		return;

@@ -159,7 +159,7 @@ bool CHTTPClientWorkThread::BGetAutoDetectedProxy( const CHTTPClientRequest *pRe
 bool CHTTPClientWorkThread::BGetRememberedProxy( const CHTTPClientRequest *pRequest, netadr_t *pAdrProxy )
 {
 	CUtlVector< Route_t > &vecRoutes = m_vecProxyResultsByHost;
-	const netadr_t &adrTarget = pRequest->GetTargetAddress();
+	const netadr_t &adrTarget = pRequest->GetRoute().m_adrTarget;
 
 	Route_t *pRoute = std::ranges::find( vecRoutes, adrTarget, &Route_t::m_adrTarget );
 	if ( pRoute != vecRoutes.end() )
@@ -194,6 +194,7 @@ void CHTTPClient::SetManualProxy( bool bEnable, const char *pchProxyHost )
 {
 	CUtlString strProxyHost = pchProxyHost;
 	LogHTTP( "Manually configured HTTP Proxy: %s\n", AfterCredentials( strProxyHost ) );
+	m_mapRoutes.RemoveAll();
 
 	std::lock_guard lock( m_MutexProxySettings );
 	m_strProxyHostString = std::move( strProxyHost );

@@ -58,16 +58,11 @@ TEST_F( Sources, AreKnownByTypeAndID )
 			 "sourceid=7 host=twice } "
 			 "2={ type=Proxy host=p } 3={ type=LCS sourceid=7 csid=8 host=b } 4={ type=CDN csid=9 host=c } 5={ type=FTP host=d } "
 			 "} }" );
-	{
-		CSpewCapture spew;
-		EXPECT_TRUE( BConnect() );
-		EXPECT_THAT( spew.Take(), HasSubstr( "Unable to handle download source type 4 (Proxy)" ) );
-	}
+	EXPECT_TRUE( BConnect() );
 	EXPECT_EQ( Service( "http-field /serverlist/* 0 header.host" ), "list.example" );
 	EXPECT_EQ( DumpSources(),
 		"Download sources:\n"
 		"- host a, vhost va, cell 3, CDN (#7), 1 connections \n"
-		"- host p, vhost , cell 4294967295, Proxy (#0), 0 connections \n"
 		"- host b, vhost , cell 4294967295, LCS (#7), 1 connections \n"
 		"- host c, vhost , cell 4294967295, CDN (#9), 0 connections \n"
 		"Download jobs:\n"

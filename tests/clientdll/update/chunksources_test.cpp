@@ -67,37 +67,35 @@ TEST_F( ChunkSources, AnUpdateFindsTheGoodServerBehindManyThatDamageEverything )
 	EXPECT_TRUE( HasTree( InstallPath(), TreeOfChunks( 1 ) ) );
 }
 
-TEST_F( ChunkSources, AServerThatHasFailedIsAskedAgainIfTheOnlyOtherDamagesEverything )
+TEST_F( ChunkSources, AfterTheLastServerHasSentADamagedChunkThereIsANewServerList )
 {
 	Publish( TreeOfChunks( 1 ) );
-	Service( "sources cs cs" );
-	Service( "http /depot/*/chunk/* status=503 site=source1" );
-	Service( "http /depot/*/chunk/* flip=100 site=source2" );
-	AddSetting( "@cMaxInitialDownloadSources", "1" );
+	Service( "sources cs proxy" );
+	Service( "http /depot/*/chunk/* flip=100 times=1" );
 	CAppClient client;
-	EXPECT_EQ( client.Install(), k_EAppUpdateErrorSuspended );
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoConnection );
 
-	Service( "http-clear" );
-	Service( "http /depot/*/chunk/* flip=100 site=source2" );
-	Advance( 600 );
-	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorSuspended );
 	Advance( 31 );
 	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError );
 	EXPECT_TRUE( HasTree( InstallPath(), TreeOfChunks( 1 ) ) );
 }
 
-TEST_F( ChunkSources, AChunkThatAllServersDamageIsNotFetchedFromAllAtEachAttempt )
+TEST_F( ChunkSources, AChunkThatAllServersDamageIsAskedForLessAndLessOften )
 {
 	Publish( TreeOfChunks( 1 ) );
 	Service( "sources cs cs cs" );
 	Service( "http /depot/*/chunk/* flip=100" );
 	CAppClient client;
-	EXPECT_EQ( client.Install(), k_EAppUpdateErrorSuspended );
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoConnection );
 	EXPECT_EQ( Service( "http-count /depot/*/chunk/*" ), "3" );
 
 	Advance( 31 );
 	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorSuspended );
+	Advance( 299 );
 	EXPECT_EQ( Service( "http-count /depot/*/chunk/*" ), "4" );
+	Advance( 2 );
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorSuspended );
+	EXPECT_EQ( Service( "http-count /depot/*/chunk/*" ), "5" );
 }
 
 TEST_F( ChunkSources, AFlippedChunkInTheDepotCacheIsDownloadedAgain )

@@ -127,7 +127,7 @@ TEST_F( UpdateFailure, BadChunkIsNeverInstalled )
 	InstallOldAndPublishNew( client );
 	Service( "http /depot/*/chunk/* flip=100" );
 
-	EXPECT_EQ( client.Update(), k_EAppUpdateErrorSuspended );
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorNoConnection );
 	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
 	EXPECT_FALSE( client.Apps().BIsAppUpToDate( k_nApp ) );
 

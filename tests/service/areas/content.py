@@ -143,4 +143,4 @@ class Content(Area):
     @command
     def sources(self, *, rest):
         """Sets the server list."""
-        self._list_sources([commands.convert(kind, Literal["cs", "cdn", "lcs"]) for kind in rest.values()])
+        self._list_sources([commands.convert(kind, Literal["cs", "cdn", "lcs", "proxy"]) for kind in rest.values()])

@@ -119,7 +119,7 @@ TEST_F( HostileContent, ABadChunkEndsTheUpdateAndIsNotKept )
 	{
 		SCOPED_TRACE( strCommand );
 		Service( strCommand );
-		ExpectRefusal( "chunk", "Suspended" );
+		ExpectRefusal( "chunk", "No connection" );
 		WriteWholeFile( strChunkPath, strChunk );
 		m_strStart = "Updating 10:App 10 ...";
 	}

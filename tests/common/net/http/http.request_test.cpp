@@ -145,7 +145,7 @@ TEST( HTTPRequest, ShowsProxyCredentialsOnlyToAProxy )
 	{
 		Request_t pRequest = NewRequest( pchURL );
 		pRequest->SetRequestHeaderValue( "proxy-authorization", "Basic c2VjcmV0" );
-		pRequest->SetUsesProxy( bUsesProxy );
+		pRequest->AccessRoute().m_bUsesProxy = bUsesProxy;
 		EXPECT_EQ( PreparedHeadOf( pRequest ).find( "c2VjcmV0" ) != std::string::npos, bSent ) << pchURL << bUsesProxy;
 	}
 }
@@ -246,7 +246,7 @@ TEST( HTTPRequest, WritesAGETForEachRoute )
 		{ std::pair( "http://a.example/p?q=1", "http://a.example/p?q=1" ), std::pair( "https://a.example/p?q=1", "/p?q=1" ) } )
 	{
 		Request_t pProxied = NewRequest( pchURL );
-		pProxied->SetUsesProxy( true );
+		pProxied->AccessRoute().m_bUsesProxy = true;
 		EXPECT_EQ( PreparedHeadOf( pProxied ), "GET "s + pchTarget + strProxiedRest );
 	}
 }
@@ -338,8 +338,8 @@ TEST( HTTPRedirectCopy, KeepsTheSettingsButNothingOfTheOldHop )
 	pSource->SetTimeoutSeconds( 15 );
 	pSource->SetClientCertAndKey( "/dev/null", "/dev/zero" );
 	pSource->SetStreamingResponseHandler( pStream );
-	pSource->SetUsesProxy( true );
-	pSource->SetTargetAddress( netadr_t( 1, 80 ) );
+	pSource->AccessRoute().m_bUsesProxy = true;
+	pSource->AccessRoute().m_adrTarget = netadr_t( 1, 80 );
 	pSource->PrepareForSend();
 	IHTTPRedirectHandler *pRedirectHandler = pSource->GetRedirectHandler();
 
@@ -351,7 +351,7 @@ TEST( HTTPRedirectCopy, KeepsTheSettingsButNothingOfTheOldHop )
 	EXPECT_STREQ( pCopy->GetCertPEMFile(), "/dev/null" );
 	EXPECT_STREQ( pCopy->GetPrivKeyPEMFile(), "/dev/zero" );
 	EXPECT_TRUE( pCopy->BIsHTTPS() );
-	EXPECT_EQ( pCopy->GetTargetAddress(), netadr_t() );
+	EXPECT_EQ( pCopy->GetRoute().m_adrTarget, netadr_t() );
 	EXPECT_EQ( PreparedHeadOf( pCopy ),
 		"POST /new?v=2 HTTP/1.1\r\nX-Own: 1\r\nAccept: text/html,*/*;q=0.9\r\nAccept-Encoding: identity,*;q=0\r\n"
 		"Accept-Charset: ISO-8859-1,utf-8,*;q=0.7\r\n" +

@@ -58,6 +58,7 @@ const Script_t k_rgScripts[] = {
 	{ "Trailer", k_strChunked + "2\r\nhi\r\n0\r\nA: b\r\n\r\n", "200 hi" },
 	{ "Gzip", k_strOK + "Content-Encoding: GZIP\r\nContent-Length: 22\r\n\r\n" + k_strGzipHi, "200 hi" },
 	{ "GzipUntilClose", k_strOK + "Content-Encoding: x-gzip\r\n\r\n" + k_strGzipHi, "200 hi", k_EServerCloses },
+	{ "GzipWithoutBody", k_strOK + "Content-Encoding: gzip\r\nContent-Length: 0\r\n\r\n", "200" },
 	{ "CutInHead", k_strOK + "Content-Le", "failed", k_EServerCloses },
 	{ "CutInBody", k_strOK + "Content-Length: 3\r\n\r\nhi", "failed", k_EServerCloses },
 	{ "CutInChunks", k_strChunked + "2\r\nhi\r\n", "failed", k_EServerCloses },

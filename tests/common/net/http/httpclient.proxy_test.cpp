@@ -42,7 +42,7 @@ protected:
 	std::string RouteTo( const char *pchHost, uint16 usTargetPort = 80 )
 	{
 		auto pRequest = AdoptRef( new CHTTPClientRequest( k_EHTTPMethodGET, pchHost, "/", false ) );
-		pRequest->SetTargetAddress( netadr_t( 0x0A000001, usTargetPort ) );
+		pRequest->AccessRoute().m_adrTarget = netadr_t( 0x0A000001, usTargetPort );
 		netadr_t adrProxy;
 		return m_client.BShouldRequestUseProxy( m_pThread.get(), pRequest, &adrProxy ) ? NetAdrToString( adrProxy ) : k_pchDirect;
 	}

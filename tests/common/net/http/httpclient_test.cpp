@@ -1,7 +1,9 @@
 #include "common/net/http/httpclient.h"
 
 #include "common/net/http/httpclient.cache.h"
+#include "core0/plattime.h"
 #include "core0/validator.h"
+#include "tests/common/net/slowdns.h"
 #include "tests/support/httpfixture.h"
 #include "tests/support/httplog.h"
 #include "tests/support/matchers.h"
@@ -119,12 +121,13 @@ TEST_F( HTTPClient, FailsWithoutAConnectionWhatCannotBeAddressed )
 		{ strHost, "/ HTTP/1.1\r\n\r\nGET /second" },
 		{ strHost, "/a\nb" },
 	};
+	m_http.Fetch( URL( "/" ) );  // so that the host's address is known
 	for ( const auto &[strCaseHost, strPath] : rgCases )
 	{
 		auto pRequest = AdoptRef( new CHTTPClientRequest( k_EHTTPMethodGET, strCaseHost.c_str(), strPath.c_str(), false ) );
 		EXPECT_EQ( Outcome( m_http.Fetch( pRequest ) ), "failed" ) << strCaseHost << strPath;
 	}
-	EXPECT_EQ( m_server.Get( "connections" ), 0 );
+	EXPECT_EQ( m_server.Get( "requests" ), 1 );
 }
 
 // The second begins with a digit and holds a dot, but only the resolver can read it.
@@ -136,7 +139,28 @@ TEST_F( HTTPClient, ResolvesNamesAndKnowsTheUsualPorts )
 		{ "https://127.0.0.3:1/", { 0x7F000003, 1 } },
 	};
 	for ( const auto &[pchURL, adr] : rgCases )
-		EXPECT_TRUE( m_http.Fetch( pchURL )->AccessClientRequest()->GetTargetAddress() == adr ) << pchURL;
+		EXPECT_TRUE( m_http.Fetch( pchURL )->AccessClientRequest()->GetRoute().m_adrTarget == adr ) << pchURL;
+}
+
+TEST_F( HTTPClient, AHostIsLookedUpAgainAfterTenSecondsOrForANewProxy )
+{
+	const std::string strURL = "http://late.example:" + std::to_string( m_server.GetPort() ) + "/";
+	const std::function< void() > rgChanges[] = {
+		[&] {
+			Plat_MoveClocks( 1, 11 );
+			m_http.RunFrame();  // reads the clocks
+		},
+		[&] { m_http.Client().SetManualProxy( false, "" ); },
+	};
+	for ( const auto &fnChange : rgChanges )
+	{
+		g_bLateHostKnown = true;
+		EXPECT_EQ( Outcome( m_http.Fetch( strURL ) ), "404" );
+		g_bLateHostKnown = false;
+		EXPECT_EQ( Outcome( m_http.Fetch( strURL ) ), "404" );
+		fnChange();
+		EXPECT_EQ( Outcome( m_http.Fetch( strURL ) ), "failed" );
+	}
 }
 
 TEST_F( HTTPClient, LogsNoQuery )
@@ -295,9 +319,12 @@ TEST_F( HTTPClient, AnUploadMayTakeLongerThanTheTimeoutUnlessItStalls )
 	for ( int iRound = 0; iRound < 3; iRound++ )
 	{
 		Plat_MoveClocks( 0, 10 );
-		const int64 cubAwaited = server.Get( "bytes" ) + 1'000'000;
+		const int64 cubAwaited = server.Get( "bytes" ) + 6'000'000;
 		server.Set( "reading=1" );
-		ASSERT_TRUE( m_http.BRunUntil( [&] { return server.Get( "bytes" ) >= cubAwaited; } ) );
+		ASSERT_TRUE( m_http.BRunUntil( [&] {
+			Plat_MoveClocks( 0, 0.005 );
+			return server.Get( "bytes" ) >= cubAwaited;
+		} ) );
 		server.Set( "reading=0" );
 		ASSERT_EQ( Outcome( pHandle ), "pending" );
 	}
