@@ -35,7 +35,7 @@ void CUpdateCommitter::Commit()
 {
 	if ( !BFoldersAreSet() )
 		m_failure = { k_eReadFailure, "Input directories to commit files not configured" };
-	else
+	else if ( BPrepareStagingFolder() )
 		m_bSuccess = BDirectoryExists( m_context.m_strInstallFolder ) ? BUpdateInstallFolder() : BMoveStagingFolder();
 }
 
@@ -45,13 +45,11 @@ bool CUpdateCommitter::BFoldersAreSet() const
 		!m_context.m_strTempFolder.IsEmpty();
 }
 
-// A first install takes one rename.
-bool CUpdateCommitter::BMoveStagingFolder()
+// New folders go into place as a whole. An interrupted install of another build may have staged files that this build does not
+// have.
+bool CUpdateCommitter::BPrepareStagingFolder()
 {
 	const char *pchStaging = m_context.m_strStagingFolder;
-	const char *pchInstall = m_context.m_strInstallFolder;
-
-	// An interrupted install of another build may have staged files that this build does not have.
 	std::unordered_set< std::string > setWanted;
 	for ( const FileMove_t &move : m_vecCommitFiles )
 	{
@@ -61,7 +59,14 @@ bool CUpdateCommitter::BMoveStagingFolder()
 	}
 	PruneFolder(
 		pchStaging, [&]( const char *pchPath, bool ) { return !setWanted.contains( NormalizeFolder( pchPath ).Get() ); } );
+	return true;
+}
 
+// A first install takes one rename.
+bool CUpdateCommitter::BMoveStagingFolder()
+{
+	const char *pchStaging = m_context.m_strStagingFolder;
+	const char *pchInstall = m_context.m_strInstallFolder;
 	CInstallFolder folder( pchInstall );
 	if ( !BWriteListOfAddedFiles( folder ) )
 		return false;
@@ -139,14 +144,31 @@ void CUpdateCommitter::RemoveFilesOfInterruptedCommit() const
 	}
 }
 
+bool CUpdateCommitter::BIsInNewFolder( std::string_view name ) const
+{
+	for ( size_t iSlash = name.find( '\\' ); iSlash != name.npos; iSlash = name.find( '\\', iSlash + 1 ) )
+	{
+		if ( m_setNewFolders.contains( std::string( name.substr( 0, iSlash ) ) ) )
+			return true;
+	}
+	return false;
+}
+
 bool CUpdateCommitter::BCommitFile( FileMove_t &move, CInstallFolder &folder )
 {
 	const CManifestFileMapping &file = *move.m_pFile;
+	if ( BIsInNewFolder( file.GetName() ) )
+		return true;
+
 	const CUtlString strInstalled = folder.FindPath( file.GetName() );
 	if ( file.BIsDirectory() )
 	{
 		if ( !BEntryExists( strInstalled ) )
+		{
 			move.m_strNewPath = strInstalled;
+			if ( BRenameFileExact( file.GetPathIn( m_context.m_strStagingFolder ), strInstalled ) )
+				m_setNewFolders.insert( file.GetName() );
+		}
 
 		// A link that leads nowhere stays: it may be the player's, to a disk that is not mounted now.
 		const bool bIsFile = GetFileSizeExact( strInstalled ) >= 0;
@@ -254,13 +276,14 @@ void CUpdateCommitter::TakeBackStagedFile( const FileMove_t &move )
 {
 	if ( move.m_strNewPath.IsEmpty() )
 		return;
-	if ( move.m_pFile->BIsDirectory() )
-	{
-		rmdir( move.m_strNewPath );
-		return;
-	}
 
 	const CUtlString strStaged = move.m_pFile->GetPathIn( m_context.m_strStagingFolder );
+	if ( move.m_pFile->BIsDirectory() )
+	{
+		if ( rmdir( move.m_strNewPath ) != 0 )
+			std::ignore = BRenameFileExact( move.m_strNewPath, strStaged );
+		return;
+	}
 	if ( m_bStagedFileLost || !BMoveFileExact( move.m_strNewPath, strStaged ) )
 	{
 		// If the new file stayed, a quick validation could take it for the old one.

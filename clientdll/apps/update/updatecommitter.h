@@ -14,6 +14,8 @@
 #include "clientdll/apps/update/updatecontext.h"
 
 #include <atomic>
+#include <string>
+#include <unordered_set>
 
 class CInstallFolder;
 
@@ -58,9 +60,11 @@ private:
 	};
 
 	bool BFoldersAreSet() const;
+	bool BPrepareStagingFolder();
 	bool BMoveStagingFolder();
 	bool BUpdateInstallFolder();
 	bool BWriteListOfAddedFiles( CInstallFolder &folder );
+	bool BIsInNewFolder( std::string_view name ) const;
 	bool BCommitFile( FileMove_t &move, CInstallFolder &folder );
 	bool BReplaceByStagedFile( FileMove_t &move, const CUtlString &strInstalled );
 	bool BIsObsolete( const CManifestFileMapping &file ) const;
@@ -76,6 +80,7 @@ private:
 
 	CUtlVector< FileMove_t > m_vecCommitFiles;
 	CUtlVector< FileMove_t > m_vecRemovedFiles;
+	std::unordered_set< std::string > m_setNewFolders;  // those that were moved with their contents
 
 	bool m_bSuccess = false;
 	bool m_bFilesMissing = false;

@@ -368,6 +368,24 @@ TEST_F( InterruptedInstall, AnotherBuildTakesNoStagedFileOfTheFirst )
 	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
 }
 
+// A new folder is moved with all that it holds.
+TEST_F( InterruptedInstall, ANewFolderBringsNoStagedFileOfAnotherBuild )
+{
+	Publish( TreeOfChunks( 1 ) );
+	CAppClient client;
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	Tree_t tree = TreeOfChunks( 1 );
+	tree["maps/a"] = tree["maps/b"] = Chunks( { 2, 3 } );
+	Publish( tree );
+	StageAndPause( client, 1 );
+
+	tree = TreeOfChunks( 1 );
+	tree["maps/c/d"] = Chunks( { 4 } );
+	Publish( tree );
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
+}
+
 TEST_F( InterruptedInstall, FoundFilesAreCheckedAgainstTheNewerBuild )
 {
 	WriteTree( InstallPath(), { { "found", Chunks( { 1 } ) } } );
@@ -529,7 +547,7 @@ TEST_F( UserGoes, DuringCommitWhichIsTakenBack )
 {
 	CAppClient client;
 	InstallOldAndPublishNew( client );
-	ReleaseWhileMoving( client, "staging/10/b/added", [&] { client.BeginUpdate(); } );
+	ReleaseWhileMoving( client, "staging/10/b", [&] { client.BeginUpdate(); } );
 	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
 
 	ExpectNextUserToReach( k_newTree );
