@@ -309,7 +309,7 @@ def measure_tree(world, file_count):
     """A tree as large as a kernel's source, beside what an operator could use in place of the installer."""
     build = world.make_app(50, file_count, 16384, in_folders=True)
     yardstick, run = world.compare_installs(build, World.fetch_tar)
-    what = f"{file_count} files in {file_count // 16} folders, the whole run / curl with tar"
+    what = f"{file_count} files in {file_count // 16} folders, whole run / curl with tar"
     show(what, ratio(run.done - run.start, yardstick), "at most 1.7")
     world.remove_app(build)
 
