@@ -161,9 +161,9 @@ struct HostLookup_t
 	CUtlString m_strTLSHost;  // empty for plain HTTP; a server picks its certificate by this name
 };
 
-// A request goes to the cache, if there is one; then to a work thread, which resolves its host and picks a proxy;
-// then onto a connection of its server's pool, or into that pool's queue. Requests reach the pools in the order
-// in which they were started. The network layer must be running for as long as the client is.
+// A request goes to the cache, if there is one; then to a work thread, which resolves its host and picks a proxy, unless that
+// was done in the last seconds; then onto a connection of its server's pool, or into that pool's queue. Requests reach the
+// pools in the order in which they were started. The network layer must be running for as long as the client is.
 class CHTTPClient final : public IWorkThreadFactory
 {
 public:
