@@ -13,6 +13,10 @@ constexpr uint8 k_rgubGoodbye[] = { 0xBE, 0xEF, 0xFA, 0xCE };
 constexpr int k_cGoodbyes = 3;  // nobody acknowledges them
 constexpr int k_cubScratch = 16384;
 
+// libnice ends a stream that has stood still for half a minute. So while nobody reads its messages, it still moves by a packet
+// now and then.
+constexpr uint32 k_cMillisecBetweenSips = 5000;
+
 // The peer's first segment often comes before this end has chosen its pair. Losing our answer would cost a second.
 constexpr int k_cMaxEarlySegments = 8;
 
@@ -175,11 +179,16 @@ void SocketClient::FillStream()
 void SocketClient::DrainStream()
 {
 	uint8 rgubScratch[k_cubScratch];
-	while ( !m_messages.BIsFull() )
+	for ( ;; )
 	{
-		const uint32 cubRead = m_pTCP->Recv( rgubScratch );
+		const bool bFull = m_messages.BIsFull();
+		if ( bFull && Plat_MSTime() - m_msLastDrained < k_cMillisecBetweenSips )
+			return;
+
+		const uint32 cubRead = m_pTCP->Recv( { rgubScratch, size_t( bFull ? CPseudoTcp::k_cubMaxPacket : k_cubScratch ) } );
 		if ( cubRead == 0 )
 			return;
+		m_msLastDrained = Plat_MSTime();
 		if ( !m_messages.AddBytes( { rgubScratch, cubRead } ) )
 			return Close( true, k_eP2PDisconnectReasonBadTCPPacket );
 	}

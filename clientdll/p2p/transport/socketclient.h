@@ -110,6 +110,7 @@ private:
 	uint32 m_msUnconnectedSince = 0;
 	netadr_t m_adrRemote;
 	std::unique_ptr< CPseudoTcp > m_pTCP;
+	uint32 m_msLastDrained = 0;
 	CUtlQueue< Outgoing_t > m_queueSendStream;             // what the stream has not taken yet
 	CUtlVector< CUtlVector< uint8 > > m_vecEarlySegments;  // written before the channel was connected
 };

@@ -226,23 +226,26 @@ TEST_F( P2PTransport, WhatNobodyReadsMakesTheStreamWaitAndDropsDatagrams )
 	for ( int i = 0; i < 20; i++ )
 		Send( pSender, strMiB, P2PSOCKET_TCP );
 
-	for ( int i = 0; i < 2; i++ )
-	{
-		uint64 cubBefore;
-		do
-		{
-			cubBefore = pReceiver->GetBytesTransferred( k_EP2PDirectionReceived );
-			for ( int iFrame = 0; iFrame < 50; iFrame++, ThreadSleep( 1 ) )
-			{
-				m_wrapper.Think();
-				Exchange();
-			}
-		} while ( pReceiver->GetBytesTransferred( k_EP2PDirectionReceived ) > cubBefore );
-
-		Send( pSender, "dropped", P2PSOCKET_UDP );
+	auto Pump = [&] {
+		m_wrapper.Think();
 		Exchange();
-		EXPECT_EQ( ReadAll( pReceiver ).size(), 10u );
-	}
+		return pReceiver->GetBytesTransferred( k_EP2PDirectionReceived );
+	};
+	WaitUntil( [&] { return Pump() > 10 * strMiB.size(); } );
+	for ( int iFrame = 0; iFrame < 500; iFrame++, ThreadSleep( 1 ) )
+		Pump();
+
+	// libnice would end a stream that stands still for half a minute.
+	const uint64 cubBefore = Pump();
+	Plat_MoveClocks( 1, 6 );
+	WaitUntil( [&] { return Pump() > cubBefore + 1000; } );
+
+	Send( pSender, "dropped", P2PSOCKET_UDP );
+	Exchange();
+	EXPECT_EQ( ReadAll( pReceiver ).size(), 10u );
+	size_t cMoreRead = 0;
+	WaitUntil( [&] { return Pump(), ( cMoreRead += ReadAll( pReceiver ).size() ) >= 10; } );
+	EXPECT_EQ( cMoreRead, 10u );
 }
 
 TEST_F( P2PTransport, HoldsSmallMessagesBackOnlyWhenMoreIsToCome )
