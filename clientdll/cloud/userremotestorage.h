@@ -19,7 +19,8 @@
 //  - All state belongs to one account, and is dropped when the user turns to another.
 //  - On the console's OS type the client keeps no cache file, and takes its records from the cloud's list.
 //
-// Main-loop thread only. ClientJobRemoteStorageSync.h has the job, and remotestoragesynchelpers.h the transfers.
+// Main-loop thread only. ClientJobRemoteStorageSync.h has the job, syncaction.h what it does with a file, and
+// remotestoragesynchelpers.h the transfers.
 
 #include "clientdll/cloud/remotefilecache.h"
 #include "clientdll/engine/internalcallbacks.h"
