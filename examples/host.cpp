@@ -6,7 +6,6 @@
 // "tavok.cfg" and "tavok_dev.cfg" in the working directory point it at a service.
 
 #include "interfaces/iclientengine.h"
-#include "interfaces/iclientfriends.h"
 #include "interfaces/iclientremotestorage.h"
 #include "interfaces/iclientuser.h"
 #include "interfaces/iclientutils.h"
@@ -40,7 +39,6 @@ public:
 	}
 
 	IClientUser &User() const { return *m_pEngine->GetIClientUser( m_hUser, m_hPipe, "" ); }
-	IClientFriends &Friends() const { return *m_pEngine->GetIClientFriends( m_hUser, m_hPipe, "" ); }
 	IClientRemoteStorage &Storage() const { return *m_pEngine->GetIClientRemoteStorage( m_hUser, m_hPipe, "" ); }
 	IClientUtils &Utils() const { return *m_pEngine->GetIClientUtils( m_hPipe, "" ); }
 
@@ -101,9 +99,8 @@ int main( int argc, char **argv )
 		return 1;
 	}
 
-	// Without a pipe that takes chats, friends see the player offline.
+	// Friends see the player offline until some host takes the chats.
 	session.User().SetSelfAsPrimaryChatDestination();
-	session.Friends().SetPersonaState( k_EPersonaStateOnline );
 
 	const AppId_t unAppID = strtoul( argv[2], nullptr, 10 );
 	session.SynchronizeCloud( unAppID, true );
