@@ -2,7 +2,11 @@
 
 #include "core0/kernelfile.h"
 
+#include <atomic>
 #include <errno.h>
+#include <list>
+#include <mutex>
+#include <set>
 #include <signal.h>
 #include <spawn.h>
 #include <string.h>
@@ -56,6 +60,32 @@ const char *Plat_GetCommandLine()
 	// Never freed, so that static destructors can still ask.
 	static const char *const s_pchCommandLine = strdup( ReadCommandLine().c_str() );
 	return s_pchCommandLine;
+}
+
+void Plat_SetEnvironmentVariable( const char *pchName, const char *pchValue )
+{
+	// All entries and arrays that this function has made.
+	static auto &s_setEntries = *new std::set< std::string >;
+	static auto &s_listArrays = *new std::list< std::vector< char * > >;
+	static std::mutex s_mutex;
+
+	const std::lock_guard lock( s_mutex );
+	const std::string strNameAndEquals = std::string( pchName ) + '=';
+	char *pchEntry = const_cast< char * >( s_setEntries.insert( strNameAndEquals + pchValue ).first->c_str() );
+
+	char **ppchEnd = environ;
+	for ( ; ppchEnd && *ppchEnd; ppchEnd++ )
+	{
+		if ( std::string_view( *ppchEnd ).starts_with( strNameAndEquals ) )
+		{
+			std::atomic_ref( *ppchEnd ).store( pchEntry );
+			return;
+		}
+	}
+	std::vector< char * > &vecArray = s_listArrays.emplace_back( environ, ppchEnd );
+	vecArray.push_back( pchEntry );
+	vecArray.push_back( NULL );
+	std::atomic_ref( environ ).store( vecArray.data() );
 }
 
 uint32 ThreadShellExecute( const char *pchProgram, const char *pchArguments, const char *pchFolder )

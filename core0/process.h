@@ -14,6 +14,10 @@ CORE0_INTERFACE bool ThreadIsProcessActive( uint32 unProcessID );
 // double quotes. The string lasts as long as the process.
 CORE0_INTERFACE const char *Plat_GetCommandLine();
 
+// Sets a variable of this process's environment. Unlike setenv(), it never frees what a getenv() on another thread may be
+// reading. localtime() and getaddrinfo() call getenv() too.
+CORE0_INTERFACE void Plat_SetEnvironmentVariable( const char *pchName, const char *pchValue );
+
 // Starts a program with the environment of this process, and returns its process id without waiting for it to end.
 // Returns 0 if the program or the folder does not exist, or the program cannot be run.
 //

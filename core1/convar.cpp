@@ -377,18 +377,11 @@ void ExecConVarConfigFile( const char *pchFileName )
 	};
 
 	// A name with which the file ends may have been cut off, and has no value.
-	bool bValueExpected = false;  // of an unknown name
 	while ( BReadToken() && *pchRest )
 	{
 		ConCommandBase *pBase = FindConCommandBase( rgchToken );
 		if ( !pBase )
-		{
-			if ( !bValueExpected )
-				Warning( "Unknown setting '%.100s' in '%s'\n", rgchToken, pchFileName );
-			bValueExpected = !bValueExpected;
 			continue;
-		}
-		bValueExpected = false;
 		if ( pBase->IsCommand() )
 		{
 			Warning( "ConCommand '%s' not currently supported in config file\n", rgchToken );

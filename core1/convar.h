@@ -238,8 +238,8 @@ void RevertAllConVars();
 //
 //	"@cMaxRetries" "5"
 //
-// Sets these variables and locks them, so that neither code nor the server can override the developer's values. Warns of unknown
-// names, and ignores a file that cannot be read.
+// Sets these variables and locks them, so that neither code nor the server can override the developer's values. Ignores unknown
+// names, and a file that cannot be read.
 void ExecConVarConfigFile( const char *pchFileName );
 
 // For each child "convar_NAME", sets the variable NAME, unless it is locked.

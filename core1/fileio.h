@@ -60,16 +60,13 @@ bool BLoadFileIntoBuffers( const char *pchPath, const CUtlVector< CUtlBuffer * >
 [[nodiscard]] bool BWriteBufferToFile( const CUtlBuffer &buffer, const char *pchPath, bool bFlush = false );
 [[nodiscard]] bool BWriteBuffersToFile( const CUtlVector< CUtlBuffer * > &vecBuffers, const char *pchPath, bool bFlush = false );
 
-// Replaces a file atomically, by writing a temporary file beside it and renaming that. Readers see the old or the new
+// Replaces a file atomically, by writing a new file and renaming it (see filereplacement.h). Readers see the old or the new
 // contents even if this process is killed, and a failure keeps the old file. If the folder is not writable, the file is
 // overwritten in place instead.
 //
 // A symbolic link is followed and stays a link. An existing file keeps its permissions; a new one gets mode 0600. The
 // folder must exist. If two threads replace the same file at once, one of the two contents stays.
 [[nodiscard]] bool BReplaceFile( const CUtlBuffer &buffer, const char *pchPath );
-
-// Deletes the temporary files that killed processes left in BReplaceFile for this path. The path must not be a link.
-void RemoveAbandonedReplacements( const char *pchPath );
 
 // These follow links, and return false or 0 if the path does not exist.
 bool BFileExists( const char *pchPath );  // of any kind, a folder too

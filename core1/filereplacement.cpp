@@ -10,7 +10,7 @@
 #include <fcntl.h>
 #include <limits.h>
 #include <stdlib.h>
-#include <sys/file.h>
+#include <sys/sendfile.h>
 #include <sys/stat.h>
 #include <tuple>
 #include <unistd.h>
@@ -48,6 +48,14 @@ static const char *FileBehindLinks( const char *pchPath, char ( &rgchResolved )[
 	return realpath( pchPath, rgchResolved );
 }
 
+// Opens a new file without a name in the target's folder. The system deletes it when it is closed, unless it has got a name. Not
+// every file system can do this. The descriptor can be read too, because BCopyBeside may need the contents.
+static int OpenNameless( const char *pchTarget )
+{
+	const CUtlString strFolder( pchTarget, Q_UnqualifiedFileName( pchTarget ) - pchTarget );
+	return open( strFolder, O_RDWR | O_TMPFILE | O_CLOEXEC, k_modePrivate );
+}
+
 int CFileReplacement::Open( const char *pchPath )
 {
 	CPathString path( pchPath );
@@ -57,7 +65,9 @@ int CFileReplacement::Open( const char *pchPath )
 	if ( m_strTarget.IsEmpty() )
 		return -1;
 
-	const int fd = OpenBeside();
+	int fd = OpenNameless( m_strTarget );
+	if ( fd < 0 )
+		fd = CreateBeside();
 	if ( fd >= 0 )
 	{
 		InheritAccess( fd, m_strTarget );
@@ -65,31 +75,52 @@ int CFileReplacement::Open( const char *pchPath )
 	}
 	if ( errno != EACCES && errno != EPERM && errno != EROFS )
 		return -1;
-	m_strBeside.Clear();
+	m_bInPlace = true;
 	return open( m_strTarget, k_nCreateFlags | O_TRUNC, k_modePrivate );
 }
 
-// The new version is locked while it is written. RemoveAbandonedReplacements, in whatever process, deletes only files that
-// nobody has locked.
-int CFileReplacement::OpenBeside()
+// Calls the function with a name beside the old file until that name is free. Returns the function's result.
+template < class TMake >
+int CFileReplacement::MakeBeside( TMake Make )
 {
 	for ( uint64 ulNumber = ThreadGetCurrentId();; ulNumber++ )
 	{
-		m_strBeside = ReplacementPath( m_strTarget, ulNumber );
-		const int fd = open( m_strBeside, k_nCreateFlags | O_EXCL, k_modePrivate );
-		if ( fd < 0 && errno != EEXIST )
-			return -1;
-		if ( fd < 0 )
-			continue;
-
-		// Before it was locked, the file may have been taken for an abandoned one. Some file systems have no locks.
-		struct stat status;
-		const bool bBeingDeleted = flock( fd, LOCK_EX | LOCK_NB ) != 0 && errno == EWOULDBLOCK;
-		const bool bDeleted = lstat( m_strBeside, &status ) != 0 && errno == ENOENT;
-		if ( !bBeingDeleted && !bDeleted )
-			return fd;
-		close( fd );
+		CUtlString strPath = ReplacementPath( m_strTarget, ulNumber );
+		const int nResult = Make( strPath.Get() );
+		if ( nResult >= 0 )
+			m_strBeside = std::move( strPath );
+		if ( nResult >= 0 || errno != EEXIST )
+			return nResult;
 	}
+}
+
+int CFileReplacement::CreateBeside()
+{
+	return MakeBeside( []( const char *pchPath ) { return open( pchPath, k_nCreateFlags | O_EXCL, k_modePrivate ); } );
+}
+
+// Gives the nameless file a name beside the old one.
+bool CFileReplacement::BLinkBeside()
+{
+	const CFormatBuffer< 32 > nameless( "/proc/self/fd/%d", m_file.Get() );
+	auto Link = [&]( const char *pchPath ) { return linkat( AT_FDCWD, nameless, AT_FDCWD, pchPath, AT_SYMLINK_FOLLOW ); };
+	return MakeBeside( Link ) == 0;
+}
+
+// For machines without /proc, and file systems that have nameless files but cannot link them.
+bool CFileReplacement::BCopyBeside()
+{
+	CFileDescriptor copy( CreateBeside() );
+	if ( !copy.BIsOpen() )
+		return false;
+
+	InheritAccess( copy.Get(), m_strTarget );
+	off_t nOffset = 0;
+	ssize_t cubSent;
+	do
+		cubSent = TEMP_FAILURE_RETRY( sendfile( copy.Get(), m_file.Get(), &nOffset, INT_MAX ) );
+	while ( cubSent > 0 );
+	return cubSent == 0 && copy.BClose();
 }
 
 bool CFileReplacement::BCommit()
@@ -97,12 +128,11 @@ bool CFileReplacement::BCommit()
 	// Some file systems record a rename long before the contents, and a power loss in between leaves an empty file. This sends
 	// the contents on their way. Waiting for the disk would hold up the main loop, at times by 100 ms.
 	std::ignore = sync_file_range( m_file.Get(), 0, 0, SYNC_FILE_RANGE_WRITE );
-	if ( m_strBeside.IsEmpty() )
+	if ( m_bInPlace )
 		return m_file.BClose();
 
-	// Some file systems report a failed write only when the file is closed. Closing a duplicate asks them, and keeps the lock.
-	CFileDescriptor duplicate( fcntl( m_file.Get(), F_DUPFD_CLOEXEC, 0 ) );
-	if ( !duplicate.BClose() || rename( m_strBeside, m_strTarget ) != 0 )
+	const bool bNamed = !m_strBeside.IsEmpty() || BLinkBeside() || BCopyBeside();
+	if ( !bNamed || !m_file.BClose() || rename( m_strBeside, m_strTarget ) != 0 )
 		return false;
 	m_strBeside.Clear();
 	return true;
@@ -110,7 +140,7 @@ bool CFileReplacement::BCommit()
 
 CFileReplacement::~CFileReplacement()
 {
-	if ( BIsOpen() && !m_strBeside.IsEmpty() )
+	if ( !m_strBeside.IsEmpty() )
 		unlink( m_strBeside );
 }
 
@@ -118,30 +148,4 @@ bool BReplaceFile( const CUtlBuffer &buffer, const char *pchPath )
 {
 	CFileReplacement file( pchPath );
 	return file.BIsOpen() && BWriteWholeToDescriptor( file.GetDescriptor(), buffer.Base(), buffer.TellPut() ) && file.BCommit();
-}
-
-static void DeleteUnlessLocked( const char *pchPath )
-{
-	const CPathString path( pchPath );
-	const CMatchedPath matched( path.GetFullPath() );
-	const CFileDescriptor file( open( matched, O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC ) );
-	if ( !file.BIsOpen() || flock( file.Get(), LOCK_EX | LOCK_NB ) != 0 )
-		return;
-
-	// Just before the lock, this file may have been committed, and its name may have passed to the next one.
-	struct stat locked, named;
-	if ( fstat( file.Get(), &locked ) == 0 && lstat( matched, &named ) == 0 && locked.st_dev == named.st_dev &&
-		locked.st_ino == named.st_ino )
-		unlink( matched );
-}
-
-void RemoveAbandonedReplacements( const char *pchPath )
-{
-	const int cchBeforeNumber = Q_strlen( Q_UnqualifiedFileName( pchPath ) ) + 1;
-	for ( CDirIterator it( CUtlStringBuilder( "%s.*.tmp", pchPath ) ); it.BNextFile(); )
-	{
-		const uint64 ulNumber = strtoull( it.CurrentFileName() + cchBeforeNumber, NULL, 10 );
-		if ( ulNumber > 0 )
-			DeleteUnlessLocked( ReplacementPath( pchPath, ulNumber ) );
-	}
 }

@@ -3,9 +3,9 @@
 #include "core1/filedescriptor.h"
 #include "core1/utlstring.h"
 
-// A new version of a file. It is written beside the old one, and takes its place only when it is complete: a failure or a kill
-// leaves the old file as it was. For content that is already in memory, BReplaceFile (fileio.h) does all of this, and explains
-// what happens to links and permissions.
+// A new version of a file. It has no name until it is complete, and then takes the old one's place: a failure or a kill leaves
+// the old file as it was. For content that is already in memory, BReplaceFile (fileio.h) does all of this, and explains what
+// happens to links and permissions.
 //
 //	CFileReplacement file( pchPath );
 //	return file.BIsOpen() && BWriteWholeToDescriptor( file.GetDescriptor(), pvData, cubData ) && file.BCommit();
@@ -24,9 +24,14 @@ public:
 
 private:
 	int Open( const char *pchPath );
-	int OpenBeside();
+	template < class TMake >
+	int MakeBeside( TMake Make );
+	int CreateBeside();
+	bool BLinkBeside();
+	bool BCopyBeside();
 
 	CUtlString m_strTarget;
-	CUtlString m_strBeside;  // the new version's name until it is committed; empty if it is written in place
+	bool m_bInPlace = false;
+	CUtlString m_strBeside;  // the new version's name, if it has one, until it is committed
 	CFileDescriptor m_file;
 };

@@ -108,12 +108,16 @@ class World:
         packed = Path(f"depot/{app + 1}/manifest/{manifest_id}/5").read_bytes()
         return Build(app, source, key, Manifest.read(packed, bytes.fromhex(key)))
 
-    def make_app(self, app, file_count, file_size):
-        """Publishes equal-sized files in one folder. They compress to a little over half, and share no chunk."""
+    def make_app(self, app, file_count, file_size, in_folders=False):
+        """Publishes equal-sized files, all in one folder, or 16 in each folder of a tree.
+
+        They compress to a little over half, and share no chunk.
+        """
         source = Path(f"source{app}")
-        source.mkdir()
         for index in range(file_count):
-            (source / f"file{index:05}").write_bytes(os.urandom(file_size // 2).hex().encode())
+            folder = source / f"{index // 8000}/{index // 400}/{index // 16}" if in_folders else source
+            folder.mkdir(parents=True, exist_ok=True)
+            (folder / f"file{index:05}").write_bytes(os.urandom(file_size // 2).hex().encode())
         return self.publish(app, source)
 
     @staticmethod
@@ -168,9 +172,19 @@ class World:
             raise RuntimeError("curl failed")
         return time.time() - start
 
-    def compare_installs(self, build):
+    def fetch_tar(self, build):
+        """The seconds in which curl and tar bring the files over as one archive."""
+        if not Path("tree.tar").exists():
+            subprocess.run(["tar", "-cf", "tree.tar", "-C", build.source, "."], check=True)
+        start_afresh("installed")
+        fetch = f"curl --no-progress-meter --fail --noproxy '*' http://127.0.0.1:{self.port}/tree.tar | tar -x -C installed"
+        start = time.time()
+        subprocess.run(["bash", "-o", "pipefail", "-c", fetch], check=True)
+        return time.time() - start
+
+    def compare_installs(self, build, yardstick=yardstick_install):
         """The yardstick's best seconds, and the installer's best run. The two take turns."""
-        pairs = [(self.yardstick_install(build), self.install(build)) for _ in range(self.options.runs)]
+        pairs = [(yardstick(self, build), self.install(build)) for _ in range(self.options.runs)]
         return min(seconds for seconds, _ in pairs), min((run for _, run in pairs), key=lambda run: run.transfer_seconds)
 
 
@@ -291,25 +305,36 @@ def measure_small_files(world, file_count):
     show("  time for one file, many / few", f"{many * 1e6:.0f} us / {few * 1e6:.0f} us = {many / few:.2f}", "at most 2")
 
 
+def measure_tree(world, file_count):
+    """A tree as large as a kernel's source, beside what an operator could use in place of the installer."""
+    build = world.make_app(50, file_count, 16384, in_folders=True)
+    yardstick, run = world.compare_installs(build, World.fetch_tar)
+    what = f"{file_count} files in {file_count // 16} folders, whole run / curl with tar"
+    show(what, ratio(run.done - run.start, yardstick), "at most 1.7")
+    world.remove_app(build)
+
+
 def main():
     """Takes the figures, in a temporary folder."""
     parser = argparse.ArgumentParser(prog="bench/installer/run")
     for name in ("bin", "nginx"):
         parser.add_argument(name, type=lambda text: Path(text).resolve(), help=argparse.SUPPRESS)
-    parser.add_argument("--scale", type=float, default=1, help="multiplies 2 GiB, 8 GiB and 50,000 files")
+    parser.add_argument("--scale", type=float, default=1, help="multiplies 2 GiB, 8 GiB, 50,000 and 80,000 files")
     parser.add_argument("--runs", type=int, default=3, help="the best of this many runs counts")
-    parser.add_argument("--only", choices=("large", "memory", "small"), help="'memory' includes 'large'")
+    parser.add_argument("--only", choices=("large", "memory", "small", "tree"), help="'memory' includes 'large'")
     options = parser.parse_args()
 
     with tempfile.TemporaryDirectory() as folder, contextlib.chdir(folder), contextlib.ExitStack() as cleanup:
         world = World(options, cleanup)
         mebibytes = max(1, round(2048 * options.scale))
-        if options.only != "small":
+        if options.only in (None, "large", "memory"):
             peak = measure_large_app(world, mebibytes)
         if options.only in (None, "memory"):
             measure_memory(world, mebibytes, peak)
         if options.only in (None, "small"):
             measure_small_files(world, max(10, round(50_000 * options.scale)))
+        if options.only in (None, "tree"):
+            measure_tree(world, max(16, round(80_000 * options.scale)))
 
 
 if __name__ == "__main__":

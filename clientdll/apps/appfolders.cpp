@@ -83,8 +83,8 @@ void CAppLibrary::RemoveStagingFolders( AppId_t nAppID ) const
 
 	// The patch state goes first. If the process dies in between, no state file lists chunks that are no longer staged.
 	RemovePatchStateFiles( nAppID );
-	BRemoveDirectoryRecursive( GetTempFolder( nAppID ) );
-	BRemoveDirectoryRecursive( GetStagingFolder( nAppID ) );
+	RemoveWorkFolder( GetTempFolder( nAppID ) );
+	RemoveWorkFolder( GetStagingFolder( nAppID ) );
 	RemoveIfEmpty();
 }
 
@@ -131,10 +131,30 @@ void CAppLibrary::RemoveIfEmpty() const
 		rmdir( m_strPath );
 }
 
+bool CAppLibrary::BIsRecord( const char *pchManifestName )
+{
+	const size_t cchLibrary = strlen( k_pchForcedLibrary );
+	const char *pchFound = pchManifestName;
+	while ( ( pchFound = Q_stristr( pchFound, k_pchForcedLibrary ) ) )
+	{
+		const bool bBegins = pchFound == pchManifestName || pchFound[-1] == '\\';
+		pchFound += cchLibrary;
+		if ( bBegins && ( *pchFound == '\\' || !*pchFound ) )
+			return true;
+	}
+	return false;
+}
+
 void CAppLibrary::Validate( CValidator &validator, const char * )
 {
 	ValidateObj( m_strPath );
 	ValidateObj( m_strForcedFolder );
+}
+
+void RemoveWorkFolder( const char *pchFolder )
+{
+	unlink( pchFolder );  // fails for a folder
+	BRemoveDirectoryRecursive( pchFolder );
 }
 
 CUtlString NormalizeFolder( const char *pchPath )

@@ -49,6 +49,9 @@ public:
 	// Deletes the app's patch state files, except those of the listed depots.
 	void RemovePatchStateFiles( AppId_t nAppID, std::span< const DepotInfo_s > depotsToKeep = {} ) const;
 
+	// Whether a manifest names a folder for the records of a forced install, or something in it. No depot may bring those.
+	static bool BIsRecord( const char *pchManifestName );
+
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
@@ -63,6 +66,10 @@ inline EAppUpdateError DiskFullOr( EAppUpdateError eOtherwise )
 {
 	return errno == ENOSPC || errno == EDQUOT ? k_EAppUpdateErrorNotEnoughDiskSpace : eOtherwise;
 }
+
+// Deletes a staging or temp folder with its contents. Another user of the machine may have put a link in its place: that goes
+// itself, and what it leads to stays.
+void RemoveWorkFolder( const char *pchFolder );
 
 // The absolute path without a last slash; empty if the input is NULL, empty or too long.
 CUtlString NormalizeFolder( const char *pchPath );

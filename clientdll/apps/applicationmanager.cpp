@@ -123,18 +123,18 @@ bool CApplicationManager::BMayDeleteWholeInstallFolder( const CTavokClientApp &a
 	return std::ranges::none_of( vecProtected, [&]( const char *pchPath ) { return BIsInsideFolder( pchPath, strFolder ); } );
 }
 
-CUtlVector< CTavokClientApp * > CApplicationManager::GetOtherAppsInFolder( const CTavokClientApp &app ) const
+CUtlVector< DepotInfo_s > CApplicationManager::GetDepotsOfOtherAppsInFolder( const CTavokClientApp &app ) const
 {
-	CUtlVector< CTavokClientApp * > vecApps;
+	CUtlVector< DepotInfo_s > vecDepots;
 	CUtlString strFolder, strOther;
 	app.GetInstallDir( &strFolder );
 	for ( const auto &[nAppID, pOther] : m_mapApps )
 	{
 		if ( nAppID != app.GetAppID() && !pOther->BHasAnyState( k_EAppStateUninstalling ) && pOther->GetInstallDir( &strOther ) &&
 			strOther == strFolder )
-			vecApps.AddToTail( pOther.get() );
+			vecDepots.AddVectorToTail( pOther->GetMountedDepots() );
 	}
-	return vecApps;
+	return vecDepots;
 }
 
 void CApplicationManager::SaveChangedApps()
@@ -262,9 +262,6 @@ void CApplicationManager::ScanLibrary( const CAppLibrary &library )
 		if ( auto pReplaced = std::exchange( m_mapApps.FindOrInsert( nAppID ), std::move( pApp ) ) )
 			m_vecReplacedApps.AddToTail( std::move( pReplaced ) );
 	}
-
-	for ( CDirIterator it( library.GetPath(), "appmanifest_*.acf.*.tmp" ); it.BNextFile(); )
-		RemoveAbandonedReplacements( library.GetRecordFile( GetAppIDOfRecord( it.CurrentFileName() ) ) );
 }
 
 void CApplicationManager::GetDepotCacheFolder( CUtlString *pstrFolder )

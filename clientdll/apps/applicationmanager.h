@@ -43,9 +43,9 @@ public:
 	// app's install folder. Only the files of the app's manifests may be deleted then.
 	bool BMayDeleteWholeInstallFolder( const CTavokClientApp &app ) const;
 
-	// The other apps with the same install folder, which only a forced one can have, without those that are being uninstalled.
-	// They may have files in common with this app.
-	CUtlVector< CTavokClientApp * > GetOtherAppsInFolder( const CTavokClientApp &app ) const;
+	// The builds of the other apps with the same install folder, which only a forced one can have, without those that are
+	// being uninstalled. They may have files in common with this app.
+	CUtlVector< DepotInfo_s > GetDepotsOfOtherAppsInFolder( const CTavokClientApp &app ) const;
 
 	// Writes the changed records, except those that a job is working on.
 	void SaveChangedApps();

@@ -15,6 +15,8 @@
 #include "public/callbacks/apps.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <unistd.h>
 
 // Every bit of EAppState.
 static constexpr uint32 k_unAllAppStates = 0x1FFF | k_EAppStateUpdateMask;
@@ -30,10 +32,6 @@ static uint32 GetSettledState( uint32 unState )
 	// Some files are of the old build and some of the new one, and the patch state no longer tells what is staged.
 	if ( unState & k_EAppStateCommitting )
 		unState = ( unState & ~k_EAppStateUpdateStarted ) | ( unState & k_EAppStateFullyInstalled ? k_EAppStateFilesCorrupt : 0 );
-
-	// The check may have taken damaged files out of the install folder.
-	if ( ( unState & k_EAppStateValidating ) && ( unState & k_EAppStateFullyInstalled ) )
-		unState |= k_EAppStateFilesMissing;
 
 	// Otherwise the schedule would install again what the user was removing.
 	if ( unState & k_EAppStateUninstalling )
@@ -293,6 +291,8 @@ bool CTavokClientApp::BWriteFile( uint32 unState ) const
 	kv.SetUsesEscapeSequences( true, true );
 	CUtlBuffer buf( 0, 0, CUtlBuffer::TEXT_BUFFER );
 	const CUtlString strFile = m_library.GetRecordFile( m_nAppID );
+	if ( std::error_code error; std::filesystem::is_symlink( strFile.Get(), error ) )
+		unlink( strFile );  // another user of the machine may have put the link there
 	if ( kv.WriteAsText( buf, false, k_EKeyValuesTextUnsigned64 ) && BCreateParentDirectories( strFile ) &&
 		BReplaceFile( buf, strFile ) )
 		return true;

@@ -20,6 +20,9 @@ class CUser;
 constexpr uint32 k_unAppStatesOfJobs =
 	k_EAppStateUpdateRunning | k_EAppStateUninstalling | k_EAppStateBackupRunning | k_EAppStateUpdateMask;
 
+// Those that say that the files on disk are not those of the mounted depots.
+constexpr uint32 k_unAppStatesOfDamage = k_EAppStateFilesMissing | k_EAppStateFilesCorrupt;
+
 class CTavokClientApp
 {
 public:

@@ -1,6 +1,8 @@
 #include "clientdll/apps/depotcollection.h"
 
+#include "clientdll/apps/appfolders.h"
 #include "clientdll/apps/applicationmanager.h"
+#include "clientdll/apps/applog.h"
 #include "clientdll/content/contentmanifest.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
@@ -67,7 +69,10 @@ void CDepotCollection::IndexFiles()
 	for ( int iDepot = 0; iDepot < m_vecManifests.Count(); iDepot++ )
 	{
 		for ( const CManifestFileMapping *pFile : m_vecManifests[iDepot]->GetFileMappings() )
-			m_vecFiles.AddToTail( { pFile->m_SHAName, iDepot, pFile } );
+		{
+			if ( !CAppLibrary::BIsRecord( pFile->GetName() ) )
+				m_vecFiles.AddToTail( { pFile->m_SHAName, iDepot, pFile } );
+		}
 	}
 
 	// Among files of one path, that of the latest depot comes first, and is the one that stays.
@@ -78,6 +83,13 @@ void CDepotCollection::IndexFiles()
 
 	for ( const File_t &file : m_vecFiles )
 		m_cubTotalSize += file.m_pFile->GetSize();
+}
+
+void CDepotCollection::UnifyFolders()
+{
+	CContentManifest::FolderSpellings_t mapSpellings;
+	for ( CContentManifest *pManifest : m_vecManifests )
+		pManifest->UnifyFolders( &mapSpellings );
 }
 
 void CDepotCollection::Shutdown()
@@ -98,8 +110,13 @@ CContentManifest *CDepotCollection::GetManifest( DepotId_t unDepotID ) const
 
 const CManifestFileMapping *CDepotCollection::FindFileMapping( const CManifestFileMapping *pFile ) const
 {
-	const File_t *pFound = std::ranges::lower_bound( m_vecFiles, pFile->m_SHAName, std::less(), &File_t::m_SHAName );
-	return pFound != m_vecFiles.end() && pFound->m_SHAName == pFile->m_SHAName ? pFound->m_pFile : NULL;
+	return FindFileMapping( pFile->m_SHAName );
+}
+
+const CManifestFileMapping *CDepotCollection::FindFileMapping( const CSHA &shaName ) const
+{
+	const File_t *pFound = std::ranges::lower_bound( m_vecFiles, shaName, std::less(), &File_t::m_SHAName );
+	return pFound != m_vecFiles.end() && pFound->m_SHAName == shaName ? pFound->m_pFile : NULL;
 }
 
 uint64 CDepotCollection::GetAllFileMappings( CUtlVector< const CManifestFileMapping * > *pvecFiles ) const
@@ -144,4 +161,11 @@ void CDepotCollection::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_vecDepots );
 	ValidateObj( m_vecManifests );
 	ValidateObj( m_vecFiles );
+}
+
+void CFilesOfOtherApps::Init( const CTavokClientApp &app )
+{
+	m_bKnown = m_depots.BInit( NULL, GTavokEngine().GetApplicationManager().GetDepotsOfOtherAppsInFolder( app ), false, NULL );
+	if ( !m_bKnown )
+		ContentLog( "App %u removes no file: the manifest of another app in its folder is lost", app.GetAppID() );
 }

@@ -16,6 +16,7 @@
 
 class CContentManifest;
 class CManifestFileMapping;
+class CTavokClientApp;
 class CUser;
 class CUtlString;
 
@@ -32,14 +33,19 @@ public:
 	[[nodiscard]] bool BInit(
 		CUser *pUser, const CUtlVector< DepotInfo_s > &vecDepots, bool bDecryptFilenames, CUtlString *pstrError );
 
+	// On disk a folder has one spelling: that of the first depot that names it. This changes the names in the cached manifests,
+	// for everybody who uses them.
+	void UnifyFolders();
+
 	// Releases the manifests. It may be called on an empty collection.
 	void Shutdown();
 
 	const CUtlVector< DepotInfo_s > &GetDepots() const { return m_vecDepots; }
 	CContentManifest *GetManifest( DepotId_t unDepotID ) const;  // NULL for a depot that is not in the build
 
-	// This collection's file with the path of a file from any manifest, or NULL.
+	// This collection's file with a path, or NULL. The path is that of a file from any manifest, or is given by its digest.
 	const CManifestFileMapping *FindFileMapping( const CManifestFileMapping *pFile ) const;
+	const CManifestFileMapping *FindFileMapping( const CSHA &shaName ) const;
 
 	// These append files and return the sum of their sizes: all files in the order of their names' digests, or those that
 	// one depot wins in the order of its manifest.
@@ -66,4 +72,23 @@ private:
 	CUtlVector< CContentManifest * > m_vecManifests;  // one for each depot, with a reference
 	CUtlVector< File_t > m_vecFiles;                  // by digest
 	uint64 m_cubTotalSize = 0;
+};
+
+// What an app may remove from its install folder. What another app in the folder has stays. If one of their manifests is lost,
+// everything stays.
+class CFilesOfOtherApps
+{
+public:
+	// Like a collection, it must be shut down. Any thread may ask in between.
+	void Init( const CTavokClientApp &app );
+	void Shutdown() { m_depots.Shutdown(); }
+
+	bool BAreKnown() const { return m_bKnown; }
+	bool BMayRemove( const CSHA &shaName ) const { return m_bKnown && !m_depots.FindFileMapping( shaName ); }
+
+	void Validate( CValidator &validator, const char *pchName ) { m_depots.Validate( validator, pchName ); }
+
+private:
+	CDepotCollection m_depots;
+	bool m_bKnown = false;
 };

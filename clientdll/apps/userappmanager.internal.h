@@ -18,6 +18,3 @@ inline CTavokClientApp *FindInstalledApp( AppId_t nAppID )
 {
 	return Applications().GetInstalledApplication( nAppID );
 }
-
-// The states that say that the files on disk are not those of the mounted depots.
-constexpr uint32 k_unAppStatesOfDamage = k_EAppStateFilesMissing | k_EAppStateFilesCorrupt;

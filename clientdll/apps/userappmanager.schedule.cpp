@@ -41,9 +41,10 @@ void CUserAppManager::EvaluateApp( AppId_t nAppID, const OwnedIDs_t *pvecOwned )
 		return;
 
 	const CUtlVector< DepotInfo_s > &vecMounted = pApp->GetMountedDepots();
-	if ( !std::ranges::is_permutation( vecTarget, vecMounted, &DepotInfo_s::BIsSameContent ) )
+	if ( !std::ranges::is_permutation( vecTarget, vecMounted, &DepotInfo_s::BIsSameContent ) ||
+		pApp->BHasAnyState( k_EAppStateUpdateStarted ) )
 		pApp->ModifyStateFlags( k_EAppStateUpdateRequired, 0 );
-	else if ( !pApp->BHasAnyState( k_unAppStatesOfDamage | k_EAppStateUpdateStarted ) )
+	else if ( !pApp->BHasAnyState( k_unAppStatesOfDamage ) )
 		pApp->ModifyStateFlags( 0, k_EAppStateUpdateRequired, k_EAppUpdateErrorNoError, true );
 }
 

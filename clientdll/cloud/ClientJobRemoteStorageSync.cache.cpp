@@ -2,8 +2,6 @@
 
 #include "clientdll/cloud/ClientJobRemoteStorageSync.h"
 
-#include "clientdll/cloud/cloudlog.h"
-#include "clientdll/engine/tavokengine.h"
 #include "common/jobs/jobthread.h"
 #include "core1/pathmatch.h"
 
@@ -70,17 +68,8 @@ void RemoteFileCacheDataInfo_t::ThreadValidateRemoteCache()
 void RemoteFileCacheDataInfo_t::OnNewContent( RemoteFileCacheData_t &file ) const
 {
 	file.m_TimeStamp = file.m_LocalTimeStamp + m_cSecServerAhead;
-	if ( file.BDeleted() )
-	{
-		// Another machine has deleted the file, but the game on this one still uses it.
-		if ( file.m_eSyncState == k_ERemoteFileSyncStateNeedsDownload )
-		{
-			file.m_ePersistState = k_ERemoteFilePersistStatePersisted;
-			file.m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
-		}
-		return;
-	}
-	file.MarkFileChangedLocally();
+	if ( !file.BKeptHere() )
+		file.MarkFileChangedLocally( file.BDeleted() ? k_ERemoteFilePersistStatePersisted : file.m_ePersistState );
 }
 
 // Brings the record up to date with the disk. Returns false if the record is to be dropped.
@@ -93,7 +82,7 @@ bool RemoteFileCacheDataInfo_t::BValidateFile( RemoteFileCacheData_t &file ) con
 	struct stat status;
 	if ( PathMatchStat( sPath, &status ) == 0 )
 	{
-		if ( status.st_mtime == file.m_LocalTimeStamp && status.st_size == file.m_unFileSize )
+		if ( file.BDescribes( status ) )
 			return true;
 
 		const CSHA shaBefore = file.m_shaFile;
@@ -102,18 +91,20 @@ bool RemoteFileCacheDataInfo_t::BValidateFile( RemoteFileCacheData_t &file ) con
 			// A copied or restored file has another time, but nothing that the cloud lacks.
 			if ( file.m_shaFile != shaBefore )
 				OnNewContent( file );
-			if ( file.BDeleted() && file.m_eSyncState == k_ERemoteFileSyncStateInSync )
-				file.m_ePersistState = k_ERemoteFilePersistStateForgotten;
 			return true;
 		}
 		AssertMsg( false, "Unable to load file even though BFileExits returned true" );
 	}
 
-	// The file is missing. If the cloud has it, but its list is still to come, that list will bring the record back.
-	if ( !m_bFileListReceived || file.BNeverInCloud() )
-		return !file.BPersisted() && !( file.BForgotten() && file.m_eSyncState == k_ERemoteFileSyncStateInSync );
-	if ( file.BPersisted() )
-		file.m_eSyncState = k_ERemoteFileSyncStateNeedsDownload;
+	// The file is missing. If the cloud has yet to hear that the game wants that, the record stays.
+	file.m_LocalTimeStamp = 0;
+	if ( !file.BPersisted() )
+		return file.m_eSyncState == k_ERemoteFileSyncStateNeedsUpload || file.m_eSyncState == k_ERemoteFileSyncStateConflict;
+
+	// If the cloud has the file, but its list is still to come, that list will bring the record back.
+	if ( !m_bFileListReceived || file.m_RemoteTimeStamp == 0 )
+		return false;
+	file.m_eSyncState = k_ERemoteFileSyncStateNeedsDownload;
 	return true;
 }
 }  // namespace
@@ -130,12 +121,13 @@ void CClientJobRemoteStorageSync::YieldingLoadRemoteCache( AppId_t nAppID )
 	CJobLocal< std::unique_ptr< RemoteFileCacheDataInfo_t > > pOwnedInfo( new RemoteFileCacheDataInfo_t );
 	RemoteFileCacheDataInfo_t *pInfo = pOwnedInfo->get(), &info = *pInfo;
 
-	if ( const RemoteFileAppData_t *pAppData = m_storage.GetAppData( nAppID ) )
+	const RemoteFileAppData_t *pLoaded = m_storage.GetAppData( nAppID );
+	if ( pLoaded )
 	{
-		info.m_filesBefore = pAppData->m_files.MakeCopy();
-		info.m_bFileListReceived = pAppData->m_bFileListReceived;
+		info.m_filesBefore = pLoaded->m_files.MakeCopy();
+		info.m_bFileListReceived = pLoaded->m_bFileListReceived;
 	}
-	else
+	if ( !pLoaded || !pLoaded->m_bFolderScanned )
 	{
 		info.m_nStorageAppID = m_storage.GetRemoteStorageAppID( nAppID );
 		info.m_sCacheFilePath = m_storage.GetRemoteCacheFilePath( nAppID );
@@ -154,4 +146,5 @@ void CClientJobRemoteStorageSync::YieldingLoadRemoteCache( AppId_t nAppID )
 		m_storage.GetOrCreateAppData( nAppID ).m_files = std::move( info.m_filesAfter );
 	else if ( info.m_bChanged )
 		pAppData->m_files.ApplyChanges( info.m_filesBefore, info.m_filesAfter );
+	m_storage.GetOrCreateAppData( nAppID ).m_bFolderScanned = true;
 }

@@ -22,12 +22,6 @@ CClientJobRemoteStorageSync::CClientJobRemoteStorageSync( CUser *pUser )
 	: CClientJob( pUser, "CClientJobRemoteStorageSync" ), m_storage( pUser->GetRemoteStorage() ), m_syncHelpers( *pUser, this )
 {}
 
-CClientJobRemoteStorageSync::~CClientJobRemoteStorageSync()
-{
-	if ( m_schedWriteCacheFiles.BIsScheduled() )
-		WriteCacheFiles();
-}
-
 void CClientJobRemoteStorageSync::AddAppSyncCommand( AppId_t nAppID, int nCommands )
 {
 	m_vecApps.AddToTail( { nAppID, nCommands } );
@@ -99,15 +93,9 @@ bool CClientJobRemoteStorageSync::BYieldingSynchronize()
 	const bool bDownloaded = BYieldingTransferFiles( k_EDownload );
 	const bool bUploaded = BYieldingTransferFiles( k_EUpload );
 	m_syncHelpers.CloseUFSConnection();
-	WriteCacheFiles();
-	return bDownloaded && bUploaded;
-}
-
-void CClientJobRemoteStorageSync::WriteCacheFiles()
-{
-	m_schedWriteCacheFiles.Cancel();
 	for ( const App_t &app : m_vecApps )
 		m_storage.WriteRemoteCacheFile( app.m_nAppID );
+	return bDownloaded && bUploaded;
 }
 
 // Posts a failure for each command of an app that could not be compared with the cloud.

@@ -5,12 +5,13 @@
 //	load each app's records, and check them against the disk       .cache.cpp
 //	merge the cloud's file list, and decide what each file needs   .evaluate.cpp
 //	download, then upload                                          .transfer.cpp
-//	write the cache files (also during the transfers)
+//	write the cache files
 //
 // Every command is answered with its callback (public/callbacks/cloud.h), and every decision goes to the cloud log. Games go
 // on with their file operations while the job waits, so it holds keys, and looks a record up again after each wait.
 
 #include "clientdll/cloud/remotestoragesynchelpers.h"
+#include "clientdll/cloud/syncaction.h"
 #include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/user/base/clientjob.h"
 
@@ -20,7 +21,6 @@ class CClientJobRemoteStorageSync final : public CClientJob, private CRemoteStor
 {
 public:
 	explicit CClientJobRemoteStorageSync( CUser *pUser );
-	~CClientJobRemoteStorageSync() override;
 
 	// Call this once for each app, before the start. The commands are EAppSyncCommand bits.
 	void AddAppSyncCommand( AppId_t nAppID, int nCommands );
@@ -62,7 +62,6 @@ private:
 	bool BYieldingRunClientJob() override;
 	void YieldingInitCaches();
 	bool BYieldingSynchronize();
-	void WriteCacheFiles();
 	void ReportFailure( const App_t &app );
 	void ReportTransfers( const App_t &app, EDirection eDirection, EResult eResult, uint32 cFiles = 0 );
 	void PostTransferResult( AppId_t nAppID, EDirection eDirection, EResult eResult, uint32 cFiles = 0 );
@@ -75,13 +74,10 @@ private:
 	[[nodiscard]] bool BYieldingEvaluate();
 	[[nodiscard]] bool BYieldingMergeCloudList();
 	bool BReadKey( const CMsgClientUFSGetFileListForAppResponse_File &entry, RemoteFileCacheKey_t *pKey ) const;
-	bool BIsOldDeletion( const CMsgClientUFSGetFileListForAppResponse_File &entry, const RemoteFileCacheKey_t &key ) const;
-	void YieldingMergeCloudFile( const CMsgClientUFSGetFileListForAppResponse_File &entry );
+	void YieldingAddCloudFile( const CMsgClientUFSGetFileListForAppResponse_File &entry );
 	void YieldingEvaluateApp( App_t &app );
 	template < class TVisit >
 	void YieldingForEachFile( const App_t &app, TVisit Visit );
-	bool BKeepFileGoneFromCloud( const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file );
-	void ResolveFile( const App_t &app, const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file );
 	void QueueFile( App_t &app, const RemoteFileCacheKey_t &key, RemoteFileCacheData_t &file );
 	void ReportEvaluation( const App_t &app, bool bConflict );
 
@@ -89,19 +85,15 @@ private:
 	[[nodiscard]] bool BYieldingTransferFiles( EDirection eDirection );
 	[[nodiscard]] bool BYieldingLogOnUFS();
 	EResult EYieldingDownloadApp( const App_t &app, uint32 *pcFiles );
+	void OnFileGoneFromCloud( const RemoteFileCacheKey_t &key );
 	EResult EYieldingUploadApp( const App_t &app, uint32 *pcFiles );
 	void OnFileDone( const RemoteFileCacheKey_t &key, const char *pchOperation, EResult eResult, uint32 *pcFiles );
 	void OnFileProgress( const char *pchFile, uint32 cubChunk, uint32 cubRaw, uint32 cubTransfer ) override;
 
 	CUserRemoteStorage &m_storage;
 	CRemoteStorageSyncHelpers m_syncHelpers;
-	CUtlVector< App_t > m_vecApps;                           // in the order of their commands
-	CUtlMap< RemoteFileCacheKey_t, int64 > m_mapCloudFiles;  // what the cloud has listed in this run, with the time stamps
-
-	// Runs a second after a transfer. If the client is closed or killed in the middle of a long upload, and the player goes on
-	// offline, a record that was not saved would make the next synchronization take the player's own upload for a conflict.
-	CScheduledFunction< CClientJobRemoteStorageSync > m_schedWriteCacheFiles{ this,
-		&CClientJobRemoteStorageSync::WriteCacheFiles };
+	CUtlVector< App_t > m_vecApps;                                 // in the order of their commands
+	CUtlMap< RemoteFileCacheKey_t, CloudCopy_t > m_mapCloudFiles;  // what the cloud has listed in this run
 
 	// The progress of the app whose files are being transferred, in uncompressed bytes.
 	struct

@@ -9,8 +9,6 @@
 
 #include <algorithm>
 
-static constexpr int64 k_cMicroSecUntilSave = 1'000'000;
-
 bool CClientJobRemoteStorageSync::BYieldingLogOnUFS()
 {
 	CJobLocal< CUtlVector< AppId_t > > vecAppsToWrite;
@@ -66,6 +64,7 @@ EResult CClientJobRemoteStorageSync::EYieldingDownloadApp( const App_t &app, uin
 			m_TransferProgressInfo.m_uTotalBytesToTransfer += pFile->m_unRemoteFileSize;
 	}
 
+	EResult eResultOfApp = k_EResultOK;
 	for ( const RemoteFileCacheKey_t &key : app.m_vecFilesToDownload )
 	{
 		const RemoteFileCacheData_t *pFile = m_storage.GetRemoteFileCacheData( key );
@@ -75,12 +74,22 @@ EResult CClientJobRemoteStorageSync::EYieldingDownloadApp( const App_t &app, uin
 		m_TransferProgressInfo.m_cubCountedForFile = pFile->m_unRemoteFileSize;
 		const EResult eResult = m_syncHelpers.EYieldingDownloadFile( key );
 		OnFileDone( key, "Download", eResult, pcFiles );
-
-		// A damaged cloud copy is replaced by the next upload.
-		if ( eResult != k_EResultOK && eResult != k_EResultDataCorrupted )
+		if ( eResult == k_EResultDataCorrupted )
+			eResultOfApp = eResult;  // the other files are sound
+		else if ( eResult == k_EResultFileNotFound )
+			OnFileGoneFromCloud( key );
+		else if ( eResult != k_EResultOK )
 			return eResult;
 	}
-	return k_EResultOK;
+	return eResultOfApp;
+}
+
+// The service has dropped the file since it was listed.
+void CClientJobRemoteStorageSync::OnFileGoneFromCloud( const RemoteFileCacheKey_t &key )
+{
+	RemoteFileCacheData_t *pFile = m_storage.GetRemoteFileCacheData( key );
+	if ( pFile && !BTakeAction( pFile, GetNextAction( *pFile, NULL ), NULL ) )
+		m_storage.RemoveRemoteFileCacheData( key );
 }
 
 // The deletes go first, to make room in the quota.
@@ -131,8 +140,6 @@ void CClientJobRemoteStorageSync::OnFileDone(
 	{
 		m_syncHelpers.UpdateCacheAfterDelete();
 		++*pcFiles;
-		if ( !m_schedWriteCacheFiles.BIsScheduled() )
-			m_schedWriteCacheFiles.Schedule( k_cMicroSecUntilSave );
 	}
 	CloudLog( "[AppID %u] %s %s for file %s", key.m_nAppID, pchOperation, PchNameFromEResult( eResult ), key.m_sFileName.Get() );
 }

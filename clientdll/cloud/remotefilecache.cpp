@@ -15,19 +15,26 @@ uint32 RemoteFileCacheData_t::CubQuotaUsed() const
 	return m_eSyncState == k_ERemoteFileSyncStateNeedsDownload ? m_unRemoteFileSize : m_unFileSize;
 }
 
+bool RemoteFileCacheData_t::BKeptHere() const
+{
+	return BForgotten() && m_eSyncState == k_ERemoteFileSyncStateInSync;
+}
+
+bool RemoteFileCacheData_t::BDescribes( const struct stat &status ) const
+{
+	return status.st_mtime == m_LocalTimeStamp && status.st_size == m_unFileSize;
+}
+
 bool RemoteFileCacheData_t::BCloudIsNewer() const
 {
 	return m_eSyncState == k_ERemoteFileSyncStateNeedsDownload || m_eSyncState == k_ERemoteFileSyncStateConflict;
 }
 
-bool RemoteFileCacheData_t::BNeverInCloud() const
+void RemoteFileCacheData_t::MarkFileChangedLocally( ERemoteFilePersistState ePersistState )
 {
-	return m_RemoteTimeStamp == 0 && m_LocalTimeStamp != 0 && !BCloudIsNewer();
-}
-
-void RemoteFileCacheData_t::MarkFileChangedLocally()
-{
-	m_eSyncState = BCloudIsNewer() ? k_ERemoteFileSyncStateConflict : k_ERemoteFileSyncStateNeedsUpload;
+	const bool bDeletedInCloud = BDeleted() && m_eSyncState == k_ERemoteFileSyncStateNeedsDownload;
+	m_eSyncState = BCloudIsNewer() && !bDeletedInCloud ? k_ERemoteFileSyncStateConflict : k_ERemoteFileSyncStateNeedsUpload;
+	m_ePersistState = ePersistState;
 }
 
 CRemoteFileList CRemoteFileList::MakeCopy() const
@@ -123,7 +130,6 @@ static RemoteFileCacheData_t ReadRecord( AppId_t nAppID, KeyValues &section )
 bool CRemoteFileList::BReadFile( AppId_t nAppID, const char *pchPath )
 {
 	CUtlBuffer bufText;
-	RemoveAbandonedReplacements( pchPath );
 	return BLoadFileIntoBuffer( pchPath, bufText, true ) && BReadText( nAppID, bufText );
 }
 
@@ -172,16 +178,16 @@ bool CRemoteFileList::BWriteText( AppId_t nAppID, CUtlBuffer &bufText ) const
 
 namespace
 {
-// For "NAME.DIGITS.tmp", the temporary file of BReplaceFile, returns NAME. Otherwise returns an empty string.
-std::string_view NameBeingReplaced( std::string_view name )
+// Whether this is a name like "NAME.DIGITS.tmp". A process that is killed inside BReplaceFile may leave such a file.
+bool BLooksLikeReplacement( std::string_view name )
 {
 	constexpr std::string_view k_suffix = ".tmp";
 	if ( !name.ends_with( k_suffix ) )
-		return {};
+		return false;
 
 	name.remove_suffix( k_suffix.size() );
 	const size_t iDot = name.find_last_not_of( "0123456789" );
-	return iDot != name.npos && name[iDot] == '.' && iDot + 1 < name.size() ? name.substr( 0, iDot ) : std::string_view();
+	return iDot != name.npos && name[iDot] == '.' && iDot + 1 < name.size();
 }
 
 class CFolderScan
@@ -204,7 +210,7 @@ public:
 		for ( CDirIterator it( sFolder, "*" ); it.BNextFile(); )
 		{
 			CUtlStringBuilder sEntry( "%s%s", pchRelative, it.CurrentFileName() );
-			if ( sEntry.Length() > CRemoteStorageFilename::k_cchMax + k_cchReplacementSuffix || strchr( sEntry, '\\' ) )
+			if ( sEntry.Length() > CRemoteStorageFilename::k_cchMax || strchr( sEntry, '\\' ) )
 				continue;
 			if ( it.BCurrentIsDir() )
 				ScanFolder( CUtlStringBuilder( "%s/", sEntry.Get() ) );
@@ -215,31 +221,17 @@ public:
 	}
 
 private:
-	static constexpr uint32 k_cchReplacementSuffix = sizeof( ".4294967295.tmp" );
-
 	void ScanFile( const char *pchRelative )
 	{
-		if ( std::string_view replaced = NameBeingReplaced( pchRelative ); !replaced.empty() )
-			return RemoveLeftoversOf( replaced );
-
 		const CUtlStringBuilder sPath( "%s/%s", m_pchRoot, pchRelative );
 		RemoteFileCacheData_t file{ { m_nAppID, k_ERemoteStorageFileRootDefault, pchRelative } };
-		if ( !file.m_sFileName.IsValid() || m_files.Find( file ) || !BDescribeLocalFile( sPath, &file ) )
+		if ( !file.m_sFileName.IsValid() || m_files.Find( file ) || BLooksLikeReplacement( pchRelative ) ||
+			!BDescribeLocalFile( sPath, &file ) )
 			return;
 
 		file.m_TimeStamp = file.m_LocalTimeStamp;
 		file.m_ePersistState = k_ERemoteFilePersistStateForgotten;
 		m_files.AddIfAbsent( std::move( file ) );
-	}
-
-	// A game may give a save a name like "slot.2.tmp". Such a file has a record, and must not be deleted as a leftover.
-	void RemoveLeftoversOf( std::string_view name ) const
-	{
-		auto BLooksLikeLeftover = [=]( const RemoteFileCacheData_t &file ) {
-			return NameBeingReplaced( file.m_sFileName.Get() ) == name;
-		};
-		if ( std::ranges::none_of( m_files, BLooksLikeLeftover ) )
-			RemoveAbandonedReplacements( CUtlStringBuilder( "%s/%s", m_pchRoot, CUtlString( name ).Get() ) );
 	}
 
 	CRemoteFileList &m_files;

@@ -25,25 +25,28 @@ struct RemoteFileCacheData_t : RemoteFileCacheKey_t
 	bool BPersisted() const { return m_ePersistState == k_ERemoteFilePersistStatePersisted; }
 	bool BForgotten() const { return m_ePersistState == k_ERemoteFilePersistStateForgotten; }
 	bool BDeleted() const { return m_ePersistState == k_ERemoteFilePersistStateDeleted; }
-	bool BCloudIsNewer() const;  // the file waits for a download, or is in conflict
-	bool BNeverInCloud() const;  // there is local content, and the cloud is not known to have had any
+	bool BKeptHere() const;  // forgotten, and the cloud has no copy
+	bool BOnDisk() const { return m_LocalTimeStamp != 0; }
+	bool BDescribes( const struct stat &status ) const;  // the local file still has the record's size and time
+	bool BCloudIsNewer() const;                          // the file waits for a download, or is in conflict
 	uint32 CubQuotaUsed() const;
 
-	// The file now needs an upload; or it is in conflict, if the cloud's copy has changed as well.
-	void MarkFileChangedLocally();
+	// A game has changed, forgotten or deleted the file. It now needs an upload; or it is in conflict, if another machine has
+	// changed the cloud's copy.
+	void MarkFileChangedLocally( ERemoteFilePersistState ePersistState );
 
 	CSHA m_shaFile = {};          // of the local content; all zero if that has not been read
-	int64 m_LocalTimeStamp = 0;   // the local file's modification time when it was last seen
+	int64 m_LocalTimeStamp = 0;   // the local file's modification time when it was last seen; 0 if it is missing
 	int64 m_TimeStamp = 0;        // when the local content was written, on the service's clock
-	int64 m_RemoteTimeStamp = 0;  // the cloud copy's time stamp when it was last seen
+	int64 m_RemoteTimeStamp = 0;  // the cloud copy's time stamp when it was last seen; 0 if there is none
 	uint32 m_unFileSize = 0;
 	uint32 m_unPlatformsToSync = k_ERemoteStoragePlatformAll;
 	ERemoteFileSyncState m_eSyncState = k_ERemoteFileSyncStateInSync;
 	ERemoteFilePersistState m_ePersistState = k_ERemoteFilePersistStatePersisted;
 
 	// These are not saved.
+	CSHA m_shaRemote = {};  // of the cloud's copy; all zero if that is unknown
 	uint32 m_unRemoteFileSize = 0;
-	uint32 m_unRemotePlatformsToSync = k_ERemoteStoragePlatformAll;
 	bool m_bSyncing = false;  // the running job will transfer the file, so the file operations refuse it
 };
 
@@ -115,6 +118,7 @@ struct RemoteFileAppData_t
 	void Validate( CValidator &validator, const char *pchName ) { m_files.Validate( validator, pchName ); }
 
 	bool m_bFileListReceived = false;  // the records have been compared with the cloud's list, on this connection
+	bool m_bFolderScanned = false;     // a synchronization has looked for files without a record
 	CRemoteFileList m_files;
 };
 

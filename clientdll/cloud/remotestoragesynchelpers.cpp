@@ -2,6 +2,7 @@
 
 #include "clientdll/cloud/remotestoragesynchelpers.h"
 
+#include "clientdll/cloud/syncaction.h"
 #include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/cm/cminterface.h"
 #include "clientdll/engine/tavokclient.h"
@@ -227,22 +228,23 @@ void CRemoteStorageSyncHelpers::UpdateCacheAfterDelete()
 	if ( !pFile )
 		return;
 
-	pFile->m_RemoteTimeStamp = m_FileCacheData.m_TimeStamp;
+	// Now the cloud has the content that was transferred.
+	if ( m_FileCacheData.BPersisted() )
+	{
+		pFile->m_RemoteTimeStamp = m_FileCacheData.m_TimeStamp;
+		pFile->m_shaRemote = m_FileCacheData.m_shaFile;
+	}
 	if ( !BSameLocalState( *pFile, m_FileAtStart ) )
 		return;
-
-	auto BHasNoLocalCopy = [this] {
-		CUtlString sPath;
-		return Storage().BIsConsole() || ( Storage().BResolvePath( m_KeyCurrentFile, &sPath ) && !BFileExists( sPath ) );
-	};
-	if ( m_FileCacheData.BDeleted() || ( m_FileCacheData.BForgotten() && BHasNoLocalCopy() ) )
-		return Storage().RemoveRemoteFileCacheData( m_KeyCurrentFile );
 
 	pFile->m_shaFile = m_FileCacheData.m_shaFile;
 	pFile->m_unFileSize = m_FileCacheData.m_unFileSize;
 	pFile->m_LocalTimeStamp = m_FileCacheData.m_LocalTimeStamp;
 	pFile->m_TimeStamp = m_FileCacheData.m_TimeStamp;
-	pFile->m_ePersistState = m_FileCacheData.m_ePersistState;
-	pFile->m_eSyncState = k_ERemoteFileSyncStateInSync;
 	pFile->m_bSyncing = false;
+
+	// The persist state says what is left: a file in sync, one that is kept on this machine only, or none.
+	const SyncAction_t done{ k_ERemoteFileSyncStateInSync, m_FileCacheData.m_ePersistState };
+	if ( !BTakeAction( pFile, done, NULL ) || ( done == k_syncKeepHere && Storage().BIsConsole() ) )
+		Storage().RemoveRemoteFileCacheData( m_KeyCurrentFile );
 }

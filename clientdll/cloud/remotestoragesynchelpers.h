@@ -52,8 +52,8 @@ public:
 	void CloseUFSConnection();
 
 	// Replaces the local file, or deletes it if the cloud says so. If the file no longer fits its record, it stays, and the
-	// result is k_EResultRemoteFileConflict. If the cloud's copy is damaged, this marks the record to have that copy replaced or
-	// dropped, and returns k_EResultDataCorrupted.
+	// result is k_EResultRemoteFileConflict. If the cloud's copy is damaged, nothing changes, and the result is
+	// k_EResultDataCorrupted.
 	[[nodiscard]] EResult EYieldingDownloadFile( const RemoteFileCacheKey_t &key );
 
 	// A file that cannot be read, or that the filter refuses, asserts and gives k_EResultIOFailure.
@@ -76,7 +76,7 @@ private:
 	enum EThreadedFileResult
 	{
 		k_EThreadedFileOK = 0,
-		k_EThreadedFileUnzipFailed = 1,
+		k_EThreadedFileDamaged = 1,
 		k_EThreadedFileIOFailed = 2,
 		k_EThreadedFileFilterRefused = 3,
 		k_EThreadedFileChangedOnDisk = 4,
@@ -101,7 +101,6 @@ private:
 	bool BChangedOnDisk() const;
 	EResult EYieldingReceiveChunks( const CMsgClientUFSDownloadResponse &response );
 	EResult EYieldingStoreDownload( const CMsgClientUFSDownloadResponse &response );
-	EResult EDiscardCloudCopy( const char *pchProblem );
 	EResult EYieldingSendChunks( const IProtoBufMsg &msgResponse );
 	void YieldingRunFileStep( auto fnStep );
 	void ThreadedWriteFile();

@@ -36,8 +36,7 @@ void CRemoteStorageSyncHelpers::YieldingRunFileStep( auto fnStep )
 bool CRemoteStorageSyncHelpers::BChangedOnDisk() const
 {
 	struct stat status;
-	return !Storage().BIsConsole() && PathMatchStat( m_sLocalPath, &status ) == 0 &&
-		( status.st_mtime != m_FileAtStart.m_LocalTimeStamp || status.st_size != m_FileAtStart.m_unFileSize );
+	return !Storage().BIsConsole() && PathMatchStat( m_sLocalPath, &status ) == 0 && !m_FileAtStart.BDescribes( status );
 }
 
 EResult CRemoteStorageSyncHelpers::EYieldingDownloadFile( const RemoteFileCacheKey_t &key )
@@ -58,8 +57,6 @@ EResult CRemoteStorageSyncHelpers::EYieldingDownloadFile( const RemoteFileCacheK
 		return k_EResultTimeout;
 
 	const CMsgClientUFSDownloadResponse &response = msgResponse->Body();
-	if ( response.eresult() == k_EResultDataCorrupted )
-		return EDiscardCloudCopy( "UFS indicates corrupted" );
 	if ( response.eresult() != k_EResultOK )
 		return EResult( response.eresult() );
 
@@ -72,8 +69,7 @@ EResult CRemoteStorageSyncHelpers::EYieldingDownloadFile( const RemoteFileCacheK
 		Storage().DeleteLocalFile( m_KeyCurrentFile );
 		return k_EResultOK;
 	}
-	if ( m_FileCacheData.BDeleted() )
-		m_FileCacheData.m_ePersistState = k_ERemoteFilePersistStatePersisted;
+	m_FileCacheData.m_ePersistState = k_ERemoteFilePersistStatePersisted;
 
 	const EResult eReceived = EYieldingReceiveChunks( response );
 	return eReceived == k_EResultOK ? EYieldingStoreDownload( response ) : eReceived;
@@ -111,8 +107,8 @@ EResult CRemoteStorageSyncHelpers::EYieldingStoreDownload( const CMsgClientUFSDo
 	YieldingRunFileStep( [this] { ThreadedWriteFile(); } );
 	if ( m_eThreadedFileResult == k_EThreadedFileChangedOnDisk )
 		return k_EResultRemoteFileConflict;
-	if ( m_eThreadedFileResult == k_EThreadedFileUnzipFailed )
-		return EDiscardCloudCopy( "could not be unzipped" );
+	if ( m_eThreadedFileResult == k_EThreadedFileDamaged )
+		return k_EResultDataCorrupted;
 
 	const bool bWritten = m_eThreadedFileResult == k_EThreadedFileOK;
 	AssertMsg( bWritten, "Failed to write file after download (%u)\n", m_eThreadedFileResult );
@@ -126,7 +122,6 @@ void CRemoteStorageSyncHelpers::ThreadedWriteFile()
 	{
 		AssertAs( cubRaw > cubHeld, "m_FileCacheData.m_unFileSize > (uint)m_bufThreadFileBuffer.TellPut()" );
 
-		// Want of memory must not look like damage, for which the cloud's copy would be given up.
 		CUtlBuffer bufRaw;
 		if ( !bufRaw.EnsureCapacity( cubRaw ) )
 		{
@@ -136,10 +131,18 @@ void CRemoteStorageSyncHelpers::ThreadedWriteFile()
 		if ( EDecompressBuffer( m_bufThreadFileBuffer.Base(), cubHeld, &bufRaw, cubRaw ) != k_EResultOK ||
 			uint32( bufRaw.TellPut() ) != cubRaw )
 		{
-			m_eThreadedFileResult = k_EThreadedFileUnzipFailed;
+			m_eThreadedFileResult = k_EThreadedFileDamaged;
 			return;
 		}
 		m_bufThreadFileBuffer.Swap( bufRaw );
+	}
+
+	// A console's files have no digest, which is sent as zero bytes.
+	if ( m_FileCacheData.m_shaFile != CSHA() &&
+		m_FileCacheData.m_shaFile != ComputeCloudFileDigest( m_bufThreadFileBuffer.Base(), m_bufThreadFileBuffer.TellPut() ) )
+	{
+		m_eThreadedFileResult = k_EThreadedFileDamaged;
+		return;
 	}
 
 	// Checked last, because this step may have waited for a thread for minutes.
@@ -149,22 +152,6 @@ void CRemoteStorageSyncHelpers::ThreadedWriteFile()
 		BSetFileTime( m_sLocalPath, m_FileCacheData.m_LocalTimeStamp );
 	else
 		m_eThreadedFileResult = k_EThreadedFileIOFailed;
-}
-
-// Has the next upload replace the cloud's damaged copy by the local file, or drop it if there is no local file.
-EResult CRemoteStorageSyncHelpers::EDiscardCloudCopy( const char *pchProblem )
-{
-	RemoteFileCacheData_t *pFile = FindCurrentFile();
-	if ( !pFile )
-		return k_EResultFail;
-
-	const bool bOnDisk = BFileExists( m_sLocalPath );
-	pFile->m_TimeStamp = GTavokEngine().GetServerRealTime();
-	pFile->m_eSyncState = k_ERemoteFileSyncStateNeedsUpload;
-	pFile->m_ePersistState = bOnDisk ? k_ERemoteFilePersistStatePersisted : k_ERemoteFilePersistStateForgotten;
-	CloudLog( "[AppID %u] Download of file %s %s%s", m_KeyCurrentFile.m_nAppID, m_KeyCurrentFile.m_sFileName.Get(), pchProblem,
-		bOnDisk ? ". Setting local copy to upload" : " and not on local disk. Setting file to forget" );
-	return k_EResultDataCorrupted;
 }
 
 EResult CRemoteStorageSyncHelpers::EYieldingUploadFile(
@@ -187,9 +174,11 @@ EResult CRemoteStorageSyncHelpers::EYieldingUploadFile(
 		return k_EResultIOFailure;
 	}
 
-	// Other machines see a change by the time stamp, so it must be later than that of the copy which this one replaces.
-	if ( m_FileCacheData.m_TimeStamp <= m_FileCacheData.m_RemoteTimeStamp )
-		m_FileCacheData.m_TimeStamp = uint64( m_FileCacheData.m_RemoteTimeStamp ) + 1;
+	// Other machines see new content by a later time stamp. For the same content the service may keep its old one.
+	const bool bNewContent = m_FileCacheData.m_shaFile != m_FileCacheData.m_shaRemote;
+	m_FileCacheData.m_TimeStamp = bNewContent ? std::max( m_FileCacheData.m_TimeStamp, m_FileCacheData.m_RemoteTimeStamp + 1 )
+											  : m_FileCacheData.m_RemoteTimeStamp;
+	m_FileCacheData.m_ePersistState = k_ERemoteFilePersistStatePersisted;
 
 	CJobLocal< CProtoBufMsg< CMsgClientUFSUploadFileRequest > > msgRequest( k_EMsgClientUFSUploadFileRequest );
 	CJobLocal< CProtoBufMsg< CMsgClientUFSUploadFileResponse > > msgResponse;

@@ -13,6 +13,7 @@
 #include "common/settings/clientdirectories.h"
 #include "common/settings/registry.h"
 #include "core1/fileio.h"
+#include "core1/pathmatch.h"
 #include "core1/utlbuffer.h"
 #include "core1/validateptr.h"
 #include "public/rtime.h"
@@ -181,6 +182,7 @@ bool CUserRemoteStorage::GetQuota( AppId_t nAppID, uint32 *pcubTotal, uint32 *pc
 
 	int32 cubTotal;
 	int64 cubAvailable;
+	LoadAppData( nAppID );
 	const bool bHasQuota = GetQuotaInternal( nAppID, &cubTotal, &cubAvailable );
 	*pcubTotal = cubTotal;
 	*pcubAvailable = std::max< int64 >( cubAvailable, INT32_MIN );
@@ -215,26 +217,47 @@ RemoteFileAppData_t &CUserRemoteStorage::GetOrCreateAppData( AppId_t nAppID )
 	return m_mapRemoteFileCacheData.FindOrInsert( GetRemoteStorageAppID( nAppID ) );
 }
 
+RemoteFileAppData_t *CUserRemoteStorage::LoadAppData( AppId_t nAppID )
+{
+	if ( RemoteFileAppData_t *pAppData = GetAppData( nAppID ) )
+		return pAppData;
+
+	CRemoteFileList files;
+	if ( BIsConsole() || BIsClientLogsAppID( nAppID ) ||
+		!files.BReadFile( GetRemoteStorageAppID( nAppID ), GetRemoteCacheFilePath( nAppID ) ) )
+		return NULL;
+
+	// A file can be newer than its saved record. Its content is unknown until the next synchronization, which reads every file
+	// that has another time than its record.
+	for ( RemoteFileCacheData_t &file : files )
+	{
+		CUtlString sPath;
+		struct stat status;
+		if ( !file.BOnDisk() || !BResolvePath( file, &sPath ) || PathMatchStat( sPath, &status ) != 0 ||
+			file.BDescribes( status ) )
+			continue;
+		file.m_shaFile = CSHA();
+		file.m_unFileSize = status.st_size;
+		file.m_LocalTimeStamp = 1;
+	}
+
+	RemoteFileAppData_t &appData = GetOrCreateAppData( nAppID );
+	appData.m_files = std::move( files );
+	return &appData;
+}
+
 RemoteFileCacheData_t *CUserRemoteStorage::GetRemoteFileCacheData( const RemoteFileCacheKey_t &key )
 {
-	RemoteFileAppData_t *pAppData = GetAppData( key.m_nAppID );
+	RemoteFileAppData_t *pAppData = LoadAppData( key.m_nAppID );
 	return pAppData ? pAppData->m_files.Find( key ) : NULL;
 }
 
 // A new record has only its key.
 RemoteFileCacheData_t &CUserRemoteStorage::FindOrAddRecord( const RemoteFileCacheKey_t &key )
 {
-	const AppId_t nStorageAppID = GetRemoteStorageAppID( key.m_nAppID );
-	const bool bLoaded = m_mapRemoteFileCacheData.HasElement( nStorageAppID );
-	CRemoteFileList &files = m_mapRemoteFileCacheData.FindOrInsert( nStorageAppID ).m_files;
-	if ( !bLoaded && !BIsClientLogsAppID( key.m_nAppID ) )
-	{
-		// The list is about to be written over the cache file, so it must have that file's records.
-		AssertMsg( false, "you're asking cloud about files before you've loaded the cache - it's going to lie to you" );
-		if ( !BIsConsole() )
-			files.BReadFile( nStorageAppID, GetRemoteCacheFilePath( key.m_nAppID ) );
-	}
-	return files.AddIfAbsent( { { nStorageAppID, key.m_eFileRoot, key.m_sFileName } } );
+	LoadAppData( key.m_nAppID );
+	return GetOrCreateAppData( key.m_nAppID )
+		.m_files.AddIfAbsent( { { GetRemoteStorageAppID( key.m_nAppID ), key.m_eFileRoot, key.m_sFileName } } );
 }
 
 RemoteFileCacheData_t &CUserRemoteStorage::YieldingGetOrCreateRemoteFileCacheData( const RemoteFileCacheKey_t &key )

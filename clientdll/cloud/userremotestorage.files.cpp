@@ -5,6 +5,7 @@
 #include "clientdll/cloud/cloudlog.h"
 #include "clientdll/engine/tavokengine.h"
 #include "core1/fileio.h"
+#include "core1/pathmatch.h"
 #include "core1/utlbuffer.h"
 #include "public/rtime.h"
 
@@ -169,7 +170,9 @@ EResult CUserRemoteStorage::FileWriteInternal(
 	else
 	{
 		sha = ComputeCloudFileDigest( pvData, cubData );
-		if ( pFile && pFile->BPersisted() && pFile->m_shaFile == sha && BFileExists( sPath ) )
+		struct stat status;
+		if ( pFile && pFile->BPersisted() && pFile->m_shaFile == sha && PathMatchStat( sPath, &status ) == 0 &&
+			pFile->BDescribes( status ) )
 			return k_EResultOK;
 	}
 
@@ -209,8 +212,7 @@ void CUserRemoteStorage::RecordLocalWrite( const RemoteFileCacheKey_t &key, cons
 	file.m_TimeStamp = file.m_LocalTimeStamp + CSecServerAhead();
 	file.m_unFileSize = cubFile;
 	file.m_shaFile = sha;
-	file.m_ePersistState = k_ERemoteFilePersistStatePersisted;
-	file.MarkFileChangedLocally();
+	file.MarkFileChangedLocally( k_ERemoteFilePersistStatePersisted );
 	if ( !bLoadWillNotice )
 		WriteRemoteCacheFile( key.m_nAppID );
 }
@@ -256,8 +258,7 @@ bool CUserRemoteStorage::FileForget( AppId_t nAppID, ERemoteStorageFileRoot eRoo
 	if ( !pFile || pFile->BForgotten() )
 		return pFile != NULL;
 
-	pFile->m_ePersistState = k_ERemoteFilePersistStateForgotten;
-	pFile->MarkFileChangedLocally();
+	pFile->MarkFileChangedLocally( k_ERemoteFilePersistStateForgotten );
 	WriteRemoteCacheFile( nAppID );
 	return true;
 }
@@ -275,14 +276,14 @@ bool CUserRemoteStorage::FileDelete( AppId_t nAppID, ERemoteStorageFileRoot eRoo
 		return false;
 	}
 
-	if ( pFile->BForgotten() && pFile->m_eSyncState == k_ERemoteFileSyncStateInSync )
+	if ( pFile->BKeptHere() )
 	{
-		RemoveRemoteFileCacheData( key );  // the cloud has no copy
+		RemoveRemoteFileCacheData( key );
 	}
 	else
 	{
-		pFile->m_ePersistState = k_ERemoteFilePersistStateDeleted;
-		pFile->MarkFileChangedLocally();
+		pFile->m_LocalTimeStamp = 0;
+		pFile->MarkFileChangedLocally( k_ERemoteFilePersistStateDeleted );
 	}
 	WriteRemoteCacheFile( nAppID );
 	return true;
@@ -310,7 +311,7 @@ bool CUserRemoteStorage::SetSyncPlatforms( AppId_t nAppID, ERemoteStorageFileRoo
 	}
 
 	if ( std::exchange( pFile->m_unPlatformsToSync, nPlatforms ) != uint32( nPlatforms ) )
-		pFile->MarkFileChangedLocally();
+		pFile->MarkFileChangedLocally( pFile->m_ePersistState );
 	return true;
 }
 
@@ -363,7 +364,7 @@ static bool BIsListed( const RemoteFileCacheData_t &file, bool bDefaultRootOnly 
 
 int32 CUserRemoteStorage::GetFileCount( AppId_t nAppID, bool bDefaultRootOnly )
 {
-	const RemoteFileAppData_t *pAppData = BResolveCallingApp( &nAppID ) ? GetAppData( nAppID ) : NULL;
+	const RemoteFileAppData_t *pAppData = BResolveCallingApp( &nAppID ) ? LoadAppData( nAppID ) : NULL;
 	if ( !pAppData )
 		return 0;
 	return std::ranges::count_if( pAppData->m_files, [=]( const auto &file ) { return BIsListed( file, bDefaultRootOnly ); } );
@@ -377,7 +378,7 @@ const char *CUserRemoteStorage::GetFileNameAndSize(
 
 	*peRoot = k_ERemoteStorageFileRootInvalid;
 	*pcubFile = 0;
-	const RemoteFileAppData_t *pAppData = GetAppData( nAppID );
+	const RemoteFileAppData_t *pAppData = LoadAppData( nAppID );
 	if ( !pAppData )
 		return "";
 

@@ -8,8 +8,8 @@
 //	storage.FileWrite( nAppID, k_ERemoteStorageFileRootDefault, "slot1.sav", pvSave, cubSave );
 //	storage.SynchronizeApp( nAppID, false, true );             ... RemoteStorageAppSyncedServer_t
 //
-// Each file has a record (remotefilecache.h). The operations know only files that have one, so an app's cache must be
-// loaded first. From then on the records in memory are the authority.
+// Each file has a record (remotefilecache.h), and the operations know only files that have one. A game's first question loads
+// its app's records, unless a job has done so. From then on the records in memory are the authority.
 //
 //  - An app's limits are in the section "ufs" of its info. Without "quota" and "maxnumfiles" it can store nothing.
 //  - App id 0 means the app of the calling pipe, except where a comment says "as given".
@@ -170,6 +170,9 @@ public:
 	// NULL until the app's cache has been loaded.
 	RemoteFileAppData_t *GetAppData( AppId_t nAppID );
 	RemoteFileAppData_t &GetOrCreateAppData( AppId_t nAppID );
+
+	// For a game's questions: loads the cache file first, unless that has been done. Returns NULL if there is none.
+	RemoteFileAppData_t *LoadAppData( AppId_t nAppID );
 
 	// The pointer is valid until the app's records change. A new record describes the local file, if there is one; the job
 	// waits while a thread reads that.

@@ -15,6 +15,7 @@
 #include "common/net/clientkeymgr.h"
 #include "common/net/net.h"
 #include "common/net/net_misc.h"
+#include "core0/process.h"
 #include "core0/system.h"
 #include "public/callbacks/session.h"
 #include "tavokmessages_clientserver.pb.h"
@@ -144,7 +145,7 @@ void CCMInterface::SetAccountName( const char *pchAccountName )
 	}
 
 	SetPaddedString( m_rgchAccountName, pchAccountName );
-	setenv( "TavokUser", m_rgchAccountName, true );
+	Plat_SetEnvironmentVariable( "TavokUser", m_rgchAccountName );
 }
 
 void CCMInterface::SetPassword( const char *pchPassword )

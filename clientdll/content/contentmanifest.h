@@ -30,6 +30,9 @@
 #include "core1/utlvector.h"
 #include "public/tavoktypes.h"
 
+#include <string>
+#include <unordered_map>
+
 struct ClientKey_t;
 
 constexpr int k_nManifestVersion = 5;
@@ -142,6 +145,11 @@ public:
 	// Decrypts all names or none. Returns true if the names are clear afterwards.
 	[[nodiscard]] bool BDecryptFilenames();
 	bool BAreFilenamesEncrypted() const { return m_bFilenamesEncrypted; }
+
+	// Manifests of one build may spell a folder in different ways. This gives each folder in the clear names the spelling that
+	// the map has for it under its name in lower case, and adds those that the map lacks. The serialized form stays.
+	using FolderSpellings_t = std::unordered_map< std::string, std::string >;
+	void UnifyFolders( FolderSpellings_t *pmapSpellings );
 
 	// The files in the order of their names, without regard to case.
 	const CUtlVector< const CManifestFileMapping * > &GetFileMappings() const;

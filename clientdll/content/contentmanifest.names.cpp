@@ -106,3 +106,30 @@ bool CContentManifest::BDecryptFilenames()
 	m_bFilesSorted = false;
 	return true;
 }
+
+void CContentManifest::UnifyFolders( FolderSpellings_t *pmapSpellings )
+{
+	for ( auto &entry : m_mapFilesByNameDigest )
+	{
+		std::string strName = entry.elem->GetName();
+		const size_t cchFolder = entry.elem->BIsDirectory() ? strName.size() : strName.rfind( '\\' );
+		if ( m_bFilenamesEncrypted || cchFolder == strName.npos )
+			continue;
+
+		std::string strKey = strName.substr( 0, cchFolder );
+		_strlwr( strKey.data() );
+		std::string &strSpelling = ( *pmapSpellings )[strKey];
+		if ( strSpelling.empty() )
+		{
+			for ( size_t cch = strName.find( '\\' ); cch < cchFolder; cch = strName.find( '\\', cch + 1 ) )
+			{
+				const auto parent = pmapSpellings->try_emplace( strKey.substr( 0, cch ), strName.substr( 0, cch ) );
+				strName.replace( 0, cch, parent.first->second );
+			}
+			strSpelling = strName.substr( 0, cchFolder );
+		}
+		strName.replace( 0, cchFolder, strSpelling );
+		if ( strName != entry.elem->GetName() )
+			entry.elem->m_strName.SetInPlace( strName.c_str() );
+	}
+}

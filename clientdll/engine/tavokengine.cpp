@@ -208,9 +208,6 @@ void CTavokEngine::InitHTTPClient()
 
 bool CTavokEngine::StartThread()
 {
-	// Exit handlers run in reverse order. The registry registers one at its first use, which drops unsaved changes, so
-	// that use must come before our handler is registered.
-	RegistryRunFrame();
 	if ( s_unEngineProcessID.exchange( ThreadGetCurrentProcessId() ) == 0 )
 		atexit( StopEngineAtExit );
 

@@ -99,6 +99,9 @@ public:
 	AppId_t GetAppIDForPipe( HTavokPipe hPipe ) const { return m_mapPipeToAppID.FindOrDefault( hPipe ); }
 	bool BAppIDHasPipe( AppId_t unAppID ) const;  // always true for app 0
 
+	// A pipe of this user that has registered the app, and whose process runs. NULL if there is none, and for app 0.
+	const CServerPipe *FindPipeOfApp( AppId_t unAppID, const CBaseUser &user );
+
 	// Callbacks. Components post through their user (CBaseUser::PostCallbackToAll and its kin), which picks the pipes.
 
 	// Returns false if the pipe is gone.

@@ -177,40 +177,24 @@ void CTavokEngine::DeleteUser( CBaseUser *pUser )
 		m_pConfigStore->FlushToDisk( false );
 }
 
-// The record of a running game follows the process that registered last. If that was an editor or a second copy, which has gone,
-// the game that is still attached by this pipe takes the record over.
-static void KeepGameOfPipe( CBaseUser &baseUser, AppId_t unAppID, uint32 unGoneProcessID, HTavokPipe hPipe )
+const CServerPipe *CTavokEngine::FindPipeOfApp( AppId_t unAppID, const CBaseUser &user )
 {
-	CUser *pUser = baseUser.GetCUser();
-	if ( !pUser || !pUser->BHasServerPipe( hPipe ) )
-		return;
-	const uint32 unProcessID = GTavokEngine().GetServerPipe( hPipe )->GetClientProcessID();
-	if ( unProcessID == ThreadGetCurrentProcessId() )
-		return;
-
-	CRunningGames &games = pUser->GetRunningGames();
-	const CGameID gameID = CGameID::FromAppID( unAppID );
-	const int iGame = games.FindClientGame( gameID );
-	if ( iGame < 0 )
-		return;
-	if ( games.GetClientGame( iGame ).m_unProcessID == unGoneProcessID )
-		games.UpdateClientGame( { .m_gameID = gameID, .m_unProcessID = unProcessID, .m_hPipe = hPipe } );
-
-	// If the process that played on a game server has gone, nobody plays there any more. It named the server's address, or the
-	// server holds its ticket.
-	const CClientGame &game = games.GetClientGame( iGame );
-	if ( game.m_server != GameServerInfo_t() && !pUser->BHasServerPipe( game.m_hPipeOnServer ) &&
-		!pUser->BHasTicketInUse( game.m_server.m_tavokID ) )
-		games.LeaveGameServer( iGame );
+	for ( const auto &[hPipe, unPipeAppID] : m_mapPipeToAppID )
+	{
+		if ( unPipeAppID != unAppID || unAppID == k_uAppIdInvalid || !user.BHasServerPipe( hPipe ) )
+			continue;
+		const CServerPipe *pServerPipe = GetServerPipe( hPipe );
+		const uint32 unProcessID = pServerPipe ? pServerPipe->GetClientProcessID() : 0;
+		if ( unProcessID != ThreadGetCurrentProcessId() && ThreadIsProcessActive( unProcessID ) )
+			return pServerPipe;
+	}
+	return NULL;
 }
 
 void CTavokEngine::ReleaseServerPipe( HTavokPipe hTavokPipe )
 {
-	const CServerPipe *pServerPipe = GetServerPipe( hTavokPipe );
-	const uint32 unProcessID = pServerPipe ? pServerPipe->GetClientProcessID() : 0;
-	const AppId_t unAppID = GetAppIDForPipe( hTavokPipe );
 	m_mapPipeToAppID.Remove( hTavokPipe );
-	Assert( pServerPipe );
+	Assert( GetServerPipe( hTavokPipe ) );
 
 	// Backwards, because a user that loses its last pipe leaves the list.
 	for ( int iUser = m_vecPUsers.Count() - 1; iUser >= 0; iUser-- )
@@ -226,14 +210,6 @@ void CTavokEngine::ReleaseServerPipe( HTavokPipe hTavokPipe )
 		m_strPendingAPIDebugText.Clear();
 	}
 	CIPCServer::ReleaseServerPipe( hTavokPipe );
-
-	for ( const auto &[hPipe, unPipeAppID] : m_mapPipeToAppID )
-	{
-		if ( unPipeAppID != unAppID || unAppID == k_uAppIdInvalid || unProcessID == 0 )
-			continue;
-		for ( CBaseUser *pUser : m_vecPUsers )
-			KeepGameOfPipe( *pUser, unAppID, unProcessID, hPipe );
-	}
 }
 
 AppId_t CTavokEngine::GetAppIDForCurrentPipe() const

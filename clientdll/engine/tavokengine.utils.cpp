@@ -14,6 +14,7 @@
 #include "common/settings/clientdirectories.h"
 #include "common/settings/deployment.h"
 #include "core0/pathtools.h"
+#include "core0/process.h"
 #include "public/callbacks/utils.h"
 
 #include <algorithm>
@@ -77,7 +78,7 @@ void CTavokEngine::AddInstallPathToEnvPath()
 
 	strPath.Append( cszCurEnvPath );
 	Q_FixSlashes( strPath.Access(), '/' );
-	setenv( "PATH", strPath, 1 );
+	Plat_SetEnvironmentVariable( "PATH", strPath );
 }
 
 const char *CTavokEngine::GetUserBaseFolderInstallImage()

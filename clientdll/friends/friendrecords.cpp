@@ -45,7 +45,7 @@ void ClFriend_t::SetRelationship( EFriendRelationship eRelationship )
 	m_unPersonaChangeFlags |= k_EPersonaChangeRelationship;
 
 	if ( eFormer == k_EFriendRelationshipPendingInvitee )
-		m_pUserFriends->m_state.EndInvite( m_TavokID );
+		m_pUserFriends->m_state.m_vecTavokIDInvites.FindAndRemove( m_TavokID );
 	if ( eRelationship == k_EFriendRelationshipPendingInvitee )
 		m_pUserFriends->m_state.m_vecTavokIDInvites.AddToTail( m_TavokID );
 

@@ -23,6 +23,7 @@ struct Avatar_t
 	int m_iAvatarSmall = 0;
 	int m_iAvatarMedium = 0;
 	int m_iAvatarLarge = k_iImageNotLoaded;  // downloaded only when a caller asks for it
+	bool m_bSettled = false;                 // the small picture is at hand, or cannot come
 };
 
 // A known user: a friend, the local user, or anybody else whom the service has described.
@@ -68,8 +69,7 @@ struct ClFriend_t
 	bool m_bGameOnConsole = false;
 
 	Avatar_t m_avatar;
-	bool m_bAvatarKnown = false;       // the hash has been received or loaded
-	bool m_bAvatarImageReady = false;  // a download for that hash has ended, with or without success
+	bool m_bAvatarKnown = false;  // the hash has been received or loaded
 
 	CUtlString m_sFacebookName;
 	uint64 m_ulFacebookID = 0;

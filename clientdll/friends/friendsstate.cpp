@@ -7,18 +7,10 @@ void RichPresence_t::Validate( CValidator &validator, const char * )
 	ValidatePtr( m_pkv );
 }
 
-void FriendsState_t::EndInvite( CTavokID tavokID )
-{
-	m_vecTavokIDInvites.FindAndRemove( tavokID );
-	m_treeTavokIDInvitesPosted.Remove( tavokID );
-}
-
 void FriendsState_t::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "FriendsState_t", this, pchName );
 	ValidateObj( m_sPersonaName );
-	ValidateObj( m_sPersonaNameReported );
-	ValidateObj( m_vecPersonaNamesReplaced );
 	ValidateObj( m_sFacebookName );
 	ValidateObj( m_mapFriends );
 	ValidateObj( m_mapClans );
@@ -32,7 +24,6 @@ void FriendsState_t::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_mapPersonaFeedSubscriptions );
 	ValidateObj( m_mapEvents );
 	ValidateObj( m_vecPClChatRooms );
-	ValidateObj( m_vecAbandonedJoins );
 	ValidateObj( m_mapNameHistories );
 	ValidateObj( m_mapPersonaHistoryInFlight );
 	ValidateObj( m_mapCoplayEvents );

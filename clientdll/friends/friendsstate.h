@@ -74,29 +74,28 @@ struct RichPresence_t
 	double m_flUpdateTime = 0;  // by Plat_FloatTime
 };
 
-// Whether the service shows the user as online.
-enum EFriendsSession
+// What to do with the name in the next message about the account. A logon sends the name that this client knows, and the service
+// can have sent the first message before it got that.
+enum EAccountName
 {
-	k_EFriendsSessionSignedOut,
-	k_EFriendsSessionSigningOut,  // the user went offline, but the service may not have heard of it yet
-	k_EFriendsSessionSignedIn,
+	k_EAccountNameTake,
+	k_EAccountNameTakeAndSend,  // the first message after a logon: the logon may have replaced this name at the service
+	k_EAccountNameIgnore,       // the same, but the user chose the name of that logon while logged off
 };
 
 struct FriendsState_t
 {
-	void EndInvite( CTavokID tavokID );  // the next one from the same user or clan is announced again
 	void Validate( CValidator &validator, const char *pchName );
 
 	CTavokID m_tavokIDAccount;  // whose state this is; invalid until the first logon
 
 	// The user's own persona.
 	CUtlString m_sPersonaName;
-	CUtlString m_sPersonaNameReported;                   // equals m_sPersonaName once the service has repeated that
-	CUtlVector< CUtlString > m_vecPersonaNamesReplaced;  // by the user's choices here, since the service last repeated one
-	bool m_bAccountNameReceived = false;                 // since the last logon or reconnect
+	bool m_bNameChosenLoggedOff = false;  // since the last logon
+	EAccountName m_eNextAccountName = k_EAccountNameTake;
 	EPersonaState m_ePersonaState = k_EPersonaStateOnline;
-	bool m_bAutoAway = false;  // the state was set because the user is idle
-	EFriendsSession m_eSession = k_EFriendsSessionSignedOut;
+	bool m_bAutoAway = false;           // the state was set because the user is idle
+	bool m_bSignedInToFriends = false;  // the service shows the user as online
 	uint32 m_unUserRestrictions = 0;
 	uint64 m_ulFacebookID = 0;
 	CUtlString m_sFacebookName;
@@ -111,8 +110,8 @@ struct FriendsState_t
 	CUtlHashMap< CTavokID, CFriendSource > m_mapClFriendSources;
 	FriendsGroups_t m_groups;
 
-	// Friend requests and clan invitations. Each is announced once, when there is a name and a picture to show. A reconnect
-	// lists them all again, so those that have been announced are remembered until they end.
+	// Friend requests and clan invitations: those that wait for a name and a picture, and those that have been announced. Each
+	// user and clan is announced once, because a reconnect lists them all again.
 	CUtlVector< CTavokID > m_vecTavokIDInvites;
 	CUtlRBTree< CTavokID > m_treeTavokIDInvitesPosted;
 
@@ -121,7 +120,6 @@ struct FriendsState_t
 	CUtlHashMap< CTavokID, bool > m_mapPersonaFeedSubscriptions;  // false: the service has yet to be told of the end
 	CUtlMap< GID_t, ClClanEvent_t > m_mapEvents;
 	CUtlVector< std::unique_ptr< ClChatRoom_t > > m_vecPClChatRooms;
-	CUtlVector< CTavokID > m_vecAbandonedJoins;  // rooms that the user left before the service had answered the join
 
 	CUtlMap< CTavokID, ClPersonaNameHistory_t > m_mapNameHistories;
 	CUtlMap< CTavokID, TavokAPICall_t > m_mapPersonaHistoryInFlight;

@@ -99,7 +99,7 @@ void CUserFriends::LoadStoredAvatar( ClFriend_t *pFriend )
 	uint32 cubHash = hash.size();
 	const bool bStored = m_pUser->BGetUserConfigBinary(
 		k_EUserConfigSectionFriends, FriendConfigKey( pFriend->m_TavokID, "avatar" ), hash.data(), &cubHash );
-	pFriend->m_bAvatarKnown = pFriend->m_bAvatarImageReady = bStored;
+	pFriend->m_bAvatarKnown = bStored;
 	SetClFriendAvatar( pFriend, bStored ? hash : AvatarHash_t() );
 }
 
@@ -108,7 +108,6 @@ bool CUserFriends::SetClFriendAvatar( ClFriend_t *pFriend, const AvatarHash_t &h
 	const int iFormer = pFriend->m_avatar.m_iAvatarSmall;
 	if ( !BSetAvatar( pFriend->m_TavokID, pFriend->m_avatar, hash ) )
 		return false;
-	pFriend->m_bAvatarImageReady = true;
 	if ( pFriend->m_avatar.m_iAvatarSmall != iFormer )
 		pFriend->m_unPersonaChangeFlags |= k_EPersonaChangeAvatar;
 	return true;
@@ -124,13 +123,16 @@ bool CUserFriends::BSetAvatar( CTavokID tavokID, Avatar_t &avatar, const AvatarH
 {
 	if ( BUpdate( avatar.m_shaAvatarHash, hash ) )
 		avatar.m_iAvatarLarge = Avatar_t::k_iImageNotLoaded;
+	avatar.m_bSettled = false;
 	if ( int iMedium = FindOrRequestAvatar( tavokID, hash, k_EAvatarSizeMedium ) )
 		avatar.m_iAvatarMedium = iMedium;
 
 	const int iSmall = FindOrRequestAvatar( tavokID, hash, k_EAvatarSizeSmall );
-	if ( iSmall != 0 )
-		avatar.m_iAvatarSmall = iSmall;
-	return iSmall != 0;
+	if ( iSmall == 0 )
+		return false;
+	avatar.m_iAvatarSmall = iSmall;
+	avatar.m_bSettled = true;
+	return true;
 }
 
 // Returns the handle of a picture whose download has ended. Otherwise returns 0, and the picture is stored on arrival.
@@ -213,21 +215,19 @@ void CUserFriends::ServeAvatarWaiters( int iImage, bool bSuccess )
 	bool bInviteMayBeReady = false;
 	for ( const auto &[tavokID, eSize] : waiters )
 	{
+		Avatar_t *pAvatar = FindAvatarRecord( tavokID );
+		if ( !pAvatar )
+			continue;
+
+		// If one size fails, the others are not to be expected. A console account has one picture for all sizes.
+		pAvatar->m_bSettled |= !bSuccess || eSize == k_EAvatarSizeSmall || tavokID.GetEAccountType() == k_EAccountTypeConsoleUser;
+		bInviteMayBeReady |= m_state.m_vecTavokIDInvites.HasElement( tavokID );
+		if ( !bSuccess )
+			continue;
 		if ( ClFriend_t *pFriend = FindClFriend( tavokID ) )
-		{
-			// An invitation waits for the small picture, or for any failure.
-			const bool bEndsWait =
-				!bSuccess || eSize == k_EAvatarSizeSmall || tavokID.GetEAccountType() == k_EAccountTypeConsoleUser;
-			bInviteMayBeReady |= bEndsWait && pFriend->m_eRelationship == k_EFriendRelationshipPendingInvitee;
-			pFriend->m_bAvatarImageReady = true;
-			if ( bSuccess )
-				OnFriendAvatarImageLoaded( pFriend, iImage, eSize );
-		}
-		else if ( ClClan_t *pClan = GetClClanByTavokID( tavokID ); pClan && bSuccess )
-		{
-			bInviteMayBeReady |= eSize == k_EAvatarSizeSmall && pClan->m_eRelationship == k_EClanRelationshipInvited;
-			OnClanAvatarImageLoaded( pClan, iImage, eSize );
-		}
+			OnFriendAvatarImageLoaded( pFriend, iImage, eSize );
+		else
+			OnClanAvatarImageLoaded( GetClClanByTavokID( tavokID ), iImage, eSize );
 	}
 	if ( bInviteMayBeReady )
 		PostOutstandingRequestFriendshipCallbacks();

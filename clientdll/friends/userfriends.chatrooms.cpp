@@ -109,8 +109,6 @@ void CUserFriends::LeaveChatRoom( CTavokID tavokIDChat )
 		pRoom->m_bWindowOpen = false;
 	else if ( pRoom )
 	{
-		if ( pRoom->m_eState == ClChatRoom_t::k_EStateRejoining )
-			m_state.m_vecAbandonedJoins.AddToTail( tavokIDChat );
 		RemoveClChatRoom( tavokIDChat );
 
 		CClientMsg< MsgClientChatMemberInfo_t > msg;

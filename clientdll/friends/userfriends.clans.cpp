@@ -70,7 +70,7 @@ void CUserFriends::SetClanRelationship( ClClan_t *pClan, EClanRelationship eRela
 	if ( eFormer == eRelationship )
 		return;
 	if ( eFormer == k_EClanRelationshipInvited )
-		m_state.EndInvite( pClan->m_TavokID );
+		m_state.m_vecTavokIDInvites.FindAndRemove( pClan->m_TavokID );
 	if ( eRelationship == k_EClanRelationshipInvited )
 		m_state.m_vecTavokIDInvites.AddToTail( pClan->m_TavokID );
 }

@@ -89,11 +89,7 @@ void CUserFriends::LoadUserSettings()
 
 	char rgchName[512];
 	if ( m_pUser->GetUserConfigString( k_EUserConfigSectionFriends, "PersonaName", rgchName, sizeof( rgchName ) ) )
-	{
 		AdoptPersonaName( rgchName );
-		if ( m_state.m_sPersonaNameReported.IsEmpty() )
-			m_state.m_sPersonaNameReported = rgchName;  // at the end of the last session
-	}
 
 	LoadVoiceSettings();
 }

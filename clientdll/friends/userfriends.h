@@ -42,7 +42,7 @@ public:
 	void LoadUserSettings();
 	void SaveUserSettings();  // writes the co-play file if the list has changed
 	void OnLogOnStarted() { m_state.m_bFriendsListReceived = false; }
-	void OnLogonAccepted() { m_state.m_bAccountNameReceived = false; }  // also after a reconnect
+	void OnLogonAccepted();  // also after a reconnect
 	void OnPipeReleased( HTavokPipe hPipe );
 	void DumpFriends();
 	void Validate( CValidator &validator, const char *pchName );
@@ -62,16 +62,13 @@ public:
 	void SetPersonaState( EPersonaState ePersonaState ) override;
 	bool NotifyUIOfMenuChange( bool b1, bool b2, bool b3, bool b4 ) override;
 
-	void AdoptPersonaName( const char *pchName );  // a name from the service or the settings; nothing is sent
-	void SetDefaultPersonaName();                  // unless the user has chosen a name
-
-	// The service tells the user's name with the account and with each persona state. These take over a name that was chosen
-	// on another computer, but none that is older than the user's last choice here.
-	void OnAccountNameReceived( const char *pchName );
-	void OnOwnNameReported( const char *pchName );
+	// The user can change the name on another computer too, so the service's last word is the user's name.
+	void AdoptPersonaName( const char *pchName );       // from the answer to a change, or from the settings
+	void OnOwnNameReported( const char *pchName );      // from a persona state; it can be a mere default
+	void OnAccountNameReceived( const char *pchName );  // "" if the message about the account has none
 
 	void SetFacebookInfo( uint64 ulFacebookID, const char *pchFacebookName );
-	EResult ChangeStatus( bool bForce = false, JobID_t jobIDSource = 0 );  // see CCMInterface::ChangeStatus
+	void ChangeStatus( bool bForce = false );  // see CCMInterface::ChangeStatus
 
 	// Called every second. An idle user who is online becomes away, then snoozes, and comes back with the first input. Any
 	// other state that the user has chosen is left alone.
@@ -304,12 +301,7 @@ public:
 	void AddClChatMember( ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 unDetails );
 	void RemoveAllChatMembers( ClChatRoom_t *pRoom );  // they stay in the room's friend source
 	void OnChatRoomEntered( ClChatRoom_t *pRoom );     // after its members have been added
-
 	void ReportChatRoomEnterResult( const ChatRoomEnterResult_t &result );
-
-	// Call it once for each answer to a join. It returns true if the user has left the room meanwhile, so that nobody waits for
-	// the answer.
-	bool BTakeAbandonedJoin( CTavokID tavokIDChat ) { return m_state.m_vecAbandonedJoins.FindAndRemove( tavokIDChat ); }
 
 	// Limited. Returns false, storing nothing, if it is refused.
 	[[nodiscard]] bool BAddChatRoomEntry(
@@ -510,6 +502,7 @@ private:
 	}
 
 	// userfriends.self.cpp
+	void SetDefaultPersonaName();
 	bool BTakePersonaName( const char *pchName, bool bFirstChosenName );
 	bool BMarkPersonaNameChosen();
 	void SetPersonaStateInternal( EPersonaState ePersonaState, bool bAuto );
@@ -531,7 +524,6 @@ private:
 
 	// userfriends.relationships.cpp
 	void EndRelationship( ClFriend_t *pFriend );
-	bool BInviteStands( CTavokID tavokID );
 	bool BSettleInvite( CTavokID tavokID );
 
 	// userfriends.avatars.cpp

@@ -157,25 +157,18 @@ void CUserFriends::PostOutstandingRequestFriendshipCallbacks()
 	}
 }
 
-bool CUserFriends::BInviteStands( CTavokID tavokID )
-{
-	if ( const ClFriend_t *pFriend = FindClFriend( tavokID ) )
-		return pFriend->m_eRelationship == k_EFriendRelationshipPendingInvitee;
-	const ClClan_t *pClan = GetClClanByTavokID( tavokID );
-	return pClan && pClan->m_eRelationship == k_EClanRelationshipInvited;
-}
-
 // Announces the invitation if it still stands and is new. Returns false if it has to wait for its name or picture.
 bool CUserFriends::BSettleInvite( CTavokID tavokID )
 {
-	if ( !BInviteStands( tavokID ) || m_state.m_treeTavokIDInvitesPosted.HasElement( tavokID ) )
-		return true;
-
 	const ClFriend_t *pFriend = FindClFriend( tavokID );
 	const ClClan_t *pClan = GetClClanByTavokID( tavokID );
-	const bool bReady = pFriend
-		? !pFriend->m_sPersonaName.IsEmpty() && pFriend->m_avatar.m_iAvatarSmall && pFriend->m_bAvatarImageReady
-		: !pClan->m_sClanName.IsEmpty() && pClan->m_avatar.m_iAvatarSmall;
+	const bool bStands = pFriend ? pFriend->m_eRelationship == k_EFriendRelationshipPendingInvitee
+								 : pClan && pClan->m_eRelationship == k_EClanRelationshipInvited;
+	if ( !bStands || m_state.m_treeTavokIDInvitesPosted.HasElement( tavokID ) )
+		return true;
+
+	const bool bReady = pFriend ? !pFriend->m_sPersonaName.IsEmpty() && pFriend->m_avatar.m_bSettled
+								: !pClan->m_sClanName.IsEmpty() && pClan->m_avatar.m_bSettled;
 	if ( !bReady )
 		return false;
 

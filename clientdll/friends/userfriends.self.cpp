@@ -28,19 +28,16 @@ private:
 		PostAPIResult( SetPersonaNameResponse_t{
 			.m_bSuccess = bSuccess, .m_bLocalSuccess = bSuccess || eResult == k_EResultNotLoggedOn, .m_eResult = eResult } );
 
-		// The service may have corrected the name. The user may have chosen the next one meanwhile.
-		CUserFriends &friends = m_pUser->UserFriends();
-		if ( !m_msgReply.Body().player_name().empty() && m_sSent == friends.GetPersonaName() )
-			friends.AdoptPersonaName( m_msgReply.Body().player_name().c_str() );
+		if ( !m_msgReply.Body().player_name().empty() )
+			m_pUser->UserFriends().AdoptPersonaName( m_msgReply.Body().player_name().c_str() );
 		return true;
 	}
 
 	EResult YieldingSendName()
 	{
-		m_sSent = m_pUser->UserFriends().GetPersonaName();
-
 		// Since the call, a change of state may have sent the name without asking for an answer.
-		const EResult eSent = m_pUser->UserFriends().ChangeStatus( true, GetJobID() );
+		const EResult eSent =
+			m_pUser->GetCMInterface().ChangeStatus( m_pUser->UserFriends().GetPersonaState(), m_sName, true, GetJobID() );
 		if ( eSent != k_EResultOK )
 			return eSent;
 		if ( BYieldingWaitForReply( &m_msgReply, k_EMsgClientPersonaChangeResponse ) )
@@ -51,7 +48,7 @@ private:
 	}
 
 	const std::optional< EResult > m_eResult;
-	CUtlString m_sSent;
+	const CUtlString m_sName = m_pUser->UserFriends().GetPersonaName();  // the service may tell another one before the job runs
 	CProtoBufMsg< CMsgPersonaChangeResponse > m_msgReply;
 };
 }  // namespace
@@ -68,10 +65,9 @@ TavokAPICall_t CUserFriends::SetPersonaNameEx( const char *pchName, bool bNeedAP
 	if ( BChatRestricted() )
 		return Finish( k_EResultInsufficientPrivilege );
 
-	const CUtlString sReplaced = m_state.m_sPersonaName;
 	if ( !BTakePersonaName( pchName, BMarkPersonaNameChosen() ) )
 		return Finish( k_EResultDuplicateRequest );
-	m_state.m_vecPersonaNamesReplaced.AddToTail( sReplaced );
+	m_state.m_bNameChosenLoggedOff = !m_pUser->BLoggedOn();
 
 	if ( bNeedAPICall )
 		return m_pUser->StartAPIJob( new CAPIJobSetPersonaName( m_pUser, std::nullopt ) );
@@ -86,39 +82,32 @@ void CUserFriends::AdoptPersonaName( const char *pchName )
 	BTakePersonaName( pchName, BMarkPersonaNameChosen() );
 }
 
-// A logon sends the name that this client knows. If the user has changed it on another computer, the logon changes it back at
-// the service. The first message about the account was sent before that and has the new name, so this client sends it again.
-void CUserFriends::OnAccountNameReceived( const char *pchName )
-{
-	if ( std::exchange( m_state.m_bAccountNameReceived, true ) )
-		return OnOwnNameReported( pchName );
-
-	// If the connection broke between two changes that were made here, the service has the first one.
-	if ( m_state.m_sPersonaNameReported == pchName || m_state.m_vecPersonaNamesReplaced.HasElement( pchName ) )
-		return;
-	m_state.m_vecPersonaNamesReplaced.RemoveAll();
-
-	const bool bMayHaveSentOldName = !m_state.m_sPersonaName.IsEmpty() && m_pUser->BHasChatDestination();
-	AdoptPersonaName( pchName );
-	if ( bMayHaveSentOldName )
-		ChangeStatus();
-	else
-		m_state.m_sPersonaNameReported = m_state.m_sPersonaName;
-}
-
-// Until the service has repeated the name that this client sent last, it reports older ones.
 void CUserFriends::OnOwnNameReported( const char *pchName )
 {
-	if ( !*pchName )
-		return;
-	const bool bUpToDate = m_state.m_sPersonaNameReported == m_state.m_sPersonaName;
-	if ( bUpToDate )
+	if ( *pchName )
 		BTakePersonaName( pchName, false );
-	m_state.m_sPersonaNameReported = bUpToDate ? m_state.m_sPersonaName.Get() : pchName;
-	if ( m_state.m_sPersonaNameReported == m_state.m_sPersonaName )
-		m_state.m_vecPersonaNamesReplaced.RemoveAll();
 }
 
+void CUserFriends::OnLogonAccepted()
+{
+	const bool bChosen = std::exchange( m_state.m_bNameChosenLoggedOff, false );
+	m_state.m_eNextAccountName = bChosen ? k_EAccountNameIgnore : k_EAccountNameTakeAndSend;
+}
+
+void CUserFriends::OnAccountNameReceived( const char *pchName )
+{
+	const EAccountName eName = std::exchange( m_state.m_eNextAccountName, k_EAccountNameTake );
+	if ( !*pchName )
+		return SetDefaultPersonaName();
+	if ( eName == k_EAccountNameIgnore )
+		return;
+
+	AdoptPersonaName( pchName );
+	if ( eName == k_EAccountNameTakeAndSend && m_pUser->BHasChatDestination() )
+		ChangeStatus();
+}
+
+// Does nothing if the user has chosen a name.
 void CUserFriends::SetDefaultPersonaName()
 {
 	// An account message without a name can be a mere update. "[unknown]" is nobody's choice, but the settings return it as one.
@@ -187,9 +176,9 @@ bool CUserFriends::NotifyUIOfMenuChange( bool b1, bool b2, bool b3, bool b4 )
 	return true;
 }
 
-EResult CUserFriends::ChangeStatus( bool bForce, JobID_t jobIDSource )
+void CUserFriends::ChangeStatus( bool bForce )
 {
-	return m_pUser->GetCMInterface().ChangeStatus( m_state.m_ePersonaState, GetPersonaName(), bForce, jobIDSource );
+	m_pUser->GetCMInterface().ChangeStatus( m_state.m_ePersonaState, GetPersonaName(), bForce );
 }
 
 EPersonaState CUserFriends::GetPersonaState()
@@ -213,13 +202,7 @@ void CUserFriends::SetPersonaStateInternal( EPersonaState ePersonaState, bool bA
 	if ( !bAuto )
 		m_pUser->SetUserConfigInt( k_EUserConfigSectionFriends, "PersonaStateDesired", ePersonaState );
 	if ( ePersonaState == k_EPersonaStateOffline )
-	{
-		// The service goes on reporting until it hears of this. Its confirmation signs out once more and drops those reports.
-		const bool bWasSignedIn = m_state.m_eSession == k_EFriendsSessionSignedIn;
 		OnFriendsSignOut();
-		if ( bWasSignedIn )
-			m_state.m_eSession = k_EFriendsSessionSigningOut;
-	}
 }
 
 void CUserFriends::CheckForAutoAway()
@@ -246,7 +229,7 @@ void CUserFriends::ApplyIdleTime( uint32 cSecIdle )
 void CUserFriends::OnFriendsSignIn()
 {
 	// The report can be older than the user's wish to be offline. Joining the rooms again would undo that wish.
-	if ( m_state.m_eSession == k_EFriendsSessionSignedIn || m_state.m_ePersonaState == k_EPersonaStateOffline )
+	if ( m_state.m_bSignedInToFriends || m_state.m_ePersonaState == k_EPersonaStateOffline )
 		return;
 
 	for ( const auto &pClChatRoom : m_state.m_vecPClChatRooms )
@@ -257,7 +240,7 @@ void CUserFriends::OnFriendsSignIn()
 		AssertAs( bSent, "JoinChatRoom( pClChatRoom->m_TavokID )" );
 		AssertAs( pClChatRoom->m_eState == ClChatRoom_t::k_EStateRejoining, "pClChatRoom->m_bReJoiningChat" );
 	}
-	m_state.m_eSession = k_EFriendsSessionSignedIn;
+	m_state.m_bSignedInToFriends = true;
 	SendPersonaFeedSubscriptions();
 	RepeatRichPresenceUpload();
 	PostOutstandingRequestFriendshipCallbacks();  // those that came while the user was offline
@@ -265,7 +248,10 @@ void CUserFriends::OnFriendsSignIn()
 
 void CUserFriends::OnFriendsSignOut()
 {
-	if ( std::exchange( m_state.m_eSession, k_EFriendsSessionSignedOut ) != k_EFriendsSessionSignedOut )
+	// The service reports on friends until it hears that the user is offline. Its confirmation comes here too, and sets them
+	// offline again.
+	const bool bWasSignedIn = std::exchange( m_state.m_bSignedInToFriends, false );
+	if ( bWasSignedIn || m_state.m_ePersonaState == k_EPersonaStateOffline )
 	{
 		ZPROF_SCOPE( "CUserFriends::OnFriendsSignOut", ClientDLL );
 		MarkFriendsOffline();
@@ -296,5 +282,4 @@ void CUserFriends::ResetChatRoomsJoinedState()
 {
 	for ( const auto &pRoom : m_state.m_vecPClChatRooms )
 		pRoom->m_eState = ClChatRoom_t::k_EStateDisconnected;
-	m_state.m_vecAbandonedJoins.RemoveAll();
 }

@@ -108,13 +108,6 @@ void CUserFriends::ClearFriendsList()
 
 void CUserFriends::OnFriendsListApplied()
 {
-	// A complete list does not mention the invitations that ended while the user was logged off.
-	auto &treePosted = m_state.m_treeTavokIDInvitesPosted;
-	for ( int i : treePosted.Indices() )
-	{
-		if ( !BInviteStands( treePosted.Element( i ) ) )
-			treePosted.RemoveAt( i );
-	}
 	PostOutstandingRequestFriendshipCallbacks();
 	m_state.m_bFriendsListReceived = true;
 }
@@ -439,7 +432,7 @@ void CUserFriends::SubscribeToPersonaStateFeed( CTavokID tavokID, bool bSubscrib
 	m_state.m_mapPersonaFeedSubscriptions.InsertOrOverwrite( tavokID, bSubscribe );
 	if ( !bSubscribe )
 		m_PersonaFeedTimer.Schedule( k_cMicroSecUnsubscribeDelay );
-	else if ( m_state.m_eSession == k_EFriendsSessionSignedIn )
+	else if ( m_state.m_bSignedInToFriends )
 	{
 		CPersonaFeedMsg msg( k_EMsgClientSubscribeToPersonaFeed );
 		AddPersonaFeed( msg, tavokID, true );

@@ -77,9 +77,7 @@ void CUserFriends::VoiceCall( CTavokID tavokIDLocal, CTavokID tavokIDFriend )
 	if ( !m_pVoiceSystem )
 		return;
 
-	netadr_t adrRelay;
-	m_pUser->GetCMInterface().GetRelayServerAddress( &adrRelay );
-	const HVoiceCall hCall = m_pVoiceSystem->VoiceCall( tavokIDLocal, tavokIDFriend, adrRelay );
+	const HVoiceCall hCall = m_pVoiceSystem->VoiceCall( tavokIDLocal, tavokIDFriend );
 	m_pUser->PostCallbackToUI( VoiceCallPlaced_t{ tavokIDLocal, tavokIDFriend, hCall } );
 }
 

@@ -58,7 +58,7 @@ void CProxyCall::PutElements( const void *pvElements, int32 cElements, int32 cub
 
 	int64 cub = int64( cElements ) * cubElement;
 	int64 cubNeeded = m_bufRequest.TellPut() + cub + k_cubAfterBulk;
-	if ( pvElements && cubNeeded < INT32_MAX && m_bufRequest.EnsureCapacity( int( cubNeeded ) ) )
+	if ( pvElements && cubNeeded <= k_cubLongestFrame && m_bufRequest.EnsureCapacity( int( cubNeeded ) ) )
 		m_bufRequest.Put( pvElements, int( cub ) );
 	else
 		m_bRequestComplete = false;

@@ -253,13 +253,16 @@ bool CUserMatchmaking::BSendTree( const TreeID_t &treeID, const LobbyData_t &lob
 	return true;
 }
 
-// The service answers the changes to a lobby in their order, and sends what it has made of each after the answer.
-void CUserMatchmaking::OnChangeAnswered( CTavokID tavokIDLobby )
+// An answer names only the lobby, so it is taken for that of the oldest change. After a refusal, the cache has data that the
+// service does not have.
+void CUserMatchmaking::OnChangeAnswered( CTavokID tavokIDLobby, EResult eResult )
 {
 	const auto *pAnswered = std::ranges::find(
 		m_vecSentChanges, tavokIDLobby, []( const SentChange_t &sent ) { return sent.m_treeID.m_tavokIDLobby; } );
 	if ( pAnswered != m_vecSentChanges.end() )
 		m_vecSentChanges.Remove( pAnswered - m_vecSentChanges.begin() );
+	if ( eResult != k_EResultOK )
+		SendDataRequest( tavokIDLobby );
 }
 
 // What has not been answered may be lost with the link, so it goes out again after the next logon.

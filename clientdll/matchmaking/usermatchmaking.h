@@ -118,7 +118,7 @@ public:
 	void OnLobbyList( const CMsgClientMMSGetLobbyListResponse &list );
 	void OnLobbyJoined( const CMsgClientMMSJoinLobbyResponse &response );
 	void OnLobbyData( const CMsgClientMMSLobbyData &data );
-	void OnChangeAnswered( CTavokID tavokIDLobby );
+	void OnChangeAnswered( CTavokID tavokIDLobby, EResult eResult );
 	void OnUserJoinedLobby( CTavokID tavokIDLobby, CTavokID tavokIDUser, const char *pchPersonaName );
 	void OnUserLeftLobby( CTavokID tavokIDLobby, CTavokID tavokIDUser );
 	void AddLobbyChatEntry( CTavokID tavokIDLobby, CTavokID tavokIDSender, std::string_view message );

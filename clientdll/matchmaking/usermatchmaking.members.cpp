@@ -17,17 +17,12 @@ LobbyEnter_t LobbyEntered( CTavokID tavokIDLobby, uint32 unLobbyFlags )
 		.m_eResponse = k_EChatRoomEnterResponseSuccess };
 }
 
-// Leaves a lobby that the game is not in, although the service may have the user in it until the logoff. The service keeps
-// members through a lost connection too, so while the user is not logged on, the message waits for the next logon.
-void AbandonLobby( CUser &user, AppId_t nAppID, uint64 ulLobby )
+// The service keeps members through a lost connection, so while the user is not logged on, the message waits for the next logon.
+void SendLeaveLobby( CUser &user, AppId_t nAppID, CTavokID tavokIDLobby )
 {
-	const CUserMatchmaking *pMatchmaking = user.GetUserMatchmaking( nAppID, false );
-	if ( pMatchmaking && pMatchmaking->BIsActiveLobby( CTavokID( ulLobby ) ) )
-		return;
-
 	auto pMsg = std::make_unique< CProtoBufMsg< CMsgClientMMSLeaveLobby > >( k_EMsgClientMMSLeaveLobby );
 	AddressToApp( *pMsg, nAppID );
-	pMsg->Body().set_tavok_id_lobby( ulLobby );
+	pMsg->Body().set_tavok_id_lobby( tavokIDLobby.ToUint64() );
 	user.GetHeldMessages().SendOrHold( std::move( pMsg ) );
 }
 }  // namespace
@@ -43,11 +38,11 @@ TavokAPICall_t CUserMatchmaking::CreateLobby( ELobbyType eLobbyType, int32 cMaxM
 			if ( pReply->Body().eresult() != k_EResultOK )
 				return PostLobbyResult( user, job, LobbyCreated_t{ EResult( pReply->Body().eresult() ) } );
 
+			const CTavokID tavokIDLobby( pReply->Body().tavok_id_lobby() );
 			CUserMatchmaking *pThis = user.GetUserMatchmaking( job.GetAppID(), false );
 			if ( !pThis )
-				return AbandonLobby( user, job.GetAppID(), pReply->Body().tavok_id_lobby() );
+				return SendLeaveLobby( user, job.GetAppID(), tavokIDLobby );
 
-			const CTavokID tavokIDLobby( pReply->Body().tavok_id_lobby() );
 			AssertMsg( tavokIDLobby.IsValid(), "invalid lobby tavokID with app %d", job.GetAppID() );
 			pThis->OnLobbyCreated( tavokIDLobby, eLobbyType, cMaxMembers );
 			PostLobbyResult( user, job, LobbyCreated_t{ k_EResultOK, tavokIDLobby } );
@@ -81,14 +76,12 @@ TavokAPICall_t CUserMatchmaking::JoinLobby( CTavokID tavokIDLobby )
 		[&user = m_user, tavokIDLobby]( CBaseAPIJob &job, auto *pReply ) {
 			const auto eResponse =
 				pReply ? EChatRoomEnterResponse( pReply->Body().chat_room_enter_response() ) : k_EChatRoomEnterResponseError;
-			if ( !pReply )
-				AbandonLobby( user, job.GetAppID(), tavokIDLobby.ToUint64() );  // the reply may have been lost
 			if ( eResponse != k_EChatRoomEnterResponseSuccess )
 				return PostLobbyResult( user, job, LobbyEnter_t{ .m_tavokIDLobby = tavokIDLobby, .m_eResponse = eResponse } );
 
 			CUserMatchmaking *pThis = user.GetUserMatchmaking( job.GetAppID(), false );
 			if ( !pThis )
-				return AbandonLobby( user, job.GetAppID(), pReply->Body().tavok_id_lobby() );
+				return SendLeaveLobby( user, job.GetAppID(), tavokIDLobby );
 
 			pThis->OnLobbyJoined( pReply->Body() );
 			PostLobbyResult( user, job, LobbyEntered( tavokIDLobby, pReply->Body().lobby_flags() ) );
@@ -126,30 +119,13 @@ void CUserMatchmaking::LeaveLobby( CTavokID tavokIDLobby )
 	DropPendingChanges( tavokIDLobby );
 	m_mapActiveLobbies.Remove( tavokIDLobby );
 	UpdateAdvertisedLobby();
-
-	// A job notices the next logon a little late. If the game enters the lobby again at once, that must not be undone.
-	if ( !m_user.BLoggedOn() )
-		return AbandonLobby( m_user, m_nAppID, tavokIDLobby.ToUint64() );
-
-	auto *pJob = new CRequestJob< CMsgClientMMSLeaveLobby, CMsgClientMMSLeaveLobbyResponse >( &m_user,
-		{ "CAPIJobMatchmakingLeaveLobby", k_EMsgClientMMSLeaveLobby, k_EMsgClientMMSLeaveLobbyResponse,
-			k_EConnectionPriorityMedium, k_cSecMembershipTimeout },
-		[&user = m_user, nAppID = m_nAppID, tavokIDLobby]( CBaseAPIJob &, auto *pReply ) {
-			if ( !pReply )
-				AbandonLobby( user, nAppID, tavokIDLobby.ToUint64() );
-		} );
-	AddressToApp( pJob->Request(), m_nAppID );
-	pJob->Request().Body().set_tavok_id_lobby( tavokIDLobby.ToUint64() );
-	m_user.StartAPIJob( pJob );
+	SendLeaveLobby( m_user, m_nAppID, tavokIDLobby );
 }
 
 void CUserMatchmaking::LeaveAllLobbies()
 {
-	SendPendingLobbyData();
-	const auto mapLeft = std::exchange( m_mapActiveLobbies, {} );
-	for ( int iLobby : mapLeft.Slots() )
-		AbandonLobby( m_user, m_nAppID, mapLeft.Key( iLobby ).ToUint64() );
-	UpdateAdvertisedLobby();
+	for ( int iLobby : m_mapActiveLobbies.Slots() )
+		LeaveLobby( m_mapActiveLobbies.Key( iLobby ) );
 }
 
 bool CUserMatchmaking::InviteUserToLobby( CTavokID tavokIDLobby, CTavokID tavokIDInvitee )
@@ -402,11 +378,10 @@ static const CMessageJobType s_lobbyData(
 			pMatchmaking->OnLobbyData( msg.Body() );
 	} );
 
-// Whether the service has taken a change or not, the lobby's data follow in a message of their own.
 static const CMessageJobType s_setLobbyDataResponse( "CClientJobMatchmakingSetLobbyDataResponse",
 	k_EMsgClientMMSSetLobbyDataResponse, []( CUser &user, CProtoBufMsg< CMsgClientMMSSetLobbyDataResponse > &msg ) {
 		if ( CUserMatchmaking *pMatchmaking = user.GetUserMatchmaking( msg.Body().app_id(), false ) )
-			pMatchmaking->OnChangeAnswered( CTavokID( msg.Body().tavok_id_lobby() ) );
+			pMatchmaking->OnChangeAnswered( CTavokID( msg.Body().tavok_id_lobby() ), EResult( msg.Body().eresult() ) );
 	} );
 
 static const CMessageJobType s_gameServerSet( "CClientJobMatchmakingLobbyGameServerSet", k_EMsgClientMMSLobbyGameServerSet,

@@ -95,7 +95,7 @@ void CClientNetworkingAPI::Shutdown()
 void CClientNetworkingAPI::InitP2P()
 {
 	if ( !std::exchange( m_bP2PInitialized, true ) )
-		g_pJingleWrapper->Init( NULL, "p2p-tavok-netapi", false );
+		g_pJingleWrapper->Init( NULL );
 }
 
 void CClientNetworkingAPI::ShutdownP2PIfUnused()

@@ -12,6 +12,7 @@
 #include <algorithm>
 
 static constexpr int32 k_cSecAcceptedTimeout = 20;
+static constexpr int k_cMaxDialsOfOneUser = 8;  // that are still connecting
 
 SNetSocket_t CClientNetworkingAPI::CreateP2PConnectionSocket(
 	CTavokID tavokIDTarget, int32 nVirtualPort, int32 cSecTimeout, bool bAllowRelay )
@@ -93,6 +94,13 @@ CSNetSocket *CClientNetworkingAPI::FindOrAcceptSocket( const TrackerHeader_t &he
 	const P2PEnds_t ends = { header.m_tavokIDRemote, header.m_ulRemoteKey, header.m_ulLocalKey };
 	if ( const SNetSocket_t *phSocket = m_mapSNetSocketsByRemote.FindElement( ends ) )
 		return FindSocket( *phSocket );
+
+	auto BIsDialOfThisUser = [&]( const auto &pSocket ) {
+		return pSocket->GetOwner().m_hListenSocket && pSocket->BIsConnecting() &&
+			pSocket->GetRemoteUser() == ends.m_tavokIDRemote;
+	};
+	if ( std::ranges::count_if( m_listSNetSockets, BIsDialOfThisUser ) >= k_cMaxDialsOfOneUser )
+		return NULL;
 
 	for ( const auto &pListener : m_listSNetListenSockets )
 	{

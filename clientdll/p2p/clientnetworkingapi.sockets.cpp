@@ -8,11 +8,13 @@
 #include "clientdll/user/base/baseuser.h"
 #include "core1/utlbuffer.h"
 
+#include <algorithm>
 #include <netinet/in.h>
 
 namespace
 {
 constexpr uint32 k_unHalfMask = 0xFFFF;
+constexpr int k_cMaxAcceptedFromOneIP = 1000;  // for each listen socket
 
 int SNetSocketToIndex( uint32 hSocket )
 {
@@ -223,6 +225,13 @@ void CClientNetworkingAPI::OnConnect(
 	const CTavokID tavokIDRemote( body.GetUint64() );
 	const uint32 unChallenge = body.GetUnsignedInt();
 	if ( !body.IsValid() || unChallenge != listenSocket.GetChallenge( adrFrom ) )
+		return;
+
+	auto BIsFromThisIP = [&]( const auto &pSocket ) {
+		return pSocket->GetOwner().m_hListenSocket == listenSocket.GetOwner().m_hListenSocket &&
+			pSocket->GetRemoteAddress().ip == adrFrom.ip;
+	};
+	if ( std::ranges::count_if( m_listSNetSockets, BIsFromThisIP ) >= k_cMaxAcceptedFromOneIP )
 		return;
 
 	if ( CSNetSocket *pSocket = AddSocket( listenSocket.GetOwner() ) )

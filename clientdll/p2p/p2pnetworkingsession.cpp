@@ -366,8 +366,8 @@ void CP2PNetworkingSession::P2PConnection_t::Dump() const
 	PrintUnlessZero( "bytes recv", m_direct.m_cubRecv );
 	PrintUnlessZero( "bytes sent relay", m_relayed.m_cubSent );
 	PrintUnlessZero( "bytes recv relay", m_relayed.m_cubRecv );
-	for ( const auto &[nChannel, queuePackets] : m_mapIncomingPackets )
-		Msg( "      queued incoming data: %d packets on virtual port %d\n", queuePackets.Count(), nChannel );
+	for ( const auto &[nChannel, channel] : m_mapIncomingPackets )
+		Msg( "      queued incoming data: %d packets on virtual port %d\n", channel.m_queuePackets.Count(), nChannel );
 }
 
 void CP2PNetworkingSession::P2PConnection_t::Validate( CValidator &validator, const char *pchName )

@@ -77,6 +77,15 @@ private:
 		int m_nChannel = 0;
 	};
 
+	// What the game has not read yet.
+	struct Channel_t
+	{
+		void Validate( CValidator &validator, const char *pchName ) { m_queuePackets.Validate( validator, pchName ); }
+
+		CUtlQueue< Packet_t > m_queuePackets;
+		uint32 m_cubUnread = 0;
+	};
+
 	// Framed bytes. The counters wrap.
 	struct Traffic_t
 	{
@@ -114,7 +123,8 @@ private:
 
 		CUtlVector< Packet_t > m_vecQueuedSends;
 		int32 m_cubQueuedBytes = 0;  // of payload; closing a channel does not lower it
-		CUtlMap< int, CUtlQueue< Packet_t > > m_mapIncomingPackets;
+		CUtlMap< int, Channel_t > m_mapIncomingPackets;
+		uint32 m_cubUnread = 0;                // of all channels
 		CUtlRBTree< int > m_treeOpenChannels;  // used in either direction
 
 		// For the report at the end.
@@ -162,8 +172,8 @@ private:
 	static void FlushQueuedSends( P2PConnection_t &connection, bool bMoreToCome );
 	static void SendP2PPacketOnConnection(
 		P2PConnection_t &connection, int nChannel, std::span< const uint8 > payload, EP2PSendType eSendType );
-	bool ReadIncomingPackets( P2PConnection_t &connection );
-	CUtlQueue< Packet_t > *LookForPackets( int iConnection, int nChannel );
+	bool BReadIncomingPacket( P2PConnection_t &connection, int nChannelWanted );
+	Channel_t *LookForPackets( int iConnection, int nChannel );
 
 	CClientNetworkingAPI &m_api;
 	CBaseUser &m_user;

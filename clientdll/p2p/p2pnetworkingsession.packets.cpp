@@ -1,5 +1,5 @@
-// A game's packets on their way to the socket and from it. The socket is read whenever the game looks for a packet, so
-// a packet never waits for a frame.
+// A game's packets on their way to the socket and from it. The socket is read when the game looks for a packet, until one of the
+// wanted channel has come. So a packet never waits for a frame, and a peer that sends faster than the game reads has to wait.
 
 #include "clientdll/p2p/p2pnetworkingsession.h"
 
@@ -12,6 +12,11 @@ namespace
 constexpr uint32 k_cubMaxUnreliable = 1200;
 constexpr uint32 k_cubMaxReliable = 1024 * 1024;
 constexpr int32 k_cubMaxQueued = 1024 * 1024;
+
+// While the game looks for packets of one channel, those of others are kept up to these sizes, and the rest is dropped. A channel
+// keeps more than a socket does, so a game that reads all its channels loses nothing of what has come during a pause.
+constexpr uint32 k_cubMaxUnreadOfChannel = 16 * 1024 * 1024;
+constexpr uint32 k_cubMaxUnread = 32 * 1024 * 1024;
 
 // The first byte of a packet. After the second kind comes an int32 channel; then the payload follows.
 enum EPacketType : uint8
@@ -142,53 +147,69 @@ void CP2PNetworkingSession::SendP2PPacketOnConnection(
 	LogNetAPI( "SendP2PPacketOnConnection() for %s, sent %d bytes\n", connection.m_tavokIDRemote.FormatText(), cubSent );
 }
 
-// Sorts the socket's messages by channel. Returns false if that has closed the connection, and deleted its record.
-bool CP2PNetworkingSession::ReadIncomingPackets( P2PConnection_t &connection )
+// Moves one message from the socket to its channel. Returns false if there is none, or if an empty one has closed the connection
+// and deleted its record.
+bool CP2PNetworkingSession::BReadIncomingPacket( P2PConnection_t &connection, int nChannelWanted )
 {
-	connection.m_timeLastReadCall.SetToServerTime();
-	for ( Packet_t packet; connection.m_pP2PSocket && connection.m_pP2PSocket->GetMessage( &packet.m_vecBytes ); packet = {} )
+	Packet_t packet;
+	if ( !connection.m_pP2PSocket || !connection.m_pP2PSocket->GetMessage( &packet.m_vecBytes ) )
+		return false;
+
+	if ( packet.m_vecBytes.IsEmpty() )
 	{
-		if ( packet.m_vecBytes.IsEmpty() )
-		{
-			LogNetAPIWarning( "ReadP2PPacket() failed, empty packet received - closing connection\n" );
-			CloseP2PSessionWithUser( connection.m_tavokIDRemote, true );
-			return false;
-		}
-
-		connection.m_timeLastAccess.SetToServerTime();
-		if ( connection.m_eP2PSessionError == k_EP2PSessionErrorTimeout )
-			connection.m_eP2PSessionError = k_EP2PSessionErrorNone;
-		if ( !BParseP2PPacketHeader( packet ) )
-			continue;
-
-		LogNetAPI( "ReadIncomingPackets() for %s read %d bytes\n", connection.m_tavokIDRemote.FormatText(),
-			int( packet.GetPayload().size() ) );
-		connection.GetCurrentTraffic().m_cubRecv += packet.m_vecBytes.Count();
-		connection.m_treeOpenChannels.InsertIfAbsent( packet.m_nChannel );
-		connection.m_mapIncomingPackets.FindOrInsert( packet.m_nChannel ).AddToTail( std::move( packet ) );
+		LogNetAPIWarning( "ReadP2PPacket() failed, empty packet received - closing connection\n" );
+		CloseP2PSessionWithUser( connection.m_tavokIDRemote, true );
+		return false;
 	}
+
+	connection.m_timeLastAccess.SetToServerTime();
+	if ( connection.m_eP2PSessionError == k_EP2PSessionErrorTimeout )
+		connection.m_eP2PSessionError = k_EP2PSessionErrorNone;
+	if ( !BParseP2PPacketHeader( packet ) )
+		return true;
+
+	LogNetAPI( "ReadIncomingPackets() for %s read %d bytes\n", connection.m_tavokIDRemote.FormatText(),
+		int( packet.GetPayload().size() ) );
+	const uint32 cubPacket = packet.m_vecBytes.Count();
+	connection.GetCurrentTraffic().m_cubRecv += cubPacket;
+
+	const Channel_t *pKnown = connection.m_mapIncomingPackets.FindElement( packet.m_nChannel );
+	const bool bFull = connection.m_cubUnread >= k_cubMaxUnread || ( pKnown && pKnown->m_cubUnread >= k_cubMaxUnreadOfChannel );
+	if ( bFull && packet.m_nChannel != nChannelWanted )
+		return true;
+
+	connection.m_treeOpenChannels.InsertIfAbsent( packet.m_nChannel );
+	Channel_t &channel = connection.m_mapIncomingPackets.FindOrInsert( packet.m_nChannel );
+	channel.m_cubUnread += cubPacket + k_cubPerUnreadMessage;
+	connection.m_cubUnread += cubPacket + k_cubPerUnreadMessage;
+	channel.m_queuePackets.AddToTail( std::move( packet ) );
 	return true;
 }
 
-// Reads a connection's socket. Returns the channel's queue, or NULL if no packet waits there.
-auto CP2PNetworkingSession::LookForPackets( int iConnection, int nChannel ) -> CUtlQueue< Packet_t > *
+// Returns the channel, or NULL if no packet waits there.
+auto CP2PNetworkingSession::LookForPackets( int iConnection, int nChannel ) -> Channel_t *
 {
 	if ( !m_mapP2PConnections.IsValidIndex( iConnection ) )
 		return NULL;
 
 	P2PConnection_t &connection = *m_mapP2PConnections.Element( iConnection );
-	CUtlQueue< Packet_t > *pQueue =
-		ReadIncomingPackets( connection ) ? connection.m_mapIncomingPackets.FindElement( nChannel ) : NULL;
-	return pQueue && !pQueue->IsEmpty() ? pQueue : NULL;
+	connection.m_timeLastReadCall.SetToServerTime();
+	do
+	{
+		Channel_t *pChannel = connection.m_mapIncomingPackets.FindElement( nChannel );
+		if ( pChannel && !pChannel->m_queuePackets.IsEmpty() )
+			return pChannel;
+	} while ( BReadIncomingPacket( connection, nChannel ) );
+	return NULL;
 }
 
 bool CP2PNetworkingSession::IsP2PPacketAvailable( uint32 *pcubMsgSize, int nChannel )
 {
 	for ( int iConnection : m_mapP2PConnections.Indices() )
 	{
-		if ( const CUtlQueue< Packet_t > *pQueue = LookForPackets( iConnection, nChannel ) )
+		if ( const Channel_t *pChannel = LookForPackets( iConnection, nChannel ) )
 		{
-			*pcubMsgSize = pQueue->Element( pQueue->Head() ).GetPayload().size();
+			*pcubMsgSize = pChannel->m_queuePackets.Element( pChannel->m_queuePackets.Head() ).GetPayload().size();
 			m_iLastAvailableConnection = iConnection;
 			return true;
 		}
@@ -202,11 +223,14 @@ bool CP2PNetworkingSession::ReadP2PPacket(
 	*pcubMsgSize = 0;
 	*pTavokIDRemote = CTavokID();
 	auto BReadFrom = [&]( int iConnection ) {
-		CUtlQueue< Packet_t > *pQueue = LookForPackets( iConnection, nChannel );
-		if ( !pQueue )
+		Channel_t *pChannel = LookForPackets( iConnection, nChannel );
+		if ( !pChannel )
 			return false;
 
-		const Packet_t packet = pQueue->PopHead();
+		const Packet_t packet = pChannel->m_queuePackets.PopHead();
+		const uint32 cubUnread = packet.m_vecBytes.Count() + k_cubPerUnreadMessage;
+		pChannel->m_cubUnread -= cubUnread;
+		m_mapP2PConnections.Element( iConnection )->m_cubUnread -= cubUnread;
 		*pcubMsgSize = packet.GetPayload().size();
 		*pTavokIDRemote = m_mapP2PConnections.Key( iConnection );
 		if ( *pcubMsgSize > cubDest )
@@ -239,6 +263,8 @@ bool CP2PNetworkingSession::CloseP2PChannelWithUser( CTavokID tavokIDRemote, int
 		return false;
 
 	LogNetAPI( "CloseP2PChannelWithUser() for %s channel=%d\n", tavokIDRemote.FormatText(), nChannel );
+	if ( const Channel_t *pChannel = pConnection->m_mapIncomingPackets.FindElement( nChannel ) )
+		pConnection->m_cubUnread -= pChannel->m_cubUnread;
 	pConnection->m_mapIncomingPackets.Remove( nChannel );
 	CUtlVector< Packet_t > &vecQueued = pConnection->m_vecQueuedSends;
 	vecQueued.SetCount( std::ranges::remove( vecQueued, nChannel, &Packet_t::m_nChannel ).begin() - vecQueued.begin() );

@@ -13,6 +13,7 @@
 namespace
 {
 constexpr int64 k_cMicroSecBetweenRequestCallbacks = 1000000;
+constexpr int k_cMaxCandidatesInRequest = 32;  // the newest
 
 // What the report at the end of a session says about this end's router.
 enum ENATClass
@@ -126,12 +127,13 @@ void CP2PNetworkingSession::P2PConnectionInfoArrived( CTavokID tavokIDRemote, st
 	P2PConnection_t &connection = GetOrCreateP2PConnection( tavokIDRemote );
 	EstablishP2PConnection( connection );
 
-	// When the peer has a new socket, because its game has crashed and is back, ours would go on talking to the former one.
+	// When the peer has a new socket, because its game has crashed and is back, ours would go on talking to the former one. The
+	// last byte of a generation does not tell that: some clients count in it how often one socket has gathered.
 	const uint32 unGeneration = candidate.m_unGeneration;
 	if ( buf.IsValid() )
 	{
 		const Attempt_t &attempt = connection.m_attempt;
-		if ( attempt.m_bHasConnected && attempt.m_nRemoteGeneration.value_or( unGeneration ) != unGeneration )
+		if ( attempt.m_bHasConnected && ( attempt.m_nRemoteGeneration.value_or( unGeneration ) ^ unGeneration ) >> 8 != 0 )
 			GiveNewSocket( connection );
 		connection.m_attempt.m_nRemoteGeneration = unGeneration;
 	}
@@ -161,6 +163,8 @@ void CP2PNetworkingSession::AddToRequest( CTavokID tavokIDRemote, Candidate cand
 {
 	P2PConnectionRequest_t &request = m_mapP2PConnectionRequests.FindOrInsert( tavokIDRemote );
 	request.m_vecQueuedCandidates.AddToTail( std::move( candidate ) );
+	if ( request.m_vecQueuedCandidates.Count() > k_cMaxCandidatesInRequest )
+		request.m_vecQueuedCandidates.Remove( 0 );
 	if ( request.m_vecQueuedCandidates.Count() > 1 &&
 		request.m_timeLastSessionRequest.GetMicroSecsPassed() < k_cMicroSecBetweenRequestCallbacks )
 		return;

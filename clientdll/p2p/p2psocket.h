@@ -3,7 +3,7 @@
 // The peer-to-peer transport, as networking sockets, sessions and voice calls use it. A socket finds a way to one peer,
 // directly or through a relay; its holder only has to carry the candidates (candidate.h) between the two ends.
 //
-//	g_pJingleWrapper->Init( NULL, "my-sessions", false );
+//	g_pJingleWrapper->Init( NULL );
 //	IP2PSocket *pSocket = g_pJingleWrapper->CreateSocket( P2PSOCKET_UDP, "me", "peer", &adrSTUN, &adrRelay, 0 );
 //	pSocket->SetNotify( this );                       // NotifyLocalCandidate sends each candidate to the peer
 //
@@ -23,6 +23,9 @@
 #include "core1/netadr.h"
 
 class IP2PSocket;
+
+// An unread message costs this much memory beside its bytes. The limits on unread data count it.
+inline constexpr uint32 k_cubPerUnreadMessage = 100;
 
 enum EP2PSocketType : uint8
 {
@@ -139,9 +142,9 @@ class IP2PJingleWrapper
 public:
 	using LogFunc_t = void ( * )( int nLevel, const char *pchFormat, ... );
 
-	// Calls are counted: the first Init starts the transport's thread, and the last Shutdown stops it. Only the first
-	// Init's arguments count. It returns true even on a machine without libnice, where sockets never connect.
-	virtual bool Init( IP2PLocalCandidatesNotify *pDefaultNotify, const char *pchSessionTypeName, bool bInProcessDelivery ) = 0;
+	// Calls are counted: the first Init starts the transport's thread and sets the default, and the last Shutdown stops the
+	// thread. Init returns true even on a machine without libnice, where sockets never connect.
+	virtual bool Init( IP2PLocalCandidatesNotify *pDefaultNotify ) = 0;
 	virtual void Shutdown() = 0;
 
 	// Runs the timers of all sockets and delivers their notifications. Several holders may call it in one frame.
@@ -156,8 +159,7 @@ public:
 
 	virtual uint32 GetTimeMS() const = 0;  // wraps
 	virtual void SetLogFunc( LogFunc_t pfnLog ) = 0;
-	virtual void SetInProcessDelivery( bool bInProcessDelivery ) = 0;  // kept, but packets always take the network
-	virtual void SetDefaultPortAllocatorFlags( uint32 unFlags ) = 0;   // also for the sockets that exist
+	virtual void SetDefaultPortAllocatorFlags( uint32 unFlags ) = 0;  // also for the sockets that exist
 
 	// Each holder may call this; the memory is claimed once.
 	virtual void Validate( CValidator &validator, const char *pchName ) = 0;

@@ -20,6 +20,7 @@ constexpr int64 k_cMicroSecResend = 1000000;
 constexpr int64 k_cMicroSecMinResendRun = 5000;
 constexpr int64 k_cMicroSecAckDelay = 500000;
 constexpr int k_cubConnectRequestPadding = 128;
+constexpr uint32 k_cubMaxUnread = 8 * 1024 * 1024;
 
 class CSNetSocketMsgHandler final : public CMsgHandler
 {
@@ -375,6 +376,7 @@ bool CSNetSocket::BRetrieveData( void *pvDest, uint32 cubDest, uint32 *pcubMsgSi
 			m_hSocket, cubDest, cubMsg );
 	}
 	std::copy_n( m_queueIncoming.PopHead().Base(), std::min( cubDest, cubMsg ), static_cast< uint8 * >( pvDest ) );
+	m_cubUnread -= cubMsg + k_cubPerUnreadMessage;
 
 	if ( m_queueIncoming.IsEmpty() )
 		LogNetAPI( "<-- P2P read on socket #%d, %d bytes\n", m_hSocket, cubMsg );
@@ -424,6 +426,10 @@ bool CSNetSocket::OnPacketArrived( const SNetMsgHeader_t &header )
 		m_api.DestroySocket( m_hSocket, false );
 		return false;
 	}
+
+	// If the message is reliable, its sender will repeat it.
+	if ( header.m_eType == k_ESNetMsgTypeData && m_cubUnread >= k_cubMaxUnread )
+		return false;
 
 	if ( header.m_unSeq == 0 )
 		return true;
@@ -485,6 +491,7 @@ void CSNetSocket::OnReceiveDataMsg( CUtlBuffer &body )
 	CUtlVector< uint8 > vecData;
 	vecData.SetCount( cubData );
 	body.Get( vecData.Base(), cubData );
+	m_cubUnread += cubData + k_cubPerUnreadMessage;
 	m_queueIncoming.AddToTail( std::move( vecData ) );
 }
 

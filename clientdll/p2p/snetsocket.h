@@ -180,6 +180,7 @@ public:
 	SNetSocket_t GetHandle() const { return m_hSocket; }
 	const SNetSocketOwner_t &GetOwner() const { return m_owner; }
 	ESNetSocketState GetState() const { return m_eState; }
+	bool BIsConnecting() const { return m_eState >= k_ESNetSocketStateConnecting && m_eState < k_ESNetSocketStateDisconnecting; }
 	CTavokID GetRemoteUser() const { return m_TavokIDRemote; }
 	uint32 GetVirtualPort() const { return m_unVirtualPort; }
 	bool BIsDirect() const { return m_pSocket != NULL; }
@@ -225,7 +226,6 @@ private:
 	void OnTransportDied();
 	void PumpP2PSocket();
 
-	bool BIsConnecting() const { return m_eState >= k_ESNetSocketStateConnecting && m_eState < k_ESNetSocketStateDisconnecting; }
 	bool BHasFailed() const { return m_eState > k_ESNetSocketStateClosed; }
 
 	static constexpr int64 k_cMicroSecBetweenChecks = 50000;
@@ -253,5 +253,6 @@ private:
 	uint32 m_unLastAckSent = 0;
 	CScheduledFunction< CSNetSocket > m_AckTimer{ this, &CSNetSocket::SendAck };
 	CUtlQueue< CUtlVector< uint8 > > m_queueIncoming;
+	uint32 m_cubUnread = 0;
 	double m_flLastRetrieveTime = 0;
 };

@@ -98,7 +98,6 @@ void CUserScreenshots::LoadLocalScreenshotsFromFile()
 
 	m_strIndexPath.Format(
 		"%s/userdata/%u/%u/screenshots.vdf", GetUserBaseFolder(), Storage().GetAccountID(), g_AppIDScreenshots.GetInt() );
-	RemoveAbandonedReplacements( m_strIndexPath );
 
 	CUtlBuffer bufText;
 	const bool bRead = BLoadFileIntoBuffer( m_strIndexPath, bufText, true ) && m_index.BReadText( bufText );

@@ -77,7 +77,6 @@ public:
 private:
 	bool ThreadProcess( CWorkThread * ) override
 	{
-		RemoveAbandonedReplacements( m_strPath );
 		m_bSuccess = BLoadFileIntoBuffer( m_strPath, m_buffer, false );
 		return true;
 	}

@@ -12,9 +12,6 @@ namespace
 {
 constexpr uint32 k_cSecReplyTimeout = 100;
 
-// A game that has its user's values from the disk does not wait longer for a logon.
-constexpr uint32 k_cSecLogonTimeoutWithValues = 20;
-
 // For this long, the service's answer about a user also answers further requests.
 constexpr int64 k_cMicroSecResponseFresh = 10'000'000;
 
@@ -207,10 +204,6 @@ void CUserStats::CAPIJobRequestUserStats::YieldingLoadOwnValues()
 
 EResult CUserStats::CAPIJobRequestUserStats::YieldingAskService()
 {
-	if ( m_bLocalUser && m_pFiled &&
-		!BYieldingWaitForUserLoggedOn( m_pBaseUser, k_EConnectionPriorityMedium, k_cSecLogonTimeoutWithValues ) )
-		return ResultWithoutReply( *m_pBaseUser );
-
 	// The request may have been sent before, in the session of another account.
 	m_msgRequest.SetSessionID( 0 );
 	m_msgRequest.SetTavokID( CTavokID() );

@@ -185,7 +185,6 @@ bool CRunningGames::UpdateClientGame( const ClientGameUpdate_t &update )
 	UpdateProcess( game, update.m_unProcessID );
 	if ( !update.m_server.BHasAddress( 0, 0 ) || update.m_server.m_tavokID != CTavokID() )
 	{
-		game.m_hPipeOnServer = update.m_hPipe;
 		bChanged |= BChange( game.m_server, update.m_server );
 		bChanged |= BChangeBytes( game.m_Token, update.m_token );
 	}
@@ -233,27 +232,28 @@ void CRunningGames::RemoveGameOfProcess( uint32 unProcessID )
 	}
 }
 
-void CRunningGames::OnPipeReleased( HTavokPipe hPipe )
+// A game that named a game server but never registered is known only by its pipe.
+static bool BProcessHasEnded( const CUser &user, CClientGame &game )
 {
-	for ( int i = Count() - 1; i >= 0; i = std::min( i, Count() ) - 1 )
-	{
-		if ( m_VecClientGame[i].m_unProcessID == 0 && m_VecClientGame[i].m_hPipe == hPipe )
-			RemoveClientGame( i );
-	}
-}
+	if ( game.m_unProcessID == 0 )
+		return game.m_hPipe != k_hTavokPipeInvalid && !user.BHasServerPipe( game.m_hPipe );
 
-static bool BProcessHasEnded( CClientGame &game )
-{
 	uint32 msNow = Plat_MSTime();
-	if ( game.m_unProcessID == 0 || msNow - game.m_msLastIsRunningCheck < k_msLivenessCheckInterval )
+	if ( msNow - game.m_msLastIsRunningCheck < k_msLivenessCheckInterval )
 		return false;
 	game.m_msLastIsRunningCheck = msNow;
-	if ( ThreadIsProcessActive( game.m_unProcessID ) )
-		return false;
+	return !ThreadIsProcessActive( game.m_unProcessID );
+}
 
-	// The release of its pipe, which is due, may give the record to another process of the app.
-	const CServerPipe *pServerPipe = GTavokEngine().GetServerPipe( game.m_hPipe );
-	return !pServerPipe || pServerPipe->GetClientProcessID() != game.m_unProcessID;
+// The record follows the process that registered last. If that was an editor or a second copy, the game itself takes it over.
+static bool BPassToOtherProcess( const CUser &user, CClientGame &game )
+{
+	const CServerPipe *pServerPipe = GTavokEngine().FindPipeOfApp( game.m_gameID.AppID(), user );
+	if ( !pServerPipe )
+		return false;
+	game.m_hPipe = pServerPipe->GetHandle();
+	UpdateProcess( game, pServerPipe->GetClientProcessID() );
+	return true;
 }
 
 // The engine starts a new overlay for a game that has none. After five crashes the dead id stays, which stops that.
@@ -271,10 +271,11 @@ bool CRunningGames::CheckGamesAlive()
 {
 	for ( int i = Count() - 1; i >= 0; i = std::min( i, Count() ) - 1 )
 	{
-		if ( BProcessHasEnded( m_VecClientGame[i] ) )
+		CClientGame &game = m_VecClientGame[i];
+		if ( !BProcessHasEnded( m_user, game ) )
+			ReleaseDeadOverlay( game );
+		else if ( !BPassToOtherProcess( m_user, game ) )
 			RemoveClientGame( i );
-		else
-			ReleaseDeadOverlay( m_VecClientGame[i] );
 	}
 	return Count() > 0;
 }
@@ -337,16 +338,12 @@ void CRunningGames::UpdateGameServerTavokID( CGameID gameID, const GameServerInf
 bool CRunningGames::BLeaveGameServer( uint32 unIPServer, uint16 usPortServer )
 {
 	int iGame = FindClientGame( CGameID(), unIPServer, usPortServer );
-	if ( iGame >= 0 )
-		LeaveGameServer( iGame );
-	return iGame >= 0;
-}
-
-void CRunningGames::LeaveGameServer( int iGame )
-{
+	if ( iGame < 0 )
+		return false;
 	ForgetPlayersOfServer( m_user, m_VecClientGame[iGame].m_server.m_tavokID );
 	m_VecClientGame[iGame].m_server = {};
 	ScheduleGamesPlayedUpdate();
+	return true;
 }
 
 void CRunningGames::SetGameDataBlob( CGameID gameID, const void *pvData, uint32 cubData )

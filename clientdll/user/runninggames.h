@@ -2,8 +2,8 @@
 
 // The games that run under a user: their processes, their overlays and the game servers they play on.
 //
-// A record appears when a game is launched, registers its pipe or names a game server. It goes when the game's process
-// has ended. Shortly after every change the whole list is sent to the service, which shows it to the user's friends.
+// A record appears when a game is launched, registers its pipe or names a game server. It goes when no process of the game is
+// left. Shortly after every change the whole list is sent to the service, which shows it to the user's friends.
 //
 // Posting a callback runs listeners at once, so an index or a reference is good only until the next call that changes the list.
 
@@ -45,8 +45,7 @@ struct CClientGame
 	uint32 m_msLastIsRunningCheck = 0;
 
 	GameServerInfo_t m_server;
-	HTavokPipe m_hPipeOnServer = k_hTavokPipeInvalid;  // whose process named the address of m_server
-	CUtlVector< uint8 > m_Token;                       // the connect token that was shown to m_server
+	CUtlVector< uint8 > m_Token;  // the connect token that was shown to m_server
 	CUtlVector< uint8 > m_vecDataBlob;
 	uint32 m_unRichPresenceConnect = 0;
 
@@ -97,11 +96,8 @@ public:
 	// Stops tracking the last game that runs in this process.
 	void RemoveGameOfProcess( uint32 unProcessID );
 
-	// Called every frame. Removes the games whose process has ended, and returns whether any is left.
+	// Called every frame. Removes the games that have ended, and returns whether any is left.
 	bool CheckGamesAlive();
-
-	// A game that named a game server but never registered is known only by its pipe, so it is removed with that.
-	void OnPipeReleased( HTavokPipe hPipe );
 
 	// Asks every game to quit. Returns true if any game's pipe took the request.
 	bool SignalGamesToShutDown();
@@ -115,7 +111,6 @@ public:
 	// Clears the server of the game that plays at this address, or else of the last game without an app id. Returns
 	// false if there is neither.
 	bool BLeaveGameServer( uint32 unIPServer, uint16 usPortServer );
-	void LeaveGameServer( int iGame );
 
 	// What friends see beside the game's name.
 	void SetGameDataBlob( CGameID gameID, const void *pvData, uint32 cubData );

@@ -29,15 +29,15 @@ class CGameEnvironment
 public:
 	CGameEnvironment( CGameID gameID, AppId_t nAppID, const char *pchAccountName, bool bFromVistrel )
 	{
-		setenv( "TavokGameId", gameID.FormatText(), true );
-		setenv( "TavokAppId", CFormatBuffer< 16 >( "%u", nAppID ), true );
-		setenv( "TavokAppUser", pchAccountName, true );
-		setenv( "TavokVistrel", bFromVistrel ? "1" : "0", true );
+		Plat_SetEnvironmentVariable( "TavokGameId", gameID.FormatText() );
+		Plat_SetEnvironmentVariable( "TavokAppId", CFormatBuffer< 16 >( "%u", nAppID ) );
+		Plat_SetEnvironmentVariable( "TavokAppUser", pchAccountName );
+		Plat_SetEnvironmentVariable( "TavokVistrel", bFromVistrel ? "1" : "0" );
 	}
 	~CGameEnvironment()
 	{
 		for ( const char *pchName : { "TavokGameId", "TavokAppId", "TavokVistrel" } )
-			setenv( pchName, "", true );
+			Plat_SetEnvironmentVariable( pchName, "" );
 	}
 };
 
@@ -96,7 +96,7 @@ static CGameID GetGameIDForLaunch( const char *pchCommandLine, CGameID gameID, A
 static bool BTakeLaunchedFromVistrel()
 {
 	bool bFromVistrel = Q_stricmp( GetEnv( "TavokLauncherUI" ).c_str(), "vistrel" ) == 0 && !s_bDisableVistrelOverlay.GetBool();
-	setenv( "TavokLauncherUI", "", true );
+	Plat_SetEnvironmentVariable( "TavokLauncherUI", "" );
 	return bFromVistrel;
 }
 

@@ -40,7 +40,6 @@ void CUser::OnServerPipeReleased( HTavokPipe hPipe )
 		NotifyPrimaryChatDestinationChanged( hPipePrev );
 	m_pClientAudio->OnServerPipeReleased( hPipe );
 	m_pRemoteStorage->OnServerPipeReleased( hPipe );
-	m_runningGames.OnPipeReleased( hPipe );
 }
 
 void CUser::NotifyPrimaryChatDestinationChanged( HTavokPipe hPipePrev )

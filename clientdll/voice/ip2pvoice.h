@@ -13,7 +13,6 @@
 
 class CUtlBuffer;
 class CValidator;
-class CVoiceClient;
 struct Candidate;
 struct MsgClientP2PIntroducerData_t;
 
@@ -73,10 +72,10 @@ public:
 
 	// Nobody has checked the body's length field yet.
 	virtual void OnIntroducerMessageReceived( CTavokID tavokIDHeader, const MsgClientP2PIntroducerData_t &body ) = 0;
-	virtual void AddLocalCandidate( CVoiceClient *pCall, CTavokID tavokIDLocal, CTavokID tavokIDRemote, bool bDialing,
-		CTavokID tavokIDChat, const Candidate &candidate, const netadr_t &adrRelay ) = 0;
+	virtual void AddLocalCandidate( CTavokID tavokIDLocal, CTavokID tavokIDRemote, bool bDialing, CTavokID tavokIDChat,
+		const Candidate &candidate, const netadr_t &adrRelay ) = 0;
 
-	virtual HVoiceCall VoiceCall( CTavokID tavokIDLocal, CTavokID tavokIDFriend, const netadr_t &adrRelay ) = 0;
+	virtual HVoiceCall VoiceCall( CTavokID tavokIDLocal, CTavokID tavokIDFriend ) = 0;
 	virtual void VoiceHangUp( HVoiceCall hCall ) = 0;
 	virtual void SetVoiceSpeakerVolume( float flVolume ) = 0;
 	virtual void SetVoiceMicrophoneVolume( float flVolume ) = 0;

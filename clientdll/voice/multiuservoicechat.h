@@ -12,6 +12,7 @@
 #include <optional>
 
 class CP2PVoiceSystem;
+class CVoiceClient;
 
 // Hosts see these numbers. The values 0 to 2 are defined in ip2pvoice.h.
 enum EMemberVoiceStatus : int32

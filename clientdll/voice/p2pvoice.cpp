@@ -81,7 +81,7 @@ void CP2PVoiceSingleton::InitP2P()
 		return;
 
 	VoiceLog( {}, "Initializing P2P system...\n" );
-	if ( g_pJingleWrapper->Init( NULL, "p2p-friends-voice", false ) )
+	if ( g_pJingleWrapper->Init( NULL ) )
 		VoiceLog( {}, ".. P2P system successfully initialized\n" );
 	else
 		VoiceLog( {}, ".. P2P system failed to initialize\n" );

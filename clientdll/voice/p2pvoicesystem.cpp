@@ -214,7 +214,7 @@ HVoiceCall CP2PVoiceSystem::PlaceCall( const VoiceCallParties_t &parties )
 	return pCall->GetHandle();
 }
 
-HVoiceCall CP2PVoiceSystem::VoiceCall( CTavokID tavokIDLocal, CTavokID tavokIDFriend, const netadr_t & )
+HVoiceCall CP2PVoiceSystem::VoiceCall( CTavokID tavokIDLocal, CTavokID tavokIDFriend )
 {
 	return PlaceCall( { tavokIDLocal, tavokIDFriend, CTavokID() } );
 }

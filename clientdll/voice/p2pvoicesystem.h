@@ -55,7 +55,7 @@ public:
 	float GetVoiceCalibrationSamplePeak() override;
 
 	// Calls. If there is already a call between the two users, VoiceCall returns its handle.
-	HVoiceCall VoiceCall( CTavokID tavokIDLocal, CTavokID tavokIDFriend, const netadr_t &adrRelayUnused ) override;
+	HVoiceCall VoiceCall( CTavokID tavokIDLocal, CTavokID tavokIDFriend ) override;
 	HVoiceCall FindFriendVoiceChatHandle( CTavokID tavokIDLocal, CTavokID tavokIDFriend ) override;
 	bool VoiceIsValid( HVoiceCall hCall ) override;
 	void StartTalking( HVoiceCall hCall ) override;  // of the calls between friends, only this one gets the microphone
@@ -91,8 +91,8 @@ public:
 
 	// Introducer messages (p2pvoicesystem.signalling.cpp).
 	void OnIntroducerMessageReceived( CTavokID tavokIDHeader, const MsgClientP2PIntroducerData_t &body ) override;
-	void AddLocalCandidate( CVoiceClient *pCall, CTavokID tavokIDLocal, CTavokID tavokIDRemote, bool bDialing,
-		CTavokID tavokIDChat, const Candidate &candidate, const netadr_t &adrRelay ) override;
+	void AddLocalCandidate( CTavokID tavokIDLocal, CTavokID tavokIDRemote, bool bDialing, CTavokID tavokIDChat,
+		const Candidate &candidate, const netadr_t &adrRelay ) override;
 
 	// For the calls and the rooms.
 	IP2PVoiceHelper &GetHelper() const { return *m_pHelper; }

@@ -108,8 +108,8 @@ CVoiceClient *CP2PVoiceSystem::AcceptCall( const VoiceCallParties_t &parties, bo
 	return NULL;
 }
 
-void CP2PVoiceSystem::AddLocalCandidate( CVoiceClient *, CTavokID tavokIDLocal, CTavokID tavokIDRemote, bool bDialing,
-	CTavokID tavokIDChat, const Candidate &candidate, const netadr_t &adrRelay )
+void CP2PVoiceSystem::AddLocalCandidate( CTavokID tavokIDLocal, CTavokID tavokIDRemote, bool bDialing, CTavokID tavokIDChat,
+	const Candidate &candidate, const netadr_t &adrRelay )
 {
 	if ( m_nPortTypes != 0 )
 	{

@@ -139,10 +139,12 @@ void CVoiceDecoder::AddSilence( int cSamples, const Payload_t &payload )
 	}
 	else if ( BWantsAudio( cSamples == 0, payload ) )
 	{
-		int16 rgsZeros[k_cSamplesMaxRecord];
-		for ( int cLeft = cSamples; cLeft > 0; cLeft -= k_cSamplesMaxRecord )
+		// What the ring does not hold would only cost time.
+		const int64 cubWhenFilled = m_cubDecodedTotal + k_cubDecodedAudio;
+		int16 rgsZeros[1000];
+		for ( int cLeft = cSamples; cLeft > 0 && m_cubDecodedTotal < cubWhenFilled; cLeft -= std::size( rgsZeros ) )
 		{
-			const std::span piece( rgsZeros, std::min( cLeft, k_cSamplesMaxRecord ) );
+			const std::span piece( rgsZeros, std::min< size_t >( cLeft, std::size( rgsZeros ) ) );
 			std::ranges::fill( piece, 0 );
 			AddSamples( piece );
 		}

@@ -221,7 +221,7 @@ void CVoiceClient::SendLocalCandidates()
 		if ( BApplyRelayOnlyRule( candidate, "local" ) )
 		{
 			m_system.AddLocalCandidate(
-				this, tavokIDLocal, tavokIDRemote, m_eCallState == eCallStateDialing, tavokIDChatRoom, candidate, m_adrRelay );
+				tavokIDLocal, tavokIDRemote, m_eCallState == eCallStateDialing, tavokIDChatRoom, candidate, m_adrRelay );
 		}
 	}
 }

@@ -2,6 +2,7 @@
 
 #include "clientdll/cloud/cloudlog.h"
 #include "clientdll/cloud/remotestoragesynchelpers.h"
+#include "clientdll/cloud/syncaction.h"
 #include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/user/base/noreply.h"
 #include "clientdll/user/base/requestjob.h"
@@ -78,17 +79,12 @@ private:
 EResult CAPIBaseFileSynchronizingJob::EYieldingShareFile( const RemoteFileCacheKey_t &key, const char *pchCaller )
 {
 	CUserRemoteStorage &storage = m_pUser->GetRemoteStorage();
-	const RemoteFileCacheData_t *pFile = storage.GetRemoteFileCacheData( key );
-	if ( !pFile )
+	if ( !storage.GetRemoteFileCacheData( key ) )
 	{
 		WarnGame( "%s(): File %s could not be found to share", pchCaller, key.m_sFileName.Get() );
 		return k_EResultFileNotFound;
 	}
 	storage.GetLocalStoragePlatform();  // asserts on a platform without cloud storage
-
-	// The record may be gone after the wait.
-	const CSHA shaLocal = pFile->m_shaFile;
-	const uint64 ulTimeLastSynced = pFile->m_RemoteTimeStamp;
 
 	CJobLocal< CProtoBufMsg< CMsgClientUFSGetSingleFileInfo > > msgRequest( k_EMsgClientUFSGetSingleFileInfo );
 	CJobLocal< CProtoBufMsg< CMsgClientUFSGetSingleFileInfoResponse > > msgReply;
@@ -98,14 +94,22 @@ EResult CAPIBaseFileSynchronizingJob::EYieldingShareFile( const RemoteFileCacheK
 	if ( eResult != k_EResultOK && eResult != k_EResultFileNotFound )
 		return eResult;
 
-	const CMsgClientUFSGetSingleFileInfoResponse &cloud = msgReply->Body();
-	if ( eResult == k_EResultFileNotFound || cloud.is_explicit_delete() )
-		return EYieldingUpload( key );
+	// The record may be gone after the wait.
+	const RemoteFileCacheData_t *pFile = storage.GetRemoteFileCacheData( key );
+	if ( !pFile )
+		return k_EResultFileNotFound;
+
+	const CMsgClientUFSGetSingleFileInfoResponse &reply = msgReply->Body();
+	CloudCopy_t cloud;
+	cloud.m_TimeStamp = reply.time_stamp();
+	cloud.m_bDeleted = eResult == k_EResultFileNotFound || reply.is_explicit_delete();
+	if ( reply.sha_file().size() == k_cubSHA1Hash )
+		cloud.m_sha = CSHA( reinterpret_cast< const uint8 * >( reply.sha_file().data() ) );
 
 	// If another machine has changed the cloud's copy since the last synchronization, that copy stays.
-	const bool bSameContent =
-		cloud.sha_file().size() == k_cubSHA1Hash && memcmp( cloud.sha_file().data(), shaLocal.m_rgubDigest, k_cubSHA1Hash ) == 0;
-	return bSameContent || cloud.time_stamp() != ulTimeLastSynced ? k_EResultOK : EYieldingUpload( key );
+	const bool bUpload =
+		GetCloudCopyState( *pFile, &cloud ) != k_ECloudChanged && ( cloud.m_bDeleted || cloud.m_sha != pFile->m_shaFile );
+	return bUpload ? EYieldingUpload( key ) : k_EResultOK;
 }
 
 EResult CAPIBaseFileSynchronizingJob::EYieldingUpload( const RemoteFileCacheKey_t &key )

@@ -12,15 +12,19 @@ class CUtlBuffer;
 
 using FrameLength_t = uint32;
 
+// The longest frame, with its length: a reply with the largest buffer that a call can ask for, and 64 KiB of other values. The
+// first letters of every HTTP request, read as a length, lie above this, so a web page cannot speak to the port.
+inline constexpr int64 k_cubLongestFrame = ( 512 * 1024 + 64 ) * 1024;
+
 class CFrameReader
 {
 public:
 	// Returns room for the next bytes of the stream; OnReceived tells how many were written there. The room is empty if
-	// the stream cannot go on: the next frame is too long for a CUtlBuffer, or there is no memory.
+	// the stream cannot go on: the next frame is too long, or there is no memory.
 	std::span< uint8 > GetRoom();
 	void OnReceived( int cub ) { m_iEnd += cub; }
 
-	// True if the next frame's length is one that no CUtlBuffer can hold.
+	// True as soon as the next frame has announced more than k_cubLongestFrame.
 	bool BIsNextFrameTooLong() const { return CubNextFrame() > k_cubLongestFrame; }
 
 	bool BHasFrame() const { return CubHeld() >= CubNextFrame(); }
@@ -38,7 +42,6 @@ public:
 
 private:
 	static constexpr int k_cubHeader = sizeof( FrameLength_t );
-	static constexpr int64 k_cubLongestFrame = INT32_MAX;  // with its header
 
 	int CubHeld() const { return m_iEnd - m_iBegin; }
 	int64 CubNextFrame() const;  // with its header; only the header, while that is not whole

@@ -8,6 +8,7 @@
 #include <deque>
 #include <mutex>
 #include <set>
+#include <stdlib.h>
 #include <string>
 
 namespace
@@ -28,6 +29,13 @@ const char *GetProfilerScopeName( const char *pchInterface, const char *pchMetho
 	Q_snprintf( rgchName, sizeof( rgchName ), "%s::%s", pchInterface, pchMethod );
 	std::lock_guard lock( s_mutex );
 	return s_setNames.insert( rgchName ).first->c_str();
+}
+
+// A game reads no configuration of the engine, so this is a variable of its environment.
+bool BAllowsOtherAccounts()
+{
+	const char *pchAllow = getenv( "TavokAllowOtherAccountsOnPipe" );
+	return pchAllow && Q_atoi( pchAllow ) != 0;
 }
 
 // The server needs the process id to notice when this process dies. The pipe works even if the hello fails.
@@ -86,6 +94,8 @@ HTavokPipe CIPCClient::ConnectToServer( const char *pchName, bool bGlobal )
 		if ( !pClientPipe->BConnect( pchName ) )
 			return k_hTavokPipeInvalid;
 		SayHello( *pClientPipe );
+		if ( !BAllowsOtherAccounts() && !pClientPipe->BIsServerTrusted() )
+			return k_hTavokPipeInvalid;
 	}
 
 	std::lock_guard lock( m_mutexLists );

@@ -38,8 +38,8 @@ public:
 	// Receives the debug text that a server sent with a reply, one line at a time, on the thread that made the call.
 	virtual void SpewDebugText( const char * ) {}
 
-	// Returns 0 if nobody listens. If the local server's map has the name (see BuildIPCServerName), the pipe is an
-	// in-process pipe to the local server; otherwise it is a loopback connection.
+	// Returns 0 if nobody listens, or only an account that is neither this one nor root. If the local server's map has the name
+	// (see BuildIPCServerName), the pipe is an in-process pipe to the local server; otherwise it is a loopback connection.
 	HTavokPipe ConnectToServer( const char *pchName, bool bGlobal );
 
 	// Returns false for a handle that is not open. Waits up to 5 s for the server to let go.

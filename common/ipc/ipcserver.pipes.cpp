@@ -10,7 +10,6 @@
 #include "core1/convar.h"
 
 #include <mutex>
-#include <unistd.h>
 
 namespace
 {
@@ -31,23 +30,6 @@ constexpr HTavokPipe MakePipeHandle( uint16 usSerial, int iPipe )
 }
 
 constexpr HTavokPipe k_hMasterPipe = MakePipeHandle( k_usMasterPipeSerial, k_iMasterServerPipeIndex );
-
-// A client can read the account's tokens and start programs in its name, so only that account and root may connect.
-bool BIsPeerAllowed( int hSocket )
-{
-	if ( s_bAllowOtherAccountsOnPipe.GetBool() )
-		return true;
-
-	const std::optional< uid_t > account = GetPeerAccount( hSocket );
-	if ( account && ( *account == geteuid() || *account == 0 ) )
-		return true;
-
-	if ( account )
-		Msg( "Refused an IPC connection from account %u\n", *account );
-	else
-		Msg( "Refused an IPC connection whose account cannot be determined\n" );
-	return false;
-}
 
 // A thread that was told to stop may still run the main loop. Clients, which serve themselves by then, must not run beside it.
 void WaitForStoppingThread( CIPCServer &server, const CThread &thread )
@@ -185,6 +167,7 @@ bool CIPCServer::BServiceReadyPipes( const CPipeWaiter &waiter )
 	return bBusy;
 }
 
+// A client can read the account's tokens and start programs in its name, so only that account and root may connect.
 void CIPCServer::AcceptConnection()
 {
 	const bool bListFull = m_ListPServerPipes.Count() > k_iLastPipeIndex;
@@ -192,7 +175,7 @@ void CIPCServer::AcceptConnection()
 
 	// A connection that cannot be accepted keeps the listening socket readable, and the thread would never sleep.
 	m_bAcceptPaused = !pPipe;
-	if ( !pPipe || !BIsPeerAllowed( pPipe->GetPipeHandle() ) )
+	if ( !pPipe || !( s_bAllowOtherAccountsOnPipe.GetBool() || BIsPeerTrusted( pPipe->GetPipeHandle() ) ) )
 	{
 		delete pPipe;
 		return;

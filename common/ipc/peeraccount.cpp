@@ -1,15 +1,53 @@
 #include "common/ipc/peeraccount.h"
 
+#include "core0/dbg.h"
 #include "core0/strtools.h"
 
+#include <atomic>
+#include <linux/inet_diag.h>
+#include <linux/netlink.h>
+#include <linux/sock_diag.h>
 #include <memory>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <stdio.h>
+#include <string>
+#include <unistd.h>
 
 namespace
 {
-// The kernel's lists of sockets. A client with an IPv6 socket reaches us under an IPv4-mapped address.
+// Asks the kernel for the socket with these two ends. Returns nothing if there is none, or if the kernel does not answer such
+// questions.
+std::optional< inet_diag_msg > FindSocket( const sockaddr_in &local, const sockaddr_in &remote )
+{
+	struct
+	{
+		nlmsghdr m_header;
+		inet_diag_req_v2 m_request;
+	} question = { { sizeof( question ), SOCK_DIAG_BY_FAMILY, NLM_F_REQUEST, 0, 0 },
+		{ AF_INET, IPPROTO_TCP, 0, 0, UINT32_MAX, {} } };
+	question.m_request.id = { local.sin_port, remote.sin_port, { local.sin_addr.s_addr }, { remote.sin_addr.s_addr }, 0,
+		{ INET_DIAG_NOCOOKIE, INET_DIAG_NOCOOKIE } };
+	struct
+	{
+		nlmsghdr m_header;
+		inet_diag_msg m_socket;
+	} answer;
+
+	const int hKernel = socket( AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG );
+	if ( hKernel < 0 )
+		return {};
+
+	// The answer is there as soon as the question has been sent.
+	const bool bFound = send( hKernel, &question, sizeof( question ), 0 ) == sizeof( question ) &&
+		recv( hKernel, &answer, sizeof( answer ), MSG_DONTWAIT ) == sizeof( answer ) &&
+		answer.m_header.nlmsg_type == SOCK_DIAG_BY_FAMILY;
+	close( hKernel );
+	return bFound ? std::optional( answer.m_socket ) : std::nullopt;
+}
+
+// The kernel's lists of sockets, which take milliseconds to read on a busy machine. A client with an IPv6 socket reaches us under
+// an IPv4-mapped address.
 struct SocketTable_t
 {
 	const char *m_pchPath;
@@ -35,7 +73,6 @@ std::optional< uid_t > FindOwner( const SocketTable_t &table, const sockaddr_in 
 	char rgchRow[512];
 	while ( fgets( rgchRow, sizeof( rgchRow ), pFile.get() ) )
 	{
-		// A socket that its owner has closed has no inode, and shows root as its account.
 		const char *pchFound = strstr( rgchRow, rgchWanted );
 		uint unAccount;
 		uint64 ulInode;
@@ -55,6 +92,14 @@ std::optional< uid_t > GetPeerAccount( int hSocket )
 		getpeername( hSocket, reinterpret_cast< sockaddr * >( &peer ), &cubPeer ) != 0 )
 		return {};
 
+	// A socket that is not open to its owner's calls has no inode, and shows root as its account. A kernel that does not even
+	// know our own end does not answer such questions.
+	const std::optional< inet_diag_msg > peerSocket = FindSocket( peer, own );
+	if ( peerSocket && peerSocket->idiag_state == TCP_ESTABLISHED && peerSocket->idiag_inode != 0 )
+		return peerSocket->idiag_uid;
+	if ( peerSocket || FindSocket( own, peer ) )
+		return {};
+
 	for ( int iAttempt = 0; iAttempt < k_cAttempts; iAttempt++ )
 	{
 		for ( const SocketTable_t &table : k_rgSocketTables )
@@ -64,4 +109,25 @@ std::optional< uid_t > GetPeerAccount( int hSocket )
 		}
 	}
 	return {};
+}
+
+bool BIsTrustedAccount( uid_t unAccount )
+{
+	return unAccount == geteuid() || unAccount == 0;
+}
+
+bool BIsPeerTrusted( int hSocket )
+{
+	const std::optional< uid_t > account = GetPeerAccount( hSocket );
+	if ( account && BIsTrustedAccount( *account ) )
+		return true;
+
+	// A stranger can be refused for ever, and a console that nobody reads stops whoever prints.
+	static std::atomic_flag s_bPrinted;
+	if ( !s_bPrinted.test_and_set() )
+	{
+		const std::string strOwner = account ? "account " + std::to_string( *account ) : "an unknown account";
+		Msg( "Refused an IPC connection: its other end belongs to %s. Further refusals are not printed\n", strOwner.c_str() );
+	}
+	return false;
 }

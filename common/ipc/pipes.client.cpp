@@ -1,6 +1,7 @@
 #include "common/ipc/pipes.h"
 
 #include "common/ipc/iipcserver.h"
+#include "common/ipc/peeraccount.h"
 #include "common/ipc/pipewaiter.h"
 #include "common/ipc/processpipe.h"
 #include "core0/system.h"
@@ -44,6 +45,11 @@ CClientPipe::~CClientPipe()
 bool CClientPipe::BConnect( const char *pchName )
 {
 	return m_pInternalPipe->BConnectToPipe( pchName );
+}
+
+bool CClientPipe::BIsServerTrusted() const
+{
+	return BIsPeerTrusted( m_pInternalPipe->GetPipeHandle() );
 }
 
 void CClientPipe::InitInProcess()

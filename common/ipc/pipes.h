@@ -54,6 +54,9 @@ public:
 	// Connects to the server that listens under the name.
 	[[nodiscard]] bool BConnect( const char *pchName );
 
+	// Any account of the machine may have listened there first. Only a server that has answered has an owner that can be told.
+	[[nodiscard]] bool BIsServerTrusted() const;
+
 	// An in-process pipe is made in three steps: InitInProcess, CServerPipe::ConnectInProcess, ConnectToServerPipe.
 	void InitInProcess();
 	void ConnectToServerPipe( CServerPipe *pServerPipe );

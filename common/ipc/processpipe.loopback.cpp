@@ -2,6 +2,7 @@
 
 #include "common/ipc/ipcprotocol.h"
 #include "common/ipc/pipewaiter.h"
+#include "core0/process.h"
 #include "core0/strtools.h"
 #include "core0/threadtools.h"
 #include "core0/validator.h"
@@ -95,7 +96,7 @@ bool CCrossProcessPipe::BListen( const char *pchName )
 	char rgchAddress[k_cchNetAdrMax];
 	m_netadr.SetFromSocket( m_hPipeFd );
 	m_netadr.ToString( rgchAddress, sizeof( rgchAddress ) );
-	setenv( pchName, rgchAddress, true );
+	Plat_SetEnvironmentVariable( pchName, rgchAddress );
 
 	const bool bListening = listen( m_hPipeFd, k_cListenBacklog ) == 0;
 	AssertMsg( bListening, "socket listen failed: %s\n", strerror( errno ) );

@@ -138,12 +138,10 @@ public:
 
 	bool BMap( const SegmentName_t &name, uint32 cubSize, bool bWritable )
 	{
-		const int nFlags = bWritable ? O_RDWR : O_RDONLY;
-		m_hFile = shm_open( name.m_rgch, nFlags | O_CREAT | O_EXCL, k_nSegmentMode );
-		if ( m_hFile >= 0 && !BAllocateSegment( m_hFile, cubSize ) )
+		bool bCreated;
+		m_hFile = OpenSegment( name.m_rgch, bWritable ? O_RDWR : O_RDONLY, &bCreated );
+		if ( bCreated && !BAllocateSegment( m_hFile, cubSize ) )
 			return false;
-		if ( m_hFile < 0 && errno == EEXIST )
-			m_hFile = shm_open( name.m_rgch, nFlags, 0 );
 
 		// Another process may have created the segment a moment ago, and not given it its size yet.
 		if ( m_hFile < 0 || !BRetryBriefly( [&] { return BSegmentHasSize( m_hFile, cubSize ); } ) )

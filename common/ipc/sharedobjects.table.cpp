@@ -1,5 +1,6 @@
 #include "common/ipc/sharedobjects.table.h"
 
+#include "common/ipc/peeraccount.h"
 #include "common/ipc/sharedobjects.h"
 #include "core0/dbg.h"
 #include "core0/process.h"
@@ -135,14 +136,11 @@ bool SharedObjectManager::BAttach()
 
 bool SharedObjectManager::BOpenSegment( bool *pbCreated )
 {
-	int hSegment = shm_open( k_pchTableSegmentName, O_RDWR | O_CREAT | O_EXCL, k_nSegmentMode );
-	*pbCreated = hSegment >= 0;
-	if ( *pbCreated )
-		Msg( "Process %d created %s\n", ThreadGetCurrentProcessId(), k_pchTableSegmentName );
-	else if ( errno == EEXIST )
-		hSegment = shm_open( k_pchTableSegmentName, O_RDWR, 0 );
+	const int hSegment = OpenSegment( k_pchTableSegmentName, O_RDWR, pbCreated );
 	if ( hSegment < 0 )
 		return false;
+	if ( *pbCreated )
+		Msg( "Process %d created %s\n", ThreadGetCurrentProcessId(), k_pchTableSegmentName );
 
 	void *pvView = mmap( NULL, k_cubTableSegment, PROT_READ | PROT_WRITE, MAP_SHARED, hSegment, 0 );
 	if ( pvView == MAP_FAILED )
@@ -320,6 +318,20 @@ void CleanupSharedObjects()
 void CleanupSharedObjectsForThisProcess()
 {
 	SweepTable( ThreadGetCurrentProcessId() );
+}
+
+int OpenSegment( const char *pchName, int nAccess, bool *pbCreated )
+{
+	int hSegment = shm_open( pchName, nAccess | O_CREAT | O_EXCL, k_nSegmentMode );
+	*pbCreated = hSegment >= 0;
+	if ( !*pbCreated && errno == EEXIST )
+		hSegment = shm_open( pchName, nAccess, 0 );
+
+	struct stat status;
+	if ( hSegment < 0 || ( fstat( hSegment, &status ) == 0 && BIsTrustedAccount( status.st_uid ) ) )
+		return hSegment;
+	close( hSegment );
+	return -1;
 }
 
 bool BSegmentHasSize( int hSegment, uint32 cubSize )

@@ -72,6 +72,10 @@ using InitSlotFunc_t = std::function< bool( ObjectSlot_t &slot ) >;
 ObjectSlot_t *OpenSlot( EObjectType eType, const char *pchName, const InitSlotFunc_t &fnInit, bool *pbCreated );
 void CloseSlot( ObjectSlot_t *pSlot );
 
+// Opens a segment, which it creates if there is none. The access is O_RDONLY or O_RDWR. Returns -1 on failure, and for a segment
+// of another account but root: with a locked mutex or a wrong pointer in it, its owner could stop or crash this process.
+int OpenSegment( const char *pchName, int nAccess, bool *pbCreated );
+
 // Touching a mapped page beyond a segment's size would end the process with SIGBUS. So would writing to a page for which the
 // file system has no room, so a new segment gets its memory with its size. A failure sets errno.
 bool BSegmentHasSize( int hSegment, uint32 cubSize );

@@ -4,13 +4,11 @@
 #include "common/settings/registry.file.h"
 #include "core0/dbg.h"
 #include "core0/pathtools.h"
-#include "core0/process.h"
 #include "core0/threadtools.h"
 #include "core1/KeyValues.parser.h"
 #include "core1/utlstring.h"
 
 #include <mutex>
-#include <stdlib.h>
 #include <string>
 
 // The file has no escapes. A quote would end its string, and the reader drops everything from a DEL on.
@@ -40,19 +38,7 @@ static constinit CThreadMutex s_mutex;
 // The object is never destroyed: the main loop may still run while the process exits.
 static CRegistryFile &GetRegistryFile()
 {
-	static CRegistryFile *s_pFile = [] {
-		static const uint32 s_unProcessID = ThreadGetCurrentProcessId();
-		atexit( [] {
-			// In the child of a fork, the lock may be held for ever, by a thread that is not there.
-			std::unique_lock lock( s_mutex, std::defer_lock );
-			if ( ThreadGetCurrentProcessId() == s_unProcessID )
-				lock.lock();
-			else if ( !lock.try_lock() )
-				return;
-			GetRegistryFile().Release();
-		} );
-		return new CRegistryFile;
-	}();
+	static CRegistryFile *s_pFile = new CRegistryFile;
 	return *s_pFile;
 }
 
@@ -110,7 +96,7 @@ bool CRegistryEntry::BSet( void ( KeyValues::*pfnSet )( T ), T value )
 	if ( !pNode )
 		return false;
 	( pNode->*pfnSet )( value );
-	GetRegistryFile().MarkChanged( m_szPath );
+	GetRegistryFile().MarkChanged();
 	return true;
 }
 
@@ -119,9 +105,14 @@ bool CRegistryEntry::BDelete()
 	if ( !BMayWrite() )
 		return false;
 
-	bool bDeleted = BDeleteKey( m_tree, m_szPath );
-	GetRegistryFile().MarkChanged( m_szPath );
-	return bDeleted;
+	CKeyValuesAutoDelete pDoomed( Find() );
+	if ( pDoomed )
+	{
+		CUtlString strParent( m_szPath, strrchr( m_szPath, '/' ) - m_szPath );
+		m_tree.FindKey( strParent.Get() )->RemoveSubKey( pDoomed );
+	}
+	GetRegistryFile().MarkChanged();
+	return pDoomed != NULL;
 }
 
 }  // namespace

@@ -6,7 +6,6 @@
 #include "core0/validator.h"
 #include "core1/KeyValues.parser.h"
 #include "core1/fileio.h"
-#include "core1/folderlock.h"
 #include "core1/pathmatch.h"
 #include "core1/utlbuffer.h"
 #include "core1/utlstring.h"
@@ -23,16 +22,6 @@ static void CreateFolderOf( const char *pchPath )
 		BCreateDirectory( rgchFolder );
 }
 
-bool BDeleteKey( KeyValues &tree, const char *pchPath )
-{
-	CKeyValuesAutoDelete pDoomed( tree.FindKey( pchPath ) );
-	if ( !pDoomed )
-		return false;
-	CUtlString strParent( pchPath, strrchr( pchPath, '/' ) - pchPath );
-	tree.FindKey( strParent.Get() )->RemoveSubKey( pDoomed );
-	return true;
-}
-
 CRegistryFile::CRegistryFile() : m_timeLastSave( Plat_time() )
 {
 	char rgchHome[PATH_MAX];
@@ -43,8 +32,6 @@ CRegistryFile::CRegistryFile() : m_timeLastSave( Plat_time() )
 	if ( TavokRealPath( m_szFileName, rgchResolved, sizeof( rgchResolved ) ) )
 		Q_strncpy( m_szFileName, rgchResolved, sizeof( m_szFileName ) );
 
-	const CFolderLock lock( m_szFileName );
-	RemoveAbandonedReplacements( m_szFileName );
 	MigrateOlderFile( rgchHome );
 }
 
@@ -82,25 +69,8 @@ KeyValues &CRegistryFile::GetTree()
 
 void CRegistryFile::Load()
 {
-	CKeyValuesAutoDelete pBefore( m_pRegistryKV.Detach() );
-	ReadFile();
-	if ( !BIsWritable() )
-		m_vecUnsavedPaths.RemoveAll();
-
-	for ( const CUtlString &strPath : m_vecUnsavedPaths )
-	{
-		const KeyValues *pChanged = pBefore->FindKey( strPath );
-		if ( !pChanged )
-			BDeleteKey( *m_pRegistryKV, strPath );
-		else if ( KeyValues *pKey = m_pRegistryKV->FindKey( strPath, true ) )
-			pChanged->CopyInto( pKey );
-	}
-}
-
-void CRegistryFile::ReadFile()
-{
 	m_pRegistryKV.Assign( new KeyValues( k_pchRootName ) );
-	m_bUnread = m_bNoRoomForNames = false;
+	m_bDirty = m_bUnread = m_bNoRoomForNames = false;
 
 	// Reads the version before the contents. If the file is replaced in between, it is then read again, and no change is missed.
 	m_fileVersion = GetFileVersion( m_szFileName );
@@ -117,37 +87,31 @@ void CRegistryFile::ReadFile()
 
 void CRegistryFile::Save()
 {
-	if ( m_vecUnsavedPaths.IsEmpty() )
-		return;
-
-	// Without the changes of other processes, or without keys that could not be read (say, EMFILE), saving would erase them.
-	CreateFolderOf( m_szFileName );
-	const CFolderLock lock( m_szFileName );
-	if ( BChangedOnDisk() || BBecameReadable() )
+	// If the last read failed (say, EMFILE), the tree lacks the file's keys, and saving it would erase them.
+	if ( m_bDirty && BBecameReadable() )
 		Load();
-	if ( m_vecUnsavedPaths.IsEmpty() )
+	if ( !m_bDirty )
 		return;
 
-	AssertMsg( !m_bUnread || m_bSaveFailing, "on disk registry has changed and is marked dirty - we're about to lose data." );
+	const bool bLosesData = BChangedOnDisk() || ( m_bUnread && !m_bSaveFailing );
+	AssertMsg( !bLosesData, "on disk registry has changed and is marked dirty - we're about to lose data." );
 
+	CreateFolderOf( m_szFileName );
 	CUtlBuffer bufText( 0, 0, CUtlBuffer::TEXT_BUFFER );
 	bool bSaved = m_pRegistryKV->WriteAsText( bufText ) && BReplaceFile( bufText, m_szFileName );
 	if ( !bSaved && !m_bSaveFailing )
 		Warning( "Failed to write registry file %s\n", m_szFileName );
-	if ( bSaved )
-		m_vecUnsavedPaths.RemoveAll();
-	m_bSaveFailing = !bSaved;
+	m_bDirty = m_bSaveFailing = !bSaved;
 	m_bUnread = m_bUnread && !bSaved;
 
 	// Also after a failure. Otherwise, a partly written file would look like a change by another process.
 	m_fileVersion = GetFileVersion( m_szFileName );
 }
 
-void CRegistryFile::MarkChanged( const char *pchPath )
+void CRegistryFile::MarkChanged()
 {
 	AssertOrReturn( BIsWritable() );
-	if ( !m_vecUnsavedPaths.HasElement( pchPath ) )
-		m_vecUnsavedPaths.AddToTail( pchPath );
+	m_bDirty = true;
 	if ( !m_bDeferSaves )
 		Save();
 }
@@ -155,11 +119,11 @@ void CRegistryFile::MarkChanged( const char *pchPath )
 void CRegistryFile::RunFrame()
 {
 	m_bDeferSaves = true;
-	if ( m_vecUnsavedPaths.IsEmpty() )
+	if ( !m_bDirty )
 		return;
 
 	time_t timeNow = Plat_time();
-	if ( timeNow != m_timeLastSave )  // the calendar may have been set back
+	if ( timeNow > m_timeLastSave )
 	{
 		Save();
 		m_timeLastSave = timeNow;
@@ -169,14 +133,8 @@ void CRegistryFile::RunFrame()
 void CRegistryFile::Shutdown()
 {
 	Save();
-	Release();
-	m_bDeferSaves = false;
-}
-
-void CRegistryFile::Release()
-{
 	m_pRegistryKV.Assign( NULL );
-	m_vecUnsavedPaths.Purge();
+	m_bDirty = m_bDeferSaves = false;
 }
 
 void CRegistryFile::Validate( CValidator &validator, const char *pchName )
@@ -186,5 +144,4 @@ void CRegistryFile::Validate( CValidator &validator, const char *pchName )
 	CValidateScope scope( validator, "CRegistryFile", this, pchName );
 	validator.ClaimMemory( m_pRegistryKV );
 	m_pRegistryKV->Validate( validator, "m_pRegistryKV" );
-	ValidateObj( m_vecUnsavedPaths );
 }

@@ -8,8 +8,8 @@
 // cut to 254 characters.
 //
 // Changes are saved at once, but at most once a second while the engine's main loop runs. If saving fails, it is tried again
-// later. If several processes change the registry, no change is lost; of two changes to the same value, the later one stays. Any
-// thread may call these functions.
+// later. If another process writes the file, its contents replace changes that are not saved yet. Any thread may call these
+// functions.
 
 #include "core0/platform.h"
 #include "core1/utlvector.h"

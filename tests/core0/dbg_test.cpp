@@ -17,6 +17,28 @@ TEST( Dbg, AssertionsNameTheirSourceAndGoOn )
 	EXPECT_STREQ( k_pchSourceName< "clientdll/user/user.logon.cpp" >, "clientdll/user" );
 }
 
+TEST( Dbg, AnAssertionThatKeepsFailingSoonFallsSilentOnTheConsole )
+{
+	const auto FailOften = [] {
+		for ( int iFailure = 0; iFailure < 100; iFailure++ )
+			AssertMsg( false, "packet %d", iFailure );
+	};
+	const SpewOutputFunc_t pfnBefore = GetSpewOutputFunc();
+	SpewOutputFunc( NULL );
+	testing::internal::CaptureStderr();
+	FailOften();
+	Assert( !"another" );
+	const std::string strConsole = testing::internal::GetCapturedStderr();
+	SpewOutputFunc( pfnBefore );
+	EXPECT_EQ( std::ranges::count( strConsole, '\n' ), 10 + 3 + 1 ) << strConsole;
+	EXPECT_THAT( strConsole, HasSubstr( "packet 63 (failed 64 times)\n" ) );
+	EXPECT_THAT( strConsole, HasSubstr( "another" ) );
+
+	CSpewCapture spew;
+	FailOften();
+	EXPECT_EQ( std::ranges::count( spew.Take(), '\n' ), 100 );
+}
+
 TEST( Dbg, AnAssertionsTextIsCutButAMessageIsNot )
 {
 	const std::string strLong( 5000, 'x' );

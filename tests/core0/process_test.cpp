@@ -1,9 +1,12 @@
 #include "core0/process.h"
 #include "tests/support/files.h"
 #include "tests/support/machine.h"
+#include "tests/support/process.h"
 
 #include <gtest/gtest.h>
+#include <stdlib.h>
 #include <sys/wait.h>
+#include <thread>
 
 TEST( Process, ShellExecutePassesArgumentsThatNoShellHasSeen )
 {
@@ -29,4 +32,23 @@ TEST( Process, ShellExecuteFailsWithoutProgramOrFolder )
 	SKIP_IF_EMULATED( "qemu runs vfork as fork, so posix_spawn does not learn that the program failed to start" );
 	EXPECT_EQ( ThreadShellExecute( "/no/such/program", NULL, NULL ), 0u );
 	EXPECT_EQ( ThreadShellExecute( "true", NULL, "/no/such/folder" ), 0u );
+}
+
+TEST( Process, TheEnvironmentChangesWhileOtherThreadsReadIt )
+{
+	const std::string strPath = getenv( "PATH" );
+	std::vector< std::jthread > vecReaders;
+	for ( int i = 0; i < 2; i++ )
+	{
+		vecReaders.emplace_back( [&]( std::stop_token stop ) {
+			while ( !stop.stop_requested() )
+				ASSERT_EQ( getenv( "PATH" ), strPath );
+		} );
+	}
+	for ( int i = 0; i < 300; i++ )
+		Plat_SetEnvironmentVariable( ( "TAVOK_TEST" + std::to_string( i ) ).c_str(), "new" );
+	vecReaders.clear();
+
+	Plat_SetEnvironmentVariable( "TAVOK_TEST0", "changed" );
+	EXPECT_EQ( OutputOf( "printf \"$TAVOK_TEST0 $TAVOK_TEST299\"" ), "changed new" );
 }

@@ -174,9 +174,7 @@ TEST_F( ConVars, TheConfigurationFileSetsAndLocks )
 	ConCommand command( "command", NULL );
 
 	Exec( "DEVELOPER 1 // untouched 4\r\nunknown /* untouched 5 */ command @host \"a b:80\"" );
-	EXPECT_EQ( m_spew.Take(),
-		"Unknown setting 'unknown' in '" + m_dir.Path( "dev.cfg" ) +
-			"'\nConCommand 'command' not currently supported in config file\n" );
+	EXPECT_EQ( m_spew.Take(), "ConCommand 'command' not currently supported in config file\n" );
 	EXPECT_STREQ( host.GetString(), "a b:80" );
 	EXPECT_TRUE( untouched.BIsPristine() && !untouched.BIsChangeBlocked() );
 
@@ -193,21 +191,11 @@ TEST_F( ConVars, TheConfigurationFileSetsAndLocks )
 	EXPECT_STREQ( developer.GetString(), "" );
 }
 
-TEST_F( ConVars, TheConfigurationFileNamesUnknownSettingsButNotTheirValues )
-{
-	ConVar host( "@Host", "" );
-	Exec( "@Hots \"a\"\n@Keey \"b\"\n@Host \"c\"\n" );
-	const std::string strEnd = " in '" + m_dir.Path( "dev.cfg" ) + "'\n";
-	EXPECT_EQ( m_spew.Take(), "Unknown setting '@Hots'" + strEnd + "Unknown setting '@Keey'" + strEnd );
-	EXPECT_STREQ( host.GetString(), "c" );
-}
-
 TEST_F( ConVars, ALongWordInTheFileIsCut )
 {
 	ConVar first( "first", "" ), second( "second", "" );
 	std::string strLong( 5000, 'x' );
 	Exec( strLong + " first " + strLong + " \"" + strLong + "\" second \"" + strLong );
-	EXPECT_THAT( m_spew.Take(), HasSubstr( "Unknown setting '" + strLong.substr( 0, 100 ) + "' in" ) );
 	EXPECT_EQ( first.GetString(), strLong.substr( 0, 1023 ) );
 	EXPECT_EQ( second.GetString(), strLong.substr( 0, 1023 ) );
 }

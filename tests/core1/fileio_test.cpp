@@ -14,8 +14,8 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <locale.h>
-#include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <thread>
 
 namespace fs = std::filesystem;
@@ -51,7 +51,34 @@ std::vector< std::string > Names( CDirIterator &&it )
 	return vecNames;
 }
 
+// What the file systems of this thread cannot do.
+enum ELack
+{
+	k_ELackNothing,
+	k_ELackNamelessFiles,
+	k_ELackLinks,
+};
+thread_local ELack s_eLack = k_ELackNothing;
+
 }  // namespace
+
+// These take the place of the C library's functions in this program.
+int open( const char *pchPath, int nFlags, ... )
+{
+	va_list args;
+	va_start( args, nFlags );
+	const mode_t mode = va_arg( args, mode_t );  // not passed, and not used, where no file is created
+	va_end( args );
+	errno = EOPNOTSUPP;
+	const bool bLacking = s_eLack == k_ELackNamelessFiles && ( nFlags & O_TMPFILE ) == O_TMPFILE;
+	return bLacking ? -1 : openat( AT_FDCWD, pchPath, nFlags, mode );
+}
+
+int linkat( int fdFrom, const char *pchFrom, int fdTo, const char *pchTo, int nFlags ) noexcept
+{
+	errno = EOPNOTSUPP;
+	return s_eLack == k_ELackLinks ? -1 : syscall( SYS_linkat, fdFrom, pchFrom, fdTo, pchTo, nFlags );
+}
 
 TEST_F( FileIO, PathStringIsAbsoluteAndPlain )
 {
@@ -160,26 +187,31 @@ TEST_F( FileIO, ReplacingKeepsALinkThatLeadsNowhereYet )
 	EXPECT_EQ( fs::status( "elsewhere/file" ).permissions(), fs::perms( 0600 ) );
 }
 
-// Containers can share a folder, and do not see each other's threads.
-TEST_F( FileIO, AReplacementIsLeftAloneUntilItsWriterIsGone )
+TEST_F( FileIO, ANewVersionHasNoNameUntilItIsComplete )
 {
-	const std::string strDead = "state." + std::to_string( ThreadGetCurrentId() ) + ".tmp", strTheirs = "state.2147483000.tmp";
-	for ( const std::string &strName : { strDead, strTheirs } )
-		WriteWholeFile( strName, "half" );
-	CFileDescriptor theirs( open( strTheirs.c_str(), O_WRONLY ) );
-	ASSERT_EQ( flock( theirs.Get(), LOCK_EX ), 0 );
+	const std::string strLeftByAKill = "state." + std::to_string( ThreadGetCurrentId() ) + ".tmp";
+	WriteWholeFile( strLeftByAKill, "half" );
+	for ( const ELack eLack : { k_ELackNothing, k_ELackNamelessFiles, k_ELackLinks } )
+	{
+		SCOPED_TRACE( eLack );
+		s_eLack = eLack;
+		WriteWholeFile( "./state", "old" );
+		chmod( "state", 0640 );
+		{
+			CFileReplacement dropped( "state" );
+			ASSERT_TRUE( BWriteWholeToDescriptor( dropped.GetDescriptor(), "half", 4 ) );
+			EXPECT_EQ( Names( CDirIterator( ".", "*" ) ).size(), eLack == k_ELackNamelessFiles ? 3u : 2u );
+		}
+		EXPECT_EQ( ReadWholeFile( "state" ), "old" );
 
-	CFileReplacement ours( "state" );
-	ASSERT_TRUE( BWriteWholeToDescriptor( ours.GetDescriptor(), "ours", 4 ) );
-	RemoveAbandonedReplacements( "state" );
-	EXPECT_FALSE( fs::exists( strDead ) || fs::exists( "state" ) );
-	EXPECT_EQ( ReadWholeFile( strTheirs ), "half" );
-	EXPECT_TRUE( ours.BCommit() );
-	EXPECT_EQ( ReadWholeFile( "state" ), "ours" );
-
-	theirs.BClose();
-	RemoveAbandonedReplacements( "state" );
-	EXPECT_EQ( std::distance( fs::directory_iterator( "." ), {} ), 1 );
+		CFileReplacement file( "state" );
+		ASSERT_TRUE( BWriteWholeToDescriptor( file.GetDescriptor(), "new", 3 ) );
+		EXPECT_TRUE( file.BCommit() );
+		EXPECT_EQ( ReadWholeFile( "state" ), "new" );
+		EXPECT_EQ( fs::status( "state" ).permissions(), fs::perms( 0640 ) );
+		EXPECT_THAT( Names( CDirIterator( ".", "*" ) ), ElementsAre( strLeftByAKill, "state" ) );
+	}
+	s_eLack = k_ELackNothing;
 }
 
 TEST_F( FileIO, ThreadsReplaceTheSameFileAtOnce )

@@ -2,14 +2,12 @@
 //
 //	TAVOK_KILL_AT_WRITE=5    before the fifth pwrite, which is how chunks are written
 //	TAVOK_KILL_AT_CHANGE=5   before the fifth rename or removal of a file or folder
-//	TAVOK_KILL_WITHOUT=path  before the first rename or removal for which there is no such file
 
 #include <atomic>
 #include <dlfcn.h>
 #include <signal.h>
 #include <stdlib.h>
 #include <sys/types.h>
-#include <unistd.h>
 
 namespace
 {
@@ -28,36 +26,23 @@ struct Countdown_t
 
 constinit Countdown_t s_writes{ "TAVOK_KILL_AT_WRITE" };
 constinit Countdown_t s_changes{ "TAVOK_KILL_AT_CHANGE" };
-
-void CountWrite()
-{
-	s_writes.Count();
-}
-
-void CountChange()
-{
-	s_changes.Count();
-	const char *pchPath = getenv( "TAVOK_KILL_WITHOUT" );
-	if ( pchPath && access( pchPath, F_OK ) != 0 )
-		raise( SIGKILL );
-}
 }  // namespace
 
 // The function gets its linker name by a label, so that it cannot clash with a declaration in a system header.
-#define INTERCEPT( fnCount, TResult, name, parameters, arguments )                                                               \
+#define INTERCEPT( countdown, TResult, name, parameters, arguments )                                                             \
 	__attribute__( ( visibility( "default" ) ) ) TResult Intercept_##name parameters asm( #name );                               \
 	TResult Intercept_##name parameters                                                                                          \
 	{                                                                                                                            \
-		fnCount();                                                                                                               \
+		countdown.Count();                                                                                                       \
 		return reinterpret_cast< decltype( &Intercept_##name ) >( dlsym( RTLD_NEXT, #name ) ) arguments;                         \
 	}
 
 // clang-format off
-INTERCEPT( CountWrite, ssize_t, pwrite, ( int fd, const void *pv, size_t cub, long nOffset ), ( fd, pv, cub, nOffset ) )
-INTERCEPT( CountWrite, ssize_t, pwrite64, ( int fd, const void *pv, size_t cub, off64_t nOffset ), ( fd, pv, cub, nOffset ) )
-INTERCEPT( CountChange, int, rename, ( const char *pchFrom, const char *pchTo ), ( pchFrom, pchTo ) )
-INTERCEPT( CountChange, int, remove, ( const char *pchPath ), ( pchPath ) )
-INTERCEPT( CountChange, int, rmdir, ( const char *pchPath ), ( pchPath ) )
-INTERCEPT( CountChange, int, unlink, ( const char *pchPath ), ( pchPath ) )
-INTERCEPT( CountChange, int, unlinkat, ( int fdFolder, const char *pchPath, int nFlags ), ( fdFolder, pchPath, nFlags ) )
+INTERCEPT( s_writes, ssize_t, pwrite, ( int fd, const void *pv, size_t cub, long nOffset ), ( fd, pv, cub, nOffset ) )
+INTERCEPT( s_writes, ssize_t, pwrite64, ( int fd, const void *pv, size_t cub, off64_t nOffset ), ( fd, pv, cub, nOffset ) )
+INTERCEPT( s_changes, int, rename, ( const char *pchFrom, const char *pchTo ), ( pchFrom, pchTo ) )
+INTERCEPT( s_changes, int, remove, ( const char *pchPath ), ( pchPath ) )
+INTERCEPT( s_changes, int, rmdir, ( const char *pchPath ), ( pchPath ) )
+INTERCEPT( s_changes, int, unlink, ( const char *pchPath ), ( pchPath ) )
+INTERCEPT( s_changes, int, unlinkat, ( int fdFolder, const char *pchPath, int nFlags ), ( fdFolder, pchPath, nFlags ) )
 // clang-format on

@@ -123,15 +123,17 @@ class FormatTest(unittest.TestCase):
     def test_the_depot_maker_gets_a_folder_back_from_its_store(self):
         source, out = make_tree(self), pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
 
-        def run(*words):
-            maker = pathlib.Path(__file__).with_name("depot_maker.py")
-            return subprocess.run([sys.executable, maker, *words], capture_output=True, text=True, check=True).stdout
+        def run(*words, program="depot_maker.py"):
+            command = [sys.executable, pathlib.Path(__file__).with_name(program), *words]
+            return subprocess.run(command, capture_output=True, text=True, check=True).stdout
 
         key = "key=" + run("make", source, out, "depot=11", "manifest-id=7", "chunk-size=1000").split()[1]
         manifest, store = out / "11_7.manifest", out / "11_depotcache_1.csd"
         listing = [line.split() for line in run("list", manifest, key).splitlines()]
         self.assertEqual(listing[2], ["2004", "0x20", hashlib.sha1(b"a" * 2000 + b"tail").hexdigest(), "3", "Bin\\run"])
         self.assertEqual(store.with_suffix(".csm").stat().st_size, 16 + 2 * 36)
+        self.assertIn("0x20         2004     3  Bin\\run\n", run(manifest, key.removeprefix("key="), program="show.py"))
+        self.assertIn("2 chunks of depot 11\n", run(store.with_suffix(".csm"), program="show.py"))
         run("extract", manifest, store, out / "copy", key)
         self.assertEqual(subprocess.run(["diff", "-r", source, out / "copy"], check=False).returncode, 0)
 
@@ -206,6 +208,7 @@ class ServiceTest(Story):
             "bytes 9002 0": "0700ffffffff",
             "show 5514 0": '5514 source=4660 1=65576 50="alice" 51="secret"',
             "@anonymous count 5514": "0",
+            "field ClientLogon 0 50": "alice",
         }
         self.assertEqual({command: self.ask(command) for command in cases}, cases)
         self.assertTrue(self.service.ask("field 9001 1 1").startswith("error "))
@@ -214,7 +217,7 @@ class ServiceTest(Story):
         for command in ("@bob on 5514 drop", "once 5514 reply 751 1=20", "once 5514 hold; pause 1; usual"):
             self.ask(command)
         self.ask("amend 751 3=1 11=absent")
-        self.ask("mute 780")
+        self.ask("mute ClientLicenseList")
         client = Client(self, self.service)
         self.assertEqual(client.log_on(ALICE).number(1), 20)
         client.send(f"5514 1=65576 {ALICE}")
@@ -228,12 +231,13 @@ class ServiceTest(Story):
         self.ask("on 5438 unavailable")
         client.send("5438 1=1")
         self.assertEqual(client.expect(5500).body, struct.pack("<QII", Client.JOB, 5438, 41))
-        self.ask("answer 5438 0 5439 1=9")
+        self.ask("answer 5438 0 ClientGetDepotDecryptionKeyResponse 1=9")
         self.assertEqual(client.expect(5439).header.target, Client.JOB)
         self.ask("on 5438")
         self.assertEqual(client.ask("5438 1=1", 5439).fields.number(1), 15)
         self.assertRaises(ConnectionAbortedError, Client(self, self.service).log_on, "50=bob 51=x")
-        self.assertTrue(self.service.ask("on 5438 reply 5439 7").startswith("error "))
+        for mistake in ("on 5438 reply 5439 7", "count NoSuchMessage"):
+            self.assertTrue(self.service.ask(mistake).startswith("error "))
 
     def test_transports_refuse_or_swallow_and_come_back(self):
         kept = self.logged_on()

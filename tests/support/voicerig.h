@@ -81,12 +81,11 @@ public:
 	}
 
 	void DestroySocket( IP2PSocket *pSocket, bool ) override { static_cast< CFakeSocket * >( pSocket )->m_bDestroyed = true; }
-	bool Init( IP2PLocalCandidatesNotify *, const char *, bool ) override { return true; }
+	bool Init( IP2PLocalCandidatesNotify * ) override { return true; }
 	void Shutdown() override {}
 	void Think() override {}
 	uint32 GetTimeMS() const override { return 0; }
 	void SetLogFunc( LogFunc_t ) override {}
-	void SetInProcessDelivery( bool ) override {}
 	void SetDefaultPortAllocatorFlags( uint32 ) override {}
 	void Validate( CValidator &, const char * ) override {}
 };

@@ -1,6 +1,5 @@
 #include "tools/tavokcmd/application.h"
 
-#include "core0/dbg.h"
 #include "core1/convar.h"
 #include "tools/tavokcmd/clientinterfaces.h"
 #include "tools/tavokcmd/enum2string.h"
@@ -110,10 +109,6 @@ bool CApplication::InitTavok()
 	void *pvFactory = m_phClientLib ? dlsym( m_phClientLib.get(), "CreateInterface" ) : NULL;
 	if ( !pvFactory )
 		return BFail( "get Tavok3 factory" );
-
-	// Otherwise a warning would land behind the progress line.
-	if ( void *pvSetOutput = dlsym( m_phClientLib.get(), "_Z14SpewOutputFuncPFviPKcE" ) )
-		reinterpret_cast< decltype( &SpewOutputFunc ) >( pvSetOutput )( OnLibraryText );
 
 	auto *pfnFactory = reinterpret_cast< void *(*)( const char *, int * ) >( pvFactory );
 	if ( !BKeep( g_pClientEngine, static_cast< IClientEngine * >( pfnFactory( "CLIENTENGINE_INTERFACE_VERSION002", NULL ) ) ) )
@@ -300,24 +295,14 @@ void CApplication::ShutdownTavok()
 	g_pClientEngine->BShutdownIfAllPipesClosed();
 }
 
-void CApplication::CloseProgressLine()
+void CApplication::Print( FILE *pStream, const char *pchFormat, va_list args )
 {
-	if ( sm_bProgressLineOpen.exchange( false ) )
+	if ( m_bProgressLineOpen )
 		putchar( '\n' );
+	m_bProgressLineOpen = false;
 
 	// Both streams often go to one pipe or file, whose reader should see each line at once and in its place.
 	fflush( stdout );
-}
-
-void CApplication::OnLibraryText( int nSpewType, const char *pchText )
-{
-	CloseProgressLine();
-	fputs( pchText, nSpewType == k_ESpewMessage ? stdout : stderr );
-}
-
-void CApplication::Print( FILE *pStream, const char *pchFormat, va_list args )
-{
-	CloseProgressLine();
 	vfprintf( pStream, pchFormat, args );
 	fflush( pStream );
 }
@@ -340,7 +325,7 @@ void CApplication::Error( const char *pchFormat, ... )
 
 void CApplication::ProgressMsg( const char *pchFormat, ... )
 {
-	if ( sm_bProgressLineOpen )
+	if ( m_bProgressLineOpen )
 		printf( "\r%*s\r", m_cchProgressLine, "" );
 
 	va_list args;
@@ -348,5 +333,5 @@ void CApplication::ProgressMsg( const char *pchFormat, ... )
 	m_cchProgressLine = vprintf( pchFormat, args );
 	va_end( args );
 	fflush( stdout );
-	sm_bProgressLineOpen = true;
+	m_bProgressLineOpen = true;
 }

@@ -22,7 +22,6 @@
 #include "tools/tavokcmd/callbackdispatcher.h"
 #include "tools/tavokcmd/commandline.h"
 
-#include <atomic>
 #include <memory>
 
 class CApplication
@@ -100,10 +99,6 @@ private:
 	void ProgressMsg( const char *pchFormat, ... ) PRINTF_FORMAT( 2, 3 );
 	void Print( FILE *pStream, const char *pchFormat, va_list args ) PRINTF_FORMAT( 3, 0 );
 
-	// The library's own messages and warnings, from any of its threads.
-	static void OnLibraryText( int nSpewType, const char *pchText );
-	static void CloseProgressLine();
-
 	void OnConnected( const TavokServersConnected_t * );
 	void OnConnectFailure( const TavokServerConnectFailure_t *pFailure );
 	void OnDisconnected( const TavokServersDisconnected_t *pDisconnection );
@@ -115,7 +110,7 @@ private:
 	void OnInstallStateChange( const AppEventStateChange_t &change );
 	void OnUninstallStateChange( const AppEventStateChange_t &change );
 
-	static inline std::atomic< bool > sm_bProgressLineOpen = false;
+	bool m_bProgressLineOpen = false;
 	int m_cchProgressLine = 0;
 
 	CCommandLine m_CommandLine;

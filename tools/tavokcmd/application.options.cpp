@@ -4,6 +4,8 @@
 #include "tools/tavokcmd/script.h"
 #include "tools/tavokcmd/utils.h"
 
+#include <string.h>
+
 static void PrintUsage( const char *pchProgram )
 {
 	printf( R"(Use: %s.sh -command <command> [parameters] [flags]
@@ -66,6 +68,9 @@ bool CApplication::CheckCommandline()
 		Error( "No install dir specified.\n" );
 	else if ( pchDir && !IsDir( pchDir ) )
 		Error( "'%s' doesn't exist or isn't a directory.\n", pchDir );
+	else if ( pchDir && strchr( pchDir, '\\' ) )
+		// The library takes a backslash for a slash, and would install elsewhere.
+		Error( "The install dir '%s' must not have a backslash.\n", pchDir );
 	else if ( pchDir && BSameDir( pchDir, GetExeDir() ) )
 		// The library refuses this folder too, and would then go on with the app of the same id in its own library.
 		Error( "Please set the game install path to something other than the Tavok install folder\n" );

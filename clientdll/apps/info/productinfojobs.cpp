@@ -324,7 +324,7 @@ void CInfoUpdateJob::OnPackageInfo(
 	PackageId_t unPackageID, uint32 unChangeNumber, const CSHA &sha, const std::string &strBuffer )
 {
 	CPackageInfo *pPackage = EditAskedPackage( unPackageID );
-	if ( pPackage && pPackage->BReplaceFromBuffer( strBuffer, unChangeNumber, sha ) )
+	if ( pPackage && !strBuffer.empty() && pPackage->BReplaceFromBuffer( strBuffer, unChangeNumber, sha ) )
 		m_bPackagesChanged = true;
 	else
 		AppInfoLog( "Ignoring the info of package %u, which is damaged or was not asked for", unPackageID );

@@ -88,7 +88,10 @@ private:
 
 namespace
 {
-// Asks for the digests, then for the tokens that are missing, then for the info that differs.
+constexpr int k_cMaxRounds = 3;
+
+// Asks for the digests, then for the tokens that are missing, then for the info that differs. What the answers have left out
+// is asked for again at once.
 class CPICSJobRequestProductInfoUpdate final : public CInfoUpdateJob
 {
 public:
@@ -101,8 +104,29 @@ private:
 
 	void YieldingAskService() override
 	{
-		if ( BYieldingRequestInfo( m_vecApps, m_vecPackages, true, &Self::OnMetadata ) && BYieldingRequestTokens() )
+		for ( int iRound = 0; iRound < k_cMaxRounds && BYieldingRunRound(); iRound++ )
+			RemoveAnswered();
+	}
+
+	bool BYieldingRunRound()
+	{
+		m_vecAppsWithoutToken.RemoveAll();
+		m_vecAppsToFetch.RemoveAll();
+		m_vecPackagesToFetch.RemoveAll();
+		return BYieldingRequestInfo( m_vecApps, m_vecPackages, true, &Self::OnMetadata ) && BYieldingRequestTokens() &&
 			BYieldingRequestInfo( m_vecAppsToFetch, m_vecPackagesToFetch, false, &Self::OnFullInfo );
+	}
+
+	void RemoveAnswered()
+	{
+		const auto RemoveIf = []( CUtlVector< uint32 > &vecIDs, auto fnIsAnswered ) {
+			vecIDs.SetCount( vecIDs.Count() - std::ranges::remove_if( vecIDs, fnIsAnswered ).size() );
+		};
+		RemoveIf( m_vecApps, [this]( AppId_t nAppID ) { return m_apps.GetAppData( nAppID )->BIsCurrent(); } );
+		RemoveIf( m_vecPackages, [this]( PackageId_t unPackageID ) {
+			const CPackageInfo *pPackage = m_packages.GetPackageInfo( unPackageID, false );
+			return !pPackage || pPackage->BIsCurrent() || pPackage->BIsUnknownToService();
+		} );
 	}
 
 	bool BYieldingRequestInfo( const CUtlVector< AppId_t > &vecApps, const CUtlVector< PackageId_t > &vecPackages,
@@ -113,18 +137,23 @@ private:
 		if ( !BSendInfoRequest( vecApps, vecPackages, bMetadataOnly ) )
 			return false;
 
-		do
+		for ( ;; )
 		{
 			if ( !BYieldingWaitForResponse( m_msgInfo, k_EMsgPICSProductInfoResponse ) )
 				return false;
+
+			// The answer to the request for metadata can come twice.
+			if ( m_msgInfo.Body().meta_data_only() && !bMetadataOnly )
+				continue;
 
 			for ( AppId_t nAppID : m_msgInfo.Body().unknown_appids() )
 				OnUnknownApp( nAppID );
 			for ( PackageId_t unPackageID : m_msgInfo.Body().unknown_packageids() )
 				OnUnknownPackage( unPackageID );
 			( this->*pfnOnResponse )( m_msgInfo.Body() );
-		} while ( m_msgInfo.Body().response_pending() );
-		return true;
+			if ( !m_msgInfo.Body().response_pending() )
+				return true;
+		}
 	}
 
 	bool BSendInfoRequest(

@@ -7,7 +7,6 @@
 #include "clientdll/user/user.h"
 #include "core1/fileio.h"
 
-#include <algorithm>
 #include <set>
 #include <unistd.h>
 
@@ -20,6 +19,7 @@ CAppUninstallJob::CAppUninstallJob( CUser &user, CTavokClientApp &app, bool bRem
 CAppUninstallJob::~CAppUninstallJob()
 {
 	m_InstalledDepots.Shutdown();
+	m_OtherApps.Shutdown();
 	if ( m_bUninstalling )
 		m_app.SettleState();
 	m_app.OnUninstallJobDeleted();
@@ -33,6 +33,7 @@ bool CAppUninstallJob::BYieldingRunClientJob()
 		return true;
 
 	// If the uninstall is interrupted, these bits keep the rest of the files from counting as an install.
+	const uint32 unState = m_app.GetState();
 	const bool bFullyInstalled = m_app.BHasAnyState( k_EAppStateFullyInstalled );
 	m_bUninstalling = true;
 	m_app.ModifyStateFlags(
@@ -44,7 +45,13 @@ bool CAppUninstallJob::BYieldingRunClientJob()
 	{
 		if ( !BYieldingCallThreadFunc( &CAppUninstallJob::LookForOtherInstalls ) )
 			return false;
-		ChooseFilesToDelete();
+		if ( !BChooseFilesToDelete() )
+		{
+			m_bUninstalling = false;
+			m_app.ModifyStateFlags( unState, m_app.GetState(), k_EAppUpdateErrorMissingManifest );
+			m_app.WriteAppState();
+			return true;
+		}
 	}
 	if ( !BYieldingCallThreadFunc( &CAppUninstallJob::DeleteFiles ) )
 		return false;
@@ -60,40 +67,17 @@ void CAppUninstallJob::LookForOtherInstalls()
 	m_bFolderIsShared = m_library.BHoldsOtherInstall();
 }
 
-void CAppUninstallJob::ChooseFilesToDelete()
+bool CAppUninstallJob::BChooseFilesToDelete()
 {
 	m_app.GetInstallDir( &m_strInstallFolder );
 	m_bFolderIsShared |= !GTavokEngine().GetApplicationManager().BMayDeleteWholeInstallFolder( m_app );
 	if ( m_bRemoveInstallFolder && !m_bFolderIsShared )
-		return;
+		return true;
 
+	m_OtherApps.Init( m_app );
 	const bool bHasManifests = m_InstalledDepots.BInit( m_pUser, m_app.GetMountedDepots(), true, NULL );
 	m_bRemoveInstallFolder = !bHasManifests && !m_bFolderIsShared;
-	m_InstalledDepots.GetAllFileMappings( &m_vecFilesToDelete );
-	KeepFilesOfAppsInSameFolder();
-}
-
-// Apps in one forced folder can have files in common. If they were deleted, the other app's next update would also replace those
-// that the user has edited.
-void CAppUninstallJob::KeepFilesOfAppsInSameFolder()
-{
-	for ( CTavokClientApp *pApp : GTavokEngine().GetApplicationManager().GetOtherAppsInFolder( m_app ) )
-	{
-		CDepotCollection otherDepots;
-		if ( otherDepots.BInit( m_pUser, pApp->GetMountedDepots(), false, NULL ) )
-		{
-			const auto shared = std::ranges::partition(
-				m_vecFilesToDelete, [&]( const CManifestFileMapping *pFile ) { return !otherDepots.FindFileMapping( pFile ); } );
-			for ( const CManifestFileMapping *pFile : shared )
-				m_vecFilesToKeep.AddToTail( pFile );
-			m_vecFilesToDelete.SetCount( m_vecFilesToDelete.Count() - shared.size() );
-		}
-		else if ( !m_vecFilesToDelete.IsEmpty() )
-		{
-			pApp->ModifyStateFlags( k_EAppStateFilesMissing, 0 );  // its files are not known, so it may lose some
-		}
-		otherDepots.Shutdown();
-	}
+	return m_bRemoveInstallFolder || ( bHasManifests && m_OtherApps.BAreKnown() );
 }
 
 void CAppUninstallJob::DeleteFiles()
@@ -119,8 +103,10 @@ void CAppUninstallJob::DeleteWholeFolder() const
 void CAppUninstallJob::DeleteManifestFiles() const
 {
 	CInstallFolder folder( m_strInstallFolder );
+	CUtlVector< const CManifestFileMapping * > vecFiles;
+	m_InstalledDepots.GetAllFileMappings( &vecFiles );
 	std::set< std::string, std::greater<> > setAppFolders;  // a folder comes after those inside it
-	for ( const CManifestFileMapping *pFile : m_vecFilesToDelete )
+	for ( const CManifestFileMapping *pFile : vecFiles )
 	{
 		const std::string_view name = pFile->GetName();
 		for ( size_t iSlash = name.find( '\\' ); iSlash != name.npos; iSlash = name.find( '\\', iSlash + 1 ) )
@@ -128,17 +114,19 @@ void CAppUninstallJob::DeleteManifestFiles() const
 
 		if ( pFile->BIsDirectory() )
 			setAppFolders.emplace( name );
-		else if ( !( pFile->GetFlags() & ( k_EDepotFileFlagUserConfig | k_EDepotFileFlagVersionedUserConfig ) ) )
+		else if ( !( pFile->GetFlags() & ( k_EDepotFileFlagUserConfig | k_EDepotFileFlagVersionedUserConfig ) ) &&
+			m_OtherApps.BMayRemove( pFile->m_SHAName ) )
 			BDeleteFileExact( folder.FindPath( pFile->GetName() ) );
 	}
 
 	// In a shared folder, an empty folder that the app does not name belongs to somebody else.
 	if ( m_bFolderIsShared )
 	{
-		for ( const CManifestFileMapping *pFile : m_vecFilesToKeep )
-			setAppFolders.erase( pFile->GetName() );
 		for ( const std::string &strName : setAppFolders )
-			rmdir( folder.FindPath( strName.c_str() ) );
+		{
+			if ( m_OtherApps.BMayRemove( CContentManifest::GetNameDigest( strName ) ) )
+				rmdir( folder.FindPath( strName.c_str() ) );
+		}
 		return;
 	}
 	PruneFolder( m_strInstallFolder, []( const char *, bool bIsFolder ) { return bIsFolder; } );

@@ -1,7 +1,8 @@
 #pragma once
 
 // Removes an app from the disk, once no other job works on it. It cannot be cancelled, and ends with the state Uninstalled
-// even if some file could not be deleted.
+// even if some file could not be deleted. Only if a manifest is lost that tells which files may go, it changes nothing, and
+// reports k_EAppUpdateErrorMissingManifest.
 
 #include "clientdll/apps/appfolders.h"
 #include "clientdll/apps/depotcollection.h"
@@ -20,8 +21,7 @@ public:
 private:
 	~CAppUninstallJob() override;
 	bool BYieldingRunClientJob() override;
-	void ChooseFilesToDelete();
-	void KeepFilesOfAppsInSameFolder();
+	bool BChooseFilesToDelete();
 
 	// These run on a work thread.
 	void LookForOtherInstalls();
@@ -37,7 +37,6 @@ private:
 	CAppLibrary m_library;
 	CUtlString m_strInstallFolder;  // empty if no build is installed
 	bool m_bFolderIsShared = false;
-	CDepotCollection m_InstalledDepots;
-	CUtlVector< const CManifestFileMapping * > m_vecFilesToDelete;  // unless the whole folder goes
-	CUtlVector< const CManifestFileMapping * > m_vecFilesToKeep;    // files and folders that another app in the folder also has
+	CDepotCollection m_InstalledDepots;  // unless the whole folder goes
+	CFilesOfOtherApps m_OtherApps;
 };

@@ -89,6 +89,7 @@ CAppUpdateDepotsJob::CAppUpdateDepotsJob(
 	CUser &user, CTavokClientApp &app, bool bWaitForRetailInstallFiles, const char *pchRestoreFolder )
 	: CClientJob( &user ), m_app( app ), m_library( app.GetLibrary() ), m_pkv( app.GetUserConfig()->MakeCopy() ),
 	  m_eStartState( app.GetState() ), m_strRestoreFolder( pchRestoreFolder ),
+	  m_eTransfer( m_strRestoreFolder.IsEmpty() ? k_ETransferUpdate : k_ETransferRestore ),
 	  m_bFullValidation( app.BFullValidateOnNextUpdate() ), m_bWaitForRetailInstallFiles( bWaitForRetailInstallFiles )
 {
 	app.GetInstallDir( &m_context.m_strInstallFolder );
@@ -190,7 +191,7 @@ void CAppUpdateDepotsJob::YieldingStartUpdate()
 	}
 
 	CJobLocal< CUtlString > strChunkStoreFolder( m_strRestoreFolder );
-	if ( !BIsRestoring() )
+	if ( m_strRestoreFolder.IsEmpty() )
 		CApplicationManager::GetDepotCacheFolder( &*strChunkStoreFolder );
 	if ( const UpdateFailure_t failure =
 			 m_plan.YieldingBuild( m_pUser->GetDownloadManager(), m_app, *strChunkStoreFolder, bResume ) )
@@ -227,14 +228,13 @@ void CAppUpdateDepotsJob::YieldingUpdateDepot( CDepotReconstructCtx &ctx )
 {
 	EAppUpdateError eResult = YieldingRunPass( ctx );
 
-	// A preload may have been interrupted, or one of its chunks may be damaged. A backup that lacks more than the user's
-	// configuration waits for its next disk.
+	// A backup that lacks more than the user's configuration waits for its next disk.
 	if ( eResult == k_EAppUpdateErrorNoError && !BIsCancelled() && BIsRestoring() && ctx.m_cbBytesStaged < ctx.m_cbBytesToStage &&
-		( m_bRestoringPreload || BOnlyUserConfigIsUnfinished( ctx ) ) )
+		BOnlyUserConfigIsUnfinished( ctx ) )
 	{
-		m_bDownloadingRest = true;
+		m_eTransfer = k_ETransferUpdate;
 		eResult = YieldingRunPass( ctx );
-		m_bDownloadingRest = false;
+		m_eTransfer = k_ETransferRestore;
 	}
 
 	ctx.CloseChunkStores();
@@ -287,8 +287,6 @@ void CAppUpdateDepotsJob::YieldingCommitFiles()
 			m_committer.AddFile( changedFile.pFile );
 	}
 
-	MarkAppsThatMayLoseFiles();
-
 	// Setting the bit writes the record. Without that, a kill in the commit would go unnoticed.
 	m_app.ModifyStateFlags( k_EAppStateCommitting, 0 );
 	if ( m_app.BHasUnsavedChanges() )
@@ -301,25 +299,6 @@ void CAppUpdateDepotsJob::YieldingCommitFiles()
 	EndCommit();
 	if ( !m_committer.BSucceeded() )
 		Cancel( m_committer.GetFailure() );
-}
-
-// If the manifests of the other apps in the folder are lost, a commit that drops files may remove some of theirs. Their next
-// updates then look for missing files, even if this process is killed before the commit ends. Without need they must not do
-// that, because it also replaces files that the user has edited.
-void CAppUpdateDepotsJob::MarkAppsThatMayLoseFiles()
-{
-	CApplicationManager &manager = GTavokEngine().GetApplicationManager();
-	const CUtlVector< CTavokClientApp * > vecOtherApps = manager.GetOtherAppsInFolder( m_app );
-	if ( vecOtherApps.IsEmpty() || !m_context.m_OtherAppsDepots.GetDepots().IsEmpty() ||
-		m_committer.GetObsoleteFiles().IsEmpty() )
-		return;
-
-	for ( CTavokClientApp *pApp : vecOtherApps )
-	{
-		if ( pApp->BHasAnyState( k_EAppStateFullyInstalled ) )
-			pApp->ModifyStateFlags( k_EAppStateFilesMissing, 0 );
-	}
-	manager.SaveChangedApps();
 }
 
 void CAppUpdateDepotsJob::EndCommit()
@@ -374,7 +353,7 @@ void CAppUpdateDepotsJob::ReleaseApp()
 	m_plan.Clear();
 	m_context.m_TargetDepots.Shutdown();
 	m_context.m_ActiveDepots.Shutdown();
-	m_context.m_OtherAppsDepots.Shutdown();
+	m_context.m_OtherApps.Shutdown();
 	for ( GID_t gidManifest : m_vecHeldManifests )
 		GTavokEngine().GetApplicationManager().ReleaseCachedManifest( gidManifest );
 

@@ -29,7 +29,6 @@ void CAppUpdateDepotsJob::YieldingValidateFiles()
 	else if ( bCheckWanted )
 	{
 		m_app.ModifyStateFlags( k_EAppStateValidating, 0 );
-		m_app.WriteAppState();
 
 		// Sizes are enough only for files that this client has installed. Those found by a first install may be anything.
 		const bool bFull = m_bFullValidation || !bFullyInstalled;
@@ -42,20 +41,17 @@ void CAppUpdateDepotsJob::YieldingValidateFiles()
 
 void CAppUpdateDepotsJob::ApplyValidationResult( bool bFullyInstalled )
 {
+	const uint32 unDamage = k_EAppStateFilesMissing | ( m_bFullValidation ? k_EAppStateFilesCorrupt : 0 );
 	const bool bAnyFailed = m_validator.GetFilesFailed() > 0;
 	if ( bAnyFailed && bFullyInstalled )
-		m_app.ModifyStateFlags( k_EAppStateUpdateRequired | k_EAppStateFilesMissing, 0 );
+		m_app.ModifyStateFlags( k_EAppStateUpdateRequired | unDamage, 0 );
 	else if ( bAnyFailed && m_validator.GetBytesFailed() < m_validator.GetBytesTotal() )
 		m_app.ModifyStateFlags( k_EAppStateFilesMissing, 0 );  // so a resumed install looks for the good files again
 	else if ( !bAnyFailed && bFullyInstalled && !BIsCancelled() )
-		m_app.ModifyStateFlags( 0, k_EAppStateFilesMissing );
+		m_app.ModifyStateFlags( 0, unDamage );
 
 	if ( !m_bFullValidation )
 		return;
-
-	// A preload examines no file. Without Files Corrupt, the next job would compare only their sizes.
-	if ( !BIsCancelled() && !BIsPreloading() )
-		m_app.ModifyStateFlags( 0, k_EAppStateFilesCorrupt );
 
 	CAppValidationComplete result;
 	result.m_nAppID = m_app.GetAppID();

@@ -14,9 +14,8 @@
 //
 // The process may be killed, or the job deleted, at any moment. These rules keep a wrong tree from counting as up to date:
 //
-//  - Until the commit, the install folder only loses damaged files: those that differ from the installed build or, if its
-//    manifests are lost, from the target build. Validating is in the app's record before the first one goes, and a record
-//    that is loaded with that bit gets Files Missing.
+//  - Until the commit, installed files stay as they are, damaged ones too. Files Corrupt stays set until the commit has replaced
+//    those, because a quick check would accept them.
 //  - Update Started in the record says that the staging folder and the patch state files agree. A job resumes only then;
 //    otherwise it deletes them first.
 //  - Committing is in the record before the first file moves, and the new build's manifests only after the last.
@@ -57,8 +56,8 @@ public:
 	// IAppUpdateDepotsJob
 	bool BIsCancelled() const override { return m_eUpdateError != k_EAppUpdateErrorNoError; }
 	bool BIsPausing() const override;
-	bool BIsPreloading() const override { return m_bPreloading; }
-	bool BIsRestoring() const override { return !m_strRestoreFolder.IsEmpty() && !m_bDownloadingRest; }
+	bool BIsPreloading() const override { return m_eTransfer == k_ETransferPreload; }
+	bool BIsRestoring() const override { return m_eTransfer == k_ETransferRestore; }
 	void AddIOCacheBytes( uint32 uBytes ) override { m_throttle.Add( uBytes ); }
 	void RemoveIOCacheBytes( uint32 uBytes ) override;
 	uint32 GetFreeIOCacheBytes() override { return m_throttle.GetFreeBytes(); }
@@ -83,7 +82,6 @@ private:
 	EAppUpdateError YieldingRunPass( CDepotReconstructCtx &ctx );
 	void CancelUnlessReadyToCommit();
 	void YieldingCommitFiles();
-	void MarkAppsThatMayLoseFiles();
 	void EndCommit();
 	void YieldingApplyResult();
 	void SendUpdateReport();
@@ -102,7 +100,6 @@ private:
 	void YieldingRequestDepotKey( DepotId_t unDepotID, bool bOptional );
 	void DecideOnPreloading();
 	void YieldingWaitForManifests();
-	bool BTellManifestProblem() const;
 	bool BOnlyInstalledBuildIsGone() const;
 
 	// clientjobupdatedepots.files.cpp
@@ -120,10 +117,14 @@ private:
 	std::atomic< EAppUpdateError > m_eUpdateError = k_EAppUpdateErrorNoError;
 	CUtlString m_strUpdateError;
 
-	bool m_bPreloading = false;  // a depot's key is not released yet
-	CUtlString m_strRestoreFolder;
-	bool m_bRestoringPreload = false;  // m_strRestoreFolder is the depot cache
-	bool m_bDownloadingRest = false;   // what the restore folder lacks of the current depot
+	enum ETransfer
+	{
+		k_ETransferUpdate,   // chunks from the depot cache, installed files and servers go into the staging folder
+		k_ETransferPreload,  // chunks from servers go into the depot cache, because a depot's key is not released yet
+		k_ETransferRestore,  // chunks from a backup go into the staging folder
+	};
+	CUtlString m_strRestoreFolder;  // of the backup, or empty
+	ETransfer m_eTransfer;
 
 	CUtlVector< DepotInfo_s > m_vecTargetDepots;
 	CUtlVector< GID_t > m_vecMissingManifests;  // requested, and not yet received
@@ -133,7 +134,7 @@ private:
 	UpdateContext_t m_context{ *this };
 	CFileValidator m_validator{ m_context };
 	CUpdatePlan m_plan{ m_context, m_validator };
-	CUpdateCommitter m_committer{ m_context, m_validator };
+	CUpdateCommitter m_committer{ m_context };
 	CDiskWriteThrottle m_throttle;
 	std::unique_ptr< CDepotReconstruct > m_pCurrentReconstructor;
 

@@ -21,10 +21,6 @@ static ConVar s_cSecManifestDownloadTimeout( "@csecManifestDownloadTimeout", "12
 static constexpr uint32 k_cMicroSecPoll = 50'000;
 static constexpr int64 k_cMicroSecAppInfoTimeout = 15'000'000;
 
-// Enough for every connected source to be asked once.
-static constexpr int64 k_cMicroSecUntilManifestProblemIsTold = 1'000'000;
-static constexpr int64 k_cMicroSecUntilInstalledBuildIsGivenUp = 10'000'000;
-
 static CUtlVector< DepotId_t > GetLocalDepots( const CUtlVector< DepotInfo_s > &vecDepots )
 {
 	CUtlVector< DepotId_t > vecLocal;
@@ -69,7 +65,13 @@ bool CAppUpdateDepotsJob::BYieldingWaitForAppInfo()
 void CAppUpdateDepotsJob::YieldingBuildTargetDepots()
 {
 	if ( !m_pUser->GetAppManager().BuildDepotDependency( m_app.GetAppID(), m_pkv, &m_vecTargetDepots ) )
+	{
+		// If no build is known, none is due. An installed app can still be played.
+		m_app.SetFullValidateOnNextUpdate( false );
+		if ( m_app.BHasAnyState( k_EAppStateFullyInstalled ) && !m_app.BHasAnyState( k_unAppStatesOfDamage ) )
+			m_app.ModifyStateFlags( 0, k_EAppStateUpdateRequired );
 		return Cancel( k_EAppUpdateErrorInvalidContentConfiguration, "Failed building depot dependency" );
+	}
 
 	// The app manager does not evaluate an app that has a job. A validation must not end as "up to date" on an old build.
 	const CUtlVector< DepotInfo_s > &vecMountedDepots = m_app.GetMountedDepots();
@@ -96,11 +98,8 @@ void CAppUpdateDepotsJob::YieldingBuildTargetDepots()
 	if ( !m_context.m_TargetDepots.BInit( m_pUser, m_vecTargetDepots, !BIsPreloading(), &strError ) ||
 		( bInstalledBuildIsKnown && !m_context.m_ActiveDepots.BInit( m_pUser, vecMountedDepots, !BIsPreloading(), &strError ) ) )
 		Cancel( k_EAppUpdateErrorUnspecified, strError );
-
-	CUtlVector< DepotInfo_s > vecOtherDepots;
-	for ( const CTavokClientApp *pApp : GTavokEngine().GetApplicationManager().GetOtherAppsInFolder( m_app ) )
-		vecOtherDepots.AddVectorToTail( pApp->GetMountedDepots() );
-	std::ignore = m_context.m_OtherAppsDepots.BInit( m_pUser, vecOtherDepots, false, NULL );
+	m_context.m_OtherApps.Init( m_app );
+	m_context.m_TargetDepots.UnifyFolders();
 }
 
 void CAppUpdateDepotsJob::YieldingRequestDepots( const CUtlVector< DepotInfo_s > &vecDepots, bool bKeysOptional )
@@ -155,40 +154,15 @@ void CAppUpdateDepotsJob::YieldingRequestDepotKey( DepotId_t unDepotID, bool bOp
 	else if ( eResult == k_EResultTimeout )
 		Cancel( UpdateFailure( k_EAppUpdateErrorConnectionTimeout, "missing key for depot %u", unDepotID ) );
 	else
-		m_bPreloading = true;
+		m_eTransfer = k_ETransferPreload;
 }
 
 // The state Encrypted marks an app whose chunks wait in the depot cache for their key.
 void CAppUpdateDepotsJob::DecideOnPreloading()
 {
-	m_bPreloading |= AppId_t( s_nForcePreloadAppID.GetInt() ) == m_app.GetAppID();
-	if ( m_bPreloading )
-	{
-		m_app.ModifyStateFlags( k_EAppStateEncrypted, 0 );
-	}
-	else if ( m_app.BHasAnyState( k_EAppStateEncrypted ) )
-	{
-		m_app.ModifyStateFlags( 0, k_EAppStateEncrypted );
-		CApplicationManager::GetDepotCacheFolder( &m_strRestoreFolder );
-		m_bRestoringPreload = true;
-	}
-}
-
-// The wait for a manifest is long, and its end says only that the time is up. Returns false if nothing has failed yet.
-bool CAppUpdateDepotsJob::BTellManifestProblem() const
-{
-	for ( GID_t gidManifest : m_vecMissingManifests )
-	{
-		const ManifestProblem_t *pProblem = m_pUser->GetDownloadManager().GetManifestProblem( gidManifest );
-		if ( !pProblem )
-			continue;
-
-		const char *pchProblem = pProblem->m_strText;
-		ContentLog( "App %u is waiting for manifest %llu (%s)", m_app.GetAppID(), gidManifest, pchProblem );
-		Warning( "App %u is waiting for manifest %llu (%s)\n", m_app.GetAppID(), gidManifest, pchProblem );
-		return true;
-	}
-	return false;
+	if ( AppId_t( s_nForcePreloadAppID.GetInt() ) == m_app.GetAppID() )
+		m_eTransfer = k_ETransferPreload;
+	m_app.ModifyStateFlags( BIsPreloading() ? k_EAppStateEncrypted : 0, k_EAppStateEncrypted );
 }
 
 // The depot cache lies beside the program, and may have been lost with it. If the service has dropped the old build since,
@@ -196,8 +170,7 @@ bool CAppUpdateDepotsJob::BTellManifestProblem() const
 bool CAppUpdateDepotsJob::BOnlyInstalledBuildIsGone() const
 {
 	return std::ranges::all_of( m_vecMissingManifests, [this]( GID_t gidManifest ) {
-		const ManifestProblem_t *pProblem = m_pUser->GetDownloadManager().GetManifestProblem( gidManifest );
-		return pProblem && pProblem->m_eResult == k_EResultFileNotFound &&
+		return m_pUser->GetDownloadManager().GetManifestProblem( gidManifest ) == k_EResultFileNotFound &&
 			std::ranges::count( m_vecTargetDepots, gidManifest, &DepotInfo_s::m_gidManifest ) == 0;
 	} );
 }
@@ -205,14 +178,12 @@ bool CAppUpdateDepotsJob::BOnlyInstalledBuildIsGone() const
 void CAppUpdateDepotsJob::YieldingWaitForManifests()
 {
 	const CSTime stStart;
-	const int64 cMicroSecLimit = int64( s_cSecManifestDownloadTimeout.GetInt() ) * m_vecMissingManifests.Count() * 1'000'000;
-	bool bProblemTold = false;
+	const int64 cMicroSecEach = int64( s_cSecManifestDownloadTimeout.GetInt() ) * 1'000'000;
+	const int64 cMicroSecLimit = cMicroSecEach * m_vecMissingManifests.Count();
 	while ( !m_vecMissingManifests.IsEmpty() && !BIsCancelled() )
 	{
 		const int64 cMicroSecWaited = stStart.GetMicroSecsPassed();
-		if ( !bProblemTold && cMicroSecWaited > k_cMicroSecUntilManifestProblemIsTold )
-			bProblemTold = BTellManifestProblem();
-		if ( cMicroSecWaited > k_cMicroSecUntilInstalledBuildIsGivenUp && BOnlyInstalledBuildIsGone() )
+		if ( cMicroSecWaited > cMicroSecEach && BOnlyInstalledBuildIsGone() )
 			return ContentLog( "The manifests of the installed build of app %u are lost", m_app.GetAppID() );
 		if ( cMicroSecWaited > cMicroSecLimit )
 			return Cancel(
@@ -233,7 +204,6 @@ void CAppUpdateDepotsJob::OnDepotManifestReceived( EResult, CManifestResponseDat
 		{
 			// The wait for the manifest will time out, and the next attempt asks for the key again.
 			ContentLog( "Failed to decrypt received manifest %d_%llu", pResponse->m_unDepotID, pResponse->m_gidManifest );
-			Warning( "Failed to decrypt received manifest %d_%llu\n", pResponse->m_unDepotID, pResponse->m_gidManifest );
 			return m_pUser->SetDepotDecryptionKey( pResponse->m_unDepotID, CUtlBuffer() );
 		}
 	}

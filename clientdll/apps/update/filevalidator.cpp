@@ -174,8 +174,6 @@ void CFileValidator::VerifyFilesThreadFunc( int iThread )
 
 		m_unValidationFilesFailed++;
 		m_unValidationBytesFailed += file.GetSize();
-		if ( eResult != k_EFileValidation_Missing )
-			MoveFailedFileToTemp( strPath, file );
 	}
 }
 
@@ -233,13 +231,6 @@ EFileValidation CFileValidator::CheckContent(
 	hash.Final();
 	hash.GetHash( sha.m_rgubDigest );
 	return sha == file.m_SHAContent ? k_EFileValidation_Verified : k_EFileValidation_ContentMismatch;
-}
-
-// A damaged file must not stay: a later quick check would accept it if its size is right.
-void CFileValidator::MoveFailedFileToTemp( const char *pchPath, const CManifestFileMapping &file ) const
-{
-	if ( !BRenameFileExact( pchPath, file.GetPathIn( m_context.m_strTempFolder ) ) )
-		BDeleteFileExact( pchPath );
 }
 
 void CFileValidator::Validate( CValidator &validator, const char * )

@@ -1,8 +1,8 @@
 #pragma once
 
 // Compares the install folder with the installed build, or in a first install with the target build. The later stages of
-// an update rely on the result: a file that BIsIntact is neither downloaded again nor overwritten without a backup, and
-// only such a file is a source of chunks.
+// an update rely on the result: a file that BIsIntact is not downloaded again, and only such a file is a source of chunks. The
+// files on disk stay as they are.
 //
 // Call SelectFiles, and then at most one of FailAllFiles and YieldingCheckFiles. Without either, all files are intact.
 
@@ -36,9 +36,9 @@ public:
 	// Counts every file as failed, without looking at the disk.
 	void FailAllFiles();
 
-	// Examines the files on "@cFileValidationThreads" threads while the running job waits, and moves each damaged file into
-	// the temp folder. A quick check compares sizes, a full one also the SHA-1. It ends early if the job is cancelled, or with
-	// a failure if the machine has no resources left for opening files, which says nothing about them.
+	// Examines the files on "@cFileValidationThreads" threads while the running job waits. A quick check compares sizes, a full
+	// one also the SHA-1. It ends early if the job is cancelled, or with a failure if the machine has no resources left for
+	// opening files, which says nothing about them.
 	[[nodiscard]] UpdateFailure_t YieldingCheckFiles( bool bFull, bool bLogFailures );
 
 	// Blocks until no thread of the check is left. Cancel the job first.
@@ -71,7 +71,6 @@ private:
 	EFileValidation CheckFile( const CManifestFileMapping &file, const char *pchPath, ReadBuffer_t &buffer, uint64 *pcubRead );
 	bool BLacksResources( int nError );
 	EFileValidation CheckContent( const CManifestFileMapping &file, const char *pchPath, ReadBuffer_t &buffer, uint64 *pcubRead );
-	void MoveFailedFileToTemp( const char *pchPath, const CManifestFileMapping &file ) const;
 
 	const UpdateContext_t &m_context;
 	bool m_bCompareContent = false;

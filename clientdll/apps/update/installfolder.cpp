@@ -26,29 +26,32 @@ static std::string ToLower( std::string strName )
 	return strName;
 }
 
-CInstallFolder::CInstallFolder( const char *pchFolder ) : m_strFolder( CMatchedPath( pchFolder ).Get() ) {}
+CInstallFolder::CInstallFolder( const char *pchFolder )
+	: m_strFolder( CMatchedPath( pchFolder ).Get() + std::string( "/" ) ), m_strParentOnDisk( m_strFolder )
+{}
 
 CUtlString CInstallFolder::FindPath( const char *pchManifestName )
 {
 	std::string strName = pchManifestName;
 	std::ranges::replace( strName, '\\', '/' );
-	if ( const std::string strExact = m_strFolder + '/' + strName; BEntryExists( strExact.c_str() ) )
-		return strExact.c_str();
-
-	std::string strPath = m_strFolder;
-	for ( size_t iBegin = 0; iBegin < strName.size(); )
+	const size_t cchParent = strName.rfind( '/' ) + 1;  // 0 without a slash
+	if ( strName.compare( 0, cchParent, m_strParent ) != 0 )
 	{
-		const size_t iEnd = std::min( strName.find( '/', iBegin ), strName.size() );
-		const std::string strComponent = strName.substr( iBegin, iEnd - iBegin );
-		strPath += '/' + FindName( strPath, strComponent );
-		iBegin = iEnd + 1;
+		m_strParent = strName.substr( 0, cchParent );
+		m_strParentOnDisk = m_strFolder;
+		for ( size_t iBegin = 0; iBegin < cchParent; )
+		{
+			const size_t iEnd = strName.find( '/', iBegin );
+			m_strParentOnDisk += FindName( m_strParentOnDisk, strName.substr( iBegin, iEnd - iBegin ) ) + '/';
+			iBegin = iEnd + 1;
+		}
 	}
-	return strPath.c_str();
+	return ( m_strParentOnDisk + FindName( m_strParentOnDisk, strName.substr( cchParent ) ) ).c_str();
 }
 
 const std::string &CInstallFolder::FindName( const std::string &strFolder, const std::string &strName )
 {
-	if ( BEntryExists( ( strFolder + '/' + strName ).c_str() ) )
+	if ( BEntryExists( ( strFolder + strName ).c_str() ) )
 		return strName;
 
 	const auto [itFolder, bNewFolder] = m_mapListings.try_emplace( strFolder );

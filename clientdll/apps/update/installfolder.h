@@ -26,7 +26,10 @@ private:
 
 	const std::string &FindName( const std::string &strFolder, const std::string &strName );
 
+	// Each folder ends with a slash.
 	std::string m_strFolder;
+	std::string m_strParent;  // of the last name, as the manifest spells it, so that the next file in it costs one look
+	std::string m_strParentOnDisk;
 	std::unordered_map< std::string, Listing_t > m_mapListings;
 };
 

@@ -1,7 +1,6 @@
 #include "clientdll/apps/update/updatecommitter.h"
 
 #include "clientdll/apps/appfolders.h"
-#include "clientdll/apps/update/filevalidator.h"
 #include "clientdll/apps/update/installfolder.h"
 #include "clientdll/content/contentmanifest.h"
 #include "core0/pathtools.h"
@@ -26,10 +25,6 @@ static CUtlString GetFolderOf( const char *pchPath )
 	return CUtlString( pchPath, Q_UnqualifiedFileName( pchPath ) - pchPath );
 }
 
-CUpdateCommitter::CUpdateCommitter( const UpdateContext_t &context, const CFileValidator &validator )
-	: m_context( context ), m_validator( validator )
-{}
-
 void CUpdateCommitter::AddFile( const CManifestFileMapping *pFile )
 {
 	m_vecCommitFiles.AddToTail( { pFile } );
@@ -40,7 +35,7 @@ void CUpdateCommitter::Commit()
 {
 	if ( !BFoldersAreSet() )
 		m_failure = { k_eReadFailure, "Input directories to commit files not configured" };
-	else
+	else if ( BPrepareStagingFolder() )
 		m_bSuccess = BDirectoryExists( m_context.m_strInstallFolder ) ? BUpdateInstallFolder() : BMoveStagingFolder();
 }
 
@@ -50,13 +45,11 @@ bool CUpdateCommitter::BFoldersAreSet() const
 		!m_context.m_strTempFolder.IsEmpty();
 }
 
-// A first install takes one rename.
-bool CUpdateCommitter::BMoveStagingFolder()
+// New folders go into place as a whole. An interrupted install of another build may have staged files that this build does not
+// have.
+bool CUpdateCommitter::BPrepareStagingFolder()
 {
 	const char *pchStaging = m_context.m_strStagingFolder;
-	const char *pchInstall = m_context.m_strInstallFolder;
-
-	// An interrupted install of another build may have staged files that this build does not have.
 	std::unordered_set< std::string > setWanted;
 	for ( const FileMove_t &move : m_vecCommitFiles )
 	{
@@ -66,7 +59,14 @@ bool CUpdateCommitter::BMoveStagingFolder()
 	}
 	PruneFolder(
 		pchStaging, [&]( const char *pchPath, bool ) { return !setWanted.contains( NormalizeFolder( pchPath ).Get() ); } );
+	return true;
+}
 
+// A first install takes one rename.
+bool CUpdateCommitter::BMoveStagingFolder()
+{
+	const char *pchStaging = m_context.m_strStagingFolder;
+	const char *pchInstall = m_context.m_strInstallFolder;
 	CInstallFolder folder( pchInstall );
 	if ( !BWriteListOfAddedFiles( folder ) )
 		return false;
@@ -137,22 +137,38 @@ void CUpdateCommitter::RemoveFilesOfInterruptedCommit() const
 	CInstallFolder folder( m_context.m_strInstallFolder );
 	for ( const char *pchName : vecNames )
 	{
-		CManifestFileMapping file;
-		file.m_SHAName = CContentManifest::GetNameDigest( pchName );
-		if ( CContentManifest::BIsValidFileName( pchName ) && !buildToKeep.FindFileMapping( &file ) &&
-			!m_context.m_OtherAppsDepots.FindFileMapping( &file ) )
+		const CSHA shaName = CContentManifest::GetNameDigest( pchName );
+		if ( CContentManifest::BIsValidFileName( pchName ) && !buildToKeep.FindFileMapping( shaName ) &&
+			m_context.m_OtherApps.BMayRemove( shaName ) )
 			remove( folder.FindPath( pchName ) );
 	}
+}
+
+bool CUpdateCommitter::BIsInNewFolder( std::string_view name ) const
+{
+	for ( size_t iSlash = name.find( '\\' ); iSlash != name.npos; iSlash = name.find( '\\', iSlash + 1 ) )
+	{
+		if ( m_setNewFolders.contains( std::string( name.substr( 0, iSlash ) ) ) )
+			return true;
+	}
+	return false;
 }
 
 bool CUpdateCommitter::BCommitFile( FileMove_t &move, CInstallFolder &folder )
 {
 	const CManifestFileMapping &file = *move.m_pFile;
+	if ( BIsInNewFolder( file.GetName() ) )
+		return true;
+
 	const CUtlString strInstalled = folder.FindPath( file.GetName() );
 	if ( file.BIsDirectory() )
 	{
 		if ( !BEntryExists( strInstalled ) )
+		{
 			move.m_strNewPath = strInstalled;
+			if ( BRenameFileExact( file.GetPathIn( m_context.m_strStagingFolder ), strInstalled ) )
+				m_setNewFolders.insert( file.GetName() );
+		}
 
 		// A link that leads nowhere stays: it may be the player's, to a disk that is not mounted now.
 		const bool bIsFile = GetFileSizeExact( strInstalled ) >= 0;
@@ -178,55 +194,48 @@ bool CUpdateCommitter::BReplaceByStagedFile( FileMove_t &move, const CUtlString 
 {
 	const CManifestFileMapping &file = *move.m_pFile;
 	const CUtlString strStaged = file.GetPathIn( m_context.m_strStagingFolder );
-	const CManifestFileMapping *pOldFile = m_context.m_ActiveDepots.FindFileMapping( &file );
 
-	// Whatever else lies at the path is not worth a backup: the validation has taken damaged files away.
-	if ( !pOldFile || pOldFile->BIsDirectory() || !m_validator.BIsIntact( pOldFile ) )
+	// An empty folder may make way for a file. A folder with files in it cannot.
+	if ( rmdir( strInstalled ) != 0 && errno == ENOTDIR )
 	{
-		if ( !BMoveFileExact( strStaged, strInstalled ) &&
-			!( ( BDeleteFileExact( strInstalled ) || rmdir( strInstalled ) == 0 ) && BMoveFileExact( strStaged, strInstalled ) ) )
-			return BFail( UpdateFailure( DiskFullOr( k_eWriteFailure ),
-				"File commit failed: unexpected install file locked \"%s\"", strInstalled.Get() ) );
-		move.m_strNewPath = strInstalled;
-		return true;
+		if ( BMoveFileExact( strInstalled, file.GetPathIn( m_context.m_strTempFolder ) ) )
+			move.m_strOldPath = strInstalled;
+		else if ( BEntryExists( strInstalled ) )
+			return BFail( UpdateFailure( DiskFullOr( k_eReadFailure ), "Failed to backup file %s", strInstalled.Get() ) );
 	}
-
-	if ( !BMoveFileExact( strInstalled, file.GetPathIn( m_context.m_strTempFolder ) ) && BEntryExists( strInstalled ) )
-		return BFail( UpdateFailure( DiskFullOr( k_eReadFailure ), "Failed to backup file %s", strInstalled.Get() ) );
-	move.m_strOldPath = strInstalled;
 
 	// The new build may spell the file's name in another case.
 	CUtlString strNewPath = GetFolderOf( strInstalled );
 	strNewPath += Q_UnqualifiedFileName( strStaged );
 	if ( !BMoveFileExact( strStaged, strNewPath ) )
-		return BFail( UpdateFailure(
-			DiskFullOr( k_eReadFailure ), "File commit failed: previous install file locked \"%s\"", strNewPath.Get() ) );
+	{
+		const bool bHasBackup = !move.m_strOldPath.IsEmpty();
+		return BFail( UpdateFailure( DiskFullOr( bHasBackup ? k_eReadFailure : k_eWriteFailure ),
+			"File commit failed: %s install file locked \"%s\"", bHasBackup ? "previous" : "unexpected", strNewPath.Get() ) );
+	}
 	move.m_strNewPath = std::move( strNewPath );
 	return true;
 }
 
-CUtlVector< const CManifestFileMapping * > CUpdateCommitter::GetObsoleteFiles() const
+bool CUpdateCommitter::BIsObsolete( const CManifestFileMapping &file ) const
 {
-	CUtlVector< const CManifestFileMapping * > vecFiles;
-	m_context.m_ActiveDepots.GetAllFileMappings( &vecFiles );
-
-	const auto kept = std::ranges::remove_if( vecFiles, [this]( const CManifestFileMapping *pFile ) {
-		if ( const CManifestFileMapping *pNewFile = m_context.m_TargetDepots.FindFileMapping( pFile ) )
-			return pNewFile->BIsDirectory() == pFile->BIsDirectory();
-		return ( pFile->GetFlags() & ( k_EDepotFileFlagUserConfig | k_EDepotFileFlagVersionedUserConfig ) ) ||
-			m_context.m_OtherAppsDepots.FindFileMapping( pFile );
-	} );
-	vecFiles.SetCount( vecFiles.Count() - kept.size() );
-	return vecFiles;
+	if ( const CManifestFileMapping *pNewFile = m_context.m_TargetDepots.FindFileMapping( &file ) )
+		return pNewFile->BIsDirectory() != file.BIsDirectory();
+	return !( file.GetFlags() & ( k_EDepotFileFlagUserConfig | k_EDepotFileFlagVersionedUserConfig ) ) &&
+		m_context.m_OtherApps.BMayRemove( file.m_SHAName );
 }
 
 bool CUpdateCommitter::BRemoveObsoleteFiles( CInstallFolder &folder )
 {
+	CUtlVector< const CManifestFileMapping * > vecFiles;
+	m_context.m_ActiveDepots.GetAllFileMappings( &vecFiles );
 	CUtlVector< FileMove_t > vecFolders;
-	for ( const CManifestFileMapping *pFile : GetObsoleteFiles() )
+	for ( const CManifestFileMapping *pFile : vecFiles )
 	{
 		if ( !BMayContinue() )
 			return false;
+		if ( !BIsObsolete( *pFile ) )
+			continue;
 
 		const CUtlString strInstalled = folder.FindPath( pFile->GetName() );
 		if ( pFile->BIsDirectory() )
@@ -260,20 +269,21 @@ void CUpdateCommitter::Recover()
 	m_vecCommitFiles.Purge();
 
 	if ( BFoldersAreSet() )
-		BRemoveDirectoryRecursive( m_context.m_strTempFolder );
+		RemoveWorkFolder( m_context.m_strTempFolder );
 }
 
 void CUpdateCommitter::TakeBackStagedFile( const FileMove_t &move )
 {
 	if ( move.m_strNewPath.IsEmpty() )
 		return;
-	if ( move.m_pFile->BIsDirectory() )
-	{
-		rmdir( move.m_strNewPath );
-		return;
-	}
 
 	const CUtlString strStaged = move.m_pFile->GetPathIn( m_context.m_strStagingFolder );
+	if ( move.m_pFile->BIsDirectory() )
+	{
+		if ( rmdir( move.m_strNewPath ) != 0 )
+			std::ignore = BRenameFileExact( move.m_strNewPath, strStaged );
+		return;
+	}
 	if ( m_bStagedFileLost || !BMoveFileExact( move.m_strNewPath, strStaged ) )
 	{
 		// If the new file stayed, a quick validation could take it for the old one.

@@ -14,19 +14,17 @@
 #include "clientdll/apps/update/updatecontext.h"
 
 #include <atomic>
+#include <string>
+#include <unordered_set>
 
-class CFileValidator;
 class CInstallFolder;
 
 class CUpdateCommitter
 {
 public:
-	CUpdateCommitter( const UpdateContext_t &context, const CFileValidator &validator );
+	explicit CUpdateCommitter( const UpdateContext_t &context ) : m_context( context ) {}
 
 	void AddFile( const CManifestFileMapping *pFile );
-
-	// The files and folders of the installed build that a commit removes.
-	CUtlVector< const CManifestFileMapping * > GetObsoleteFiles() const;
 
 	// A cancel of the job stops this before the next file, unless it is a pause.
 	void Commit();
@@ -57,17 +55,19 @@ private:
 		void Validate( CValidator &validator, const char *pchName );
 
 		const CManifestFileMapping *m_pFile = NULL;
-		// If set, an intact file has left this path for the temp folder, or was missing there, or an empty folder was removed.
-		CUtlString m_strOldPath = {};
+		CUtlString m_strOldPath = {};  // if set, a file has left this path for the temp folder, or an empty folder was removed
 		CUtlString m_strNewPath = {};  // if set, the staged file has been moved here, or the folder is new
 	};
 
 	bool BFoldersAreSet() const;
+	bool BPrepareStagingFolder();
 	bool BMoveStagingFolder();
 	bool BUpdateInstallFolder();
 	bool BWriteListOfAddedFiles( CInstallFolder &folder );
+	bool BIsInNewFolder( std::string_view name ) const;
 	bool BCommitFile( FileMove_t &move, CInstallFolder &folder );
 	bool BReplaceByStagedFile( FileMove_t &move, const CUtlString &strInstalled );
+	bool BIsObsolete( const CManifestFileMapping &file ) const;
 	bool BRemoveObsoleteFiles( CInstallFolder &folder );
 	bool BCheckStagedFile( const CManifestFileMapping &file );
 	void TakeBackStagedFile( const FileMove_t &move );
@@ -77,10 +77,10 @@ private:
 	bool BFail( UpdateFailure_t failure );  // returns false; only the first failure is kept
 
 	const UpdateContext_t &m_context;
-	const CFileValidator &m_validator;
 
 	CUtlVector< FileMove_t > m_vecCommitFiles;
 	CUtlVector< FileMove_t > m_vecRemovedFiles;
+	std::unordered_set< std::string > m_setNewFolders;  // those that were moved with their contents
 
 	bool m_bSuccess = false;
 	bool m_bFilesMissing = false;

@@ -18,7 +18,7 @@ struct UpdateContext_t
 	{
 		ValidateObj( m_ActiveDepots );
 		ValidateObj( m_TargetDepots );
-		ValidateObj( m_OtherAppsDepots );
+		ValidateObj( m_OtherApps );
 		ValidateObj( m_strInstallFolder );
 		ValidateObj( m_strStagingFolder );
 		ValidateObj( m_strTempFolder );
@@ -29,12 +29,10 @@ struct UpdateContext_t
 	CDepotCollection m_ActiveDepots;  // the build that is installed; empty in a first install
 	CDepotCollection m_TargetDepots;  // the build to install
 
-	// The builds of other apps in the same folder; empty if one of their manifests is lost. Their files are not obsolete.
-	CDepotCollection m_OtherAppsDepots;
-
+	CFilesOfOtherApps m_OtherApps;
 	CUtlString m_strInstallFolder;
 	CUtlString m_strStagingFolder;  // new files are written here, and stay until the commit
-	CUtlString m_strTempFolder;     // receives the files that leave the install folder: damaged, replaced or obsolete
+	CUtlString m_strTempFolder;     // receives the files that leave the install folder: replaced or obsolete
 };
 
 // Why a stage has failed. The job is cancelled with this.

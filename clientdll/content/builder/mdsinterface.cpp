@@ -106,6 +106,7 @@ bool CMDSInterface::BYieldingOpenConnection()
 	(void)BYieldingWaitUntil(
 		[this] { return BIsConnected() || m_hConnectionMDS == k_hConnectionInvalid; }, k_cMicroSecConnectTimeout );
 
+	ResetUploadWindow();
 	BUILDER_LOG( Trace, "CMDSInterface::BYieldingOpenConnection connected, logging on\n" );
 	if ( BYieldingLogonToMDS() )
 		BUILDER_LOG( Trace, "CMDSInterface::BYieldingOpenConnection connected, A-OK\n" );
@@ -115,7 +116,6 @@ bool CMDSInterface::BYieldingOpenConnection()
 		YieldingCloseConnection();
 	}
 
-	ResetUploadWindow();
 	m_bConnecting = false;
 	return BIsConnected();
 }
@@ -161,6 +161,7 @@ bool CMDSInterface::BYieldingLogonToMDS()
 	if ( msgResponse->Body().eresult() != k_EResultOK )
 	{
 		BUILDER_LOG( Important, "CMDSInterface::BYieldingLogonToMDS login denied, eresult %d\n", msgResponse->Body().eresult() );
+		m_uploadWindow.SetResult( EResult( msgResponse->Body().eresult() ) );
 		return false;
 	}
 	BUILDER_LOG( Trace, "CMDSInterface::BYieldingLogonToMDS A-OK\n" );

@@ -170,20 +170,14 @@ bool CDepotDownloadMgr::BRequestManifest( DepotId_t unDepotID, GID_t manifestGID
 	return true;
 }
 
-const ManifestProblem_t *CDepotDownloadMgr::GetManifestProblem( GID_t manifestGID ) const
+EResult CDepotDownloadMgr::GetManifestProblem( GID_t manifestGID ) const
 {
 	for ( const auto &[key, request] : m_mapRequestedManifests )
 	{
-		if ( key.m_gidManifest == manifestGID && request.m_problem.m_eResult != k_EResultOK )
-			return &request.m_problem;
+		if ( key.m_gidManifest == manifestGID )
+			return request.m_eProblem;
 	}
-	return NULL;
-}
-
-void CDepotDownloadMgr::SetManifestProblem( const ManifestRequestKey_t &key, ManifestProblem_t problem )
-{
-	if ( DownloadRequestCallbacks_t *pRequest = m_mapRequestedManifests.FindElement( key ) )
-		pRequest->m_problem = std::move( problem );
+	return k_EResultOK;
 }
 
 void CDepotDownloadMgr::AdvanceChunkGeneration()
@@ -273,6 +267,7 @@ void CDepotDownloadMgr::OnDepotManifestReceived( EResult eResult, CManifestRespo
 	if ( eResult != k_EResultOK && !requestedManifest.m_vecCallbackHandlers.IsEmpty() )
 	{
 		requestedManifest.m_idxDownload = m_listManifestsToDownload.AddToTail( nIndex );
+		requestedManifest.m_eProblem = eResult;
 		return;
 	}
 
@@ -327,12 +322,6 @@ void CDepotDownloadMgr::WithdrawChunkRequests( IDepotDownloadCallbackHandler *pH
 		m_mapRequestedChunks.Purge();
 		Assert( m_cubDownloadChunksPending == 0 );
 	}
-}
-
-void CDepotDownloadMgr::DownloadRequestCallbacks_t::Validate( CValidator &validator, const char * )
-{
-	ValidateObj( m_vecCallbackHandlers );
-	ValidateObj( m_problem.m_strText );
 }
 
 void CDepotDownloadMgr::Validate( CValidator &validator, const char *pchName )

@@ -139,13 +139,6 @@ struct DownloadSource_t final : CRefCount
 	CUtlVector< JobID_t > m_vecConnections;
 };
 
-// Why a requested manifest is still missing: what the latest failure was.
-struct ManifestProblem_t
-{
-	EResult m_eResult = k_EResultOK;  // k_EResultFileNotFound if the source does not have the manifest
-	CUtlString m_strText = {};        // "<host>: <reason>"
-};
-
 class CDepotDownloadMgr final : public IDepotDownloadCallbackHandler
 {
 public:
@@ -158,8 +151,9 @@ public:
 		DepotId_t unDepotID, const CUtlVector< ChunkRequest_t > &vecChunks, IDepotDownloadCallbackHandler *pHandler );
 	[[nodiscard]] bool BRequestManifest( DepotId_t unDepotID, GID_t manifestGID, IDepotDownloadCallbackHandler *pHandler );
 
-	// NULL if nothing has failed yet.
-	const ManifestProblem_t *GetManifestProblem( GID_t manifestGID ) const;
+	// Why a requested manifest is still missing: what the latest source has answered. k_EResultFileNotFound if it does not have
+	// the manifest, and k_EResultOK before the first answer.
+	EResult GetManifestProblem( GID_t manifestGID ) const;
 
 	// Withdraws all requests of the handler. It is not called again. Never waits, and accepts an unknown handler.
 	void RemoveCallbackHandler( IDepotDownloadCallbackHandler *pHandler );
@@ -205,9 +199,6 @@ public:
 	// Takes the manifest that has waited longest out of the queue. Returns false if none waits.
 	bool GetNextManifestForDownload( ManifestRequestKey_t *pKey );
 
-	// For a transport that has failed to get a manifest.
-	void SetManifestProblem( const ManifestRequestKey_t &key, ManifestProblem_t problem );
-
 	// Jobs name chunks by index. An index is valid for as long as the generation stays the same; it is never 0.
 	uint32 GetChunkGeneration() const { return m_nChunkGeneration; }
 	void FillChunkList( CUtlVector< int > &vecChunks ) const;
@@ -246,11 +237,11 @@ private:
 
 	struct DownloadRequestCallbacks_t
 	{
-		void Validate( CValidator &validator, const char *pchName );
+		void Validate( CValidator &validator, const char *pchName ) { m_vecCallbackHandlers.Validate( validator, pchName ); }
 
 		int m_idxDownload = -1;  // into m_listManifestsToDownload; invalid while a job has taken the request
 		Handlers_t m_vecCallbackHandlers;
-		ManifestProblem_t m_problem = {};
+		EResult m_eProblem = k_EResultOK;
 	};
 
 	struct ChunkKeyHash_t

@@ -256,14 +256,8 @@ void CDepotHTTPDownloadInterface::CloseConnection()
 
 EResult CDepotHTTPDownloadInterface::YldDownloadManifest( DepotId_t unDepotID, GID_t ManifestGID )
 {
-	const auto Fail = [&]( EResult eResult, const char *pchReason ) {
-		m_manager.SetManifestProblem(
-			{ unDepotID, ManifestGID }, { eResult, CUtlStringBuilder( "%s: %s", m_sHostName.Get(), pchReason ).Get() } );
-		return eResult;
-	};
-
 	if ( EResult eResult = EYieldingPrepareDepot( unDepotID ); eResult != k_EResultOK )
-		return Fail( eResult, PchNameFromEResult( eResult ) );
+		return eResult;
 	Assert( ManifestGID != k_GIDNil );
 
 	const ContentPath_t path( "/depot/%d/manifest/%llu/%d", unDepotID, ManifestGID, k_nManifestVersion );
@@ -271,21 +265,16 @@ EResult CDepotHTTPDownloadInterface::YldDownloadManifest( DepotId_t unDepotID, G
 	{
 		CJobLocal< CTimedTransfer > transfer( *this );
 		if ( !exchange->BYieldingSend() )
-			return Fail( k_EResultTimeout, "no reply" );
+			return k_EResultTimeout;
 		transfer->m_cubReceived = GetContentSize( exchange->GetResponse() );
 		transfer->m_bFromOtherSession = BIsResponseFromOtherSession( exchange->GetResponse() );
 	}
 
 	if ( GetContentSize( exchange->GetResponse() ) > 0 )
-	{
-		const EResult eResult = EYieldingDeliverManifest( unDepotID, ManifestGID, exchange->GetResponse().GetBody() );
-		return eResult == k_EResultOK ? eResult : Fail( eResult, "the reply is no such manifest with a good signature" );
-	}
+		return EYieldingDeliverManifest( unDepotID, ManifestGID, exchange->GetResponse().GetBody() );
 
-	const int nStatus = exchange->GetStatus();
-	OnHTTPStatus( nStatus );
-	return Fail( nStatus == k_EHTTPStatusCode404NotFound ? k_EResultFileNotFound : k_EResultFail,
-		nStatus == k_EHTTPStatusCode200OK ? "a reply without content" : CUtlStringBuilder( "HTTP status %d", nStatus ).Get() );
+	OnHTTPStatus( exchange->GetStatus() );
+	return exchange->GetStatus() == k_EHTTPStatusCode404NotFound ? k_EResultFileNotFound : k_EResultFail;
 }
 
 // The reply came over plain HTTP. Its signature shows that the service has made this manifest, but not that it is the

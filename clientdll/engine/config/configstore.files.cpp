@@ -15,9 +15,7 @@
 #include "interfaces/iclientremotestorage.h"
 #include "public/callbacks/configstore.h"
 
-#include <filesystem>
 #include <limits.h>
-#include <unistd.h>
 
 #define LogConfig( ... ) CLogger::Log( k_ELogGroupClient, k_ESpewMessage, 2, 2, __VA_ARGS__ )
 
@@ -60,7 +58,6 @@ bool BRecoverInterruptedWrite( const char *pchPath )
 // A missing file reads as an empty tree.
 bool BReadTree( CConfigTree &tree, const char *pchPath )
 {
-	RemoveAbandonedReplacements( pchPath );
 	if ( !BRecoverInterruptedWrite( pchPath ) )
 		return false;
 
@@ -124,7 +121,8 @@ bool CConfigStore::BEnsureInitialized( EConfigStore eStore )
 	CConfigStore &holder = GetHolder( eStore );
 	if ( &holder != this && !holder.BEnsureInitialized( eStore ) )
 		return false;
-	if ( m_bDisableDiskSave )
+	// Nothing is saved for an anonymous user, because each of his logons has another account. A game server has settings.
+	if ( m_bDisableDiskSave || ( BAnonymous() && m_pUser->GetCUser() ) )
 		return true;
 
 	AssertAsOrReturn( eStore >= k_EConfigStoreInstall && eStore <= k_EConfigStoreUserLocal,
@@ -402,20 +400,8 @@ void CConfigStore::UnloadStores()
 		UnloadStore( eStore );
 }
 
-// Takes the path of a file in "userdata/ACCOUNT/config".
-static void RemoveAccountFolderIfEmpty( const std::filesystem::path &file )
-{
-	rmdir( file.parent_path().c_str() );
-	rmdir( file.parent_path().parent_path().c_str() );
-}
-
 void CConfigStore::ReleaseAllStores()
 {
-	// Nothing is saved for an anonymous user, and each of its logons has another account.
-	const CUtlString &strLocalFile = GetStore( k_EConfigStoreUserLocal ).m_strPath;
-	if ( BAnonymous() && m_pUser->GetCUser() && !strLocalFile.IsEmpty() )
-		RemoveAccountFolderIfEmpty( strLocalFile.Get() );
-
 	for ( EConfigStore eStore : k_rgeStores )
 	{
 		const Store_t &store = GetStore( eStore );

@@ -53,9 +53,6 @@ void OnChatEnter( CUser &user, CClientMsg< MsgClientChatEnter_t > &msg )
 		"Bad Chat Name received in Chat Room Enter client message" );
 
 	CUserFriends &friends = user.UserFriends();
-	if ( friends.BTakeAbandonedJoin( body.m_tavokIDChat ) )
-		return;
-
 	ClChatRoom_t *pRoom = friends.GetClChatRoomByTavokID( body.m_tavokIDChat );
 	if ( pRoom )
 		friends.RemoveAllChatMembers( pRoom );

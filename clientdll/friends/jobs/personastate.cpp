@@ -229,7 +229,6 @@ void CPersonaStateReader::ApplyAvatar( ClFriend_t &record, const AvatarHash_t &h
 
 	if ( record.m_eRelationship == k_EFriendRelationshipFriend || record.m_bIsSelf )
 		m_friends.StoreAvatarHash( record.m_TavokID, hash );
-	record.m_bAvatarImageReady = false;
 	m_friends.SetClFriendAvatar( &record, hash );
 	m_bInviteMayBeReady |= !bWasKnown;
 }

@@ -1,16 +1,19 @@
 #include "clientdll/p2p/transport/messagebuffer.h"
 
+#include <atomic>
 #include <mutex>
 #include <stdio.h>
 
-// Above this a holder has probably forgotten to read. It is told, but nothing is refused.
-static constexpr uint64 k_cubHuge = 10 * 1024 * 1024;
-
-void CLengthPrefixedMessageBuffer::CountBytes( const char *pchFunction, size_t cubAdded )
+void CLengthPrefixedMessageBuffer::Append( const char *pchFunction, CUtlVector< uint8 > vecMessage )
 {
-	if ( m_cubHeld + cubAdded > k_cubHuge )
-		printf( "CLengthPrefixedMessageBuffer::%s is huge! (%llu, %llu)\n", pchFunction, m_cubHeld, uint64( cubAdded ) );
-	m_cubHeld += cubAdded;
+	// The holder has probably forgotten to read.
+	static std::atomic< bool > s_bTold = false;
+	const uint64 cubMessage = vecMessage.Count();
+	if ( m_cubUnread + cubMessage > k_cubMaxUnread && !s_bTold.exchange( true ) )
+		printf( "CLengthPrefixedMessageBuffer::%s is huge! (%llu, %llu)\n", pchFunction, m_cubUnread, cubMessage );
+
+	m_cubUnread += cubMessage + k_cubPerUnreadMessage;
+	m_queueMessages.AddToTail( std::move( vecMessage ) );
 }
 
 void CLengthPrefixedMessageBuffer::AddDatagram( std::span< const uint8 > datagram )
@@ -19,14 +22,13 @@ void CLengthPrefixedMessageBuffer::AddDatagram( std::span< const uint8 > datagra
 	vecMessage.SetFromArray( datagram.data(), datagram.size() );
 
 	std::lock_guard lock( m_mutex );
-	CountBytes( "AddDatagram", datagram.size() );
-	m_queueMessages.AddToTail( std::move( vecMessage ) );
+	if ( m_cubUnread < k_cubMaxUnread )
+		Append( "AddDatagram", std::move( vecMessage ) );
 }
 
 bool CLengthPrefixedMessageBuffer::AddBytes( std::span< const uint8 > bytes )
 {
 	std::lock_guard lock( m_mutex );
-	CountBytes( "AddBytes", bytes.size() );
 	for ( ;; )
 	{
 		for ( ; m_cubPrefixRead < k_cubPrefix; m_cubPrefixRead++ )
@@ -46,10 +48,15 @@ bool CLengthPrefixedMessageBuffer::AddBytes( std::span< const uint8 > bytes )
 		if ( uint32( m_vecPartial.Count() ) < m_cubMessage )
 			return true;
 
-		m_queueMessages.AddToTail( std::move( m_vecPartial ) );
-		m_cubHeld -= k_cubPrefix;
+		Append( "AddBytes", std::move( m_vecPartial ) );
 		m_cubPrefixRead = m_cubMessage = 0;
 	}
+}
+
+bool CLengthPrefixedMessageBuffer::BIsFull() const
+{
+	std::lock_guard lock( m_mutex );
+	return m_cubUnread >= k_cubMaxUnread;
 }
 
 bool CLengthPrefixedMessageBuffer::BHasMessage() const
@@ -71,6 +78,6 @@ bool CLengthPrefixedMessageBuffer::GetMessage( CUtlVector< uint8 > *pvecMessage 
 		return false;
 
 	*pvecMessage = m_queueMessages.PopHead();
-	m_cubHeld -= pvecMessage->Count();
+	m_cubUnread -= pvecMessage->Count() + k_cubPerUnreadMessage;
 	return true;
 }

@@ -3,6 +3,7 @@
 // The messages that a socket has received, oldest first. A datagram is a message as it is; the reliable stream is cut into
 // messages by the 4-byte big-endian length in front of each. Any thread may call.
 
+#include "clientdll/p2p/p2psocket.h"
 #include "core0/threadtools.h"
 #include "core1/utlqueue.h"
 #include "core1/utlvector.h"
@@ -15,6 +16,10 @@ public:
 	static constexpr uint32 k_cubPrefix = 4;
 	static constexpr uint32 k_cubMaxMessage = 1024 * 1025;
 
+	// A full buffer drops datagrams. The caller of AddBytes asks first, and makes the stream wait.
+	static constexpr uint64 k_cubMaxUnread = 10 * 1024 * 1024;
+	bool BIsFull() const;
+
 	void AddDatagram( std::span< const uint8 > datagram );
 
 	// Returns false at a length above k_cubMaxMessage. The stream cannot be followed past that, so the caller must end it.
@@ -25,11 +30,11 @@ public:
 	bool GetMessage( CUtlVector< uint8 > *pvecMessage );
 
 private:
-	void CountBytes( const char *pchFunction, size_t cubAdded );
+	void Append( const char *pchFunction, CUtlVector< uint8 > vecMessage );
 
 	mutable CThreadMutex m_mutex;
 	CUtlQueue< CUtlVector< uint8 > > m_queueMessages;
-	uint64 m_cubHeld = 0;
+	uint64 m_cubUnread = 0;
 
 	// The stream's message that has arrived only in part. Its bytes go straight into the block that the reader will get.
 	uint32 m_cubPrefixRead = 0;

@@ -9,8 +9,10 @@
 
 #include <algorithm>
 #include <arpa/inet.h>
+#include <fcntl.h>
 #include <ifaddrs.h>
 #include <net/if.h>
+#include <sys/resource.h>
 
 namespace
 {
@@ -35,6 +37,23 @@ constexpr guint k_cCheckRetransmissions = 6;
 // The two ends check their pair every 4 to 6 seconds, and libnice gives up for good when no answer has come for 50 seconds. A
 // channel that hears nothing for this long counts as disconnected until it hears something again.
 constexpr int k_cSecMaxSilence = 20;
+
+// Each further address of a peer costs libnice more time, and all peers share one thread. A peer that gathers again after each
+// loss still has room.
+constexpr int k_cMaxRemoteAddresses = 256;
+
+// GLib ends the process when it gets no descriptor, so the last ones are left to the host.
+constexpr int k_cDescriptorsLeftToHost = 64;
+
+bool BDescriptorsRunShort()
+{
+	rlimit limit = {};
+	getrlimit( RLIMIT_NOFILE, &limit );
+	int cFree = 0;
+	for ( rlim_t fd = 0; fd < limit.rlim_cur && cFree < k_cDescriptorsLeftToHost; fd++ )
+		cFree += fcntl( int( fd ), F_GETFD ) < 0;
+	return cFree < k_cDescriptorsLeftToHost;
+}
 
 class CNiceChannel final : public IP2PChannel
 {
@@ -139,10 +158,11 @@ NiceCandidateType GetNiceType( const Candidate &candidate )
 	return candidate.m_pchType == k_szCandidateTypeRelay ? NICE_CANDIDATE_TYPE_RELAYED : NICE_CANDIDATE_TYPE_HOST;
 }
 
+// Without an agent, the socket times out.
 void CNiceChannel::Connect()
 {
 	m_transport.Post( [this] {
-		if ( !m_transport.GetContext() )
+		if ( !m_transport.GetContext() || BDescriptorsRunShort() )
 			return;
 		CreateAgent();
 		ConnectSignals();
@@ -287,7 +307,8 @@ void CNiceChannel::FeedCandidate( const Candidate &candidate )
 		return;
 
 	const netadr_t adr( ntohl( ip.s_addr ), candidate.m_usPort );
-	if ( std::ranges::find( m_vecRemotes, adr, &Remote_t::m_adr ) != m_vecRemotes.end() )
+	if ( m_vecRemotes.Count() >= k_cMaxRemoteAddresses ||
+		std::ranges::find( m_vecRemotes, adr, &Remote_t::m_adr ) != m_vecRemotes.end() )
 		return;
 
 	m_vecRemotes.AddToTail( { adr, candidate } );

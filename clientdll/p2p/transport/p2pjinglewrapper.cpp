@@ -135,14 +135,12 @@ void CZorvoSocketClient::SetConnectionDescription( const char *pchDescription )
 	m_strNewestDescription = pchDescription;
 }
 
-bool CP2PJingleWrapper::Init( IP2PLocalCandidatesNotify *pDefaultNotify, const char *pchSessionTypeName, bool bInProcessDelivery )
+bool CP2PJingleWrapper::Init( IP2PLocalCandidatesNotify *pDefaultNotify )
 {
 	if ( m_cInits++ > 0 )
 		return true;
 
 	m_pDefaultNotify = pDefaultNotify;
-	m_strSessionTypeName = pchSessionTypeName;
-	m_bInProcessDelivery = bInProcessDelivery;
 	m_pTransport = m_pfnCreateTransport();
 	return true;
 }

@@ -17,7 +17,7 @@ public:
 
 	explicit CP2PJingleWrapper( TransportFactory_t pfnCreateTransport ) : m_pfnCreateTransport( pfnCreateTransport ) {}
 
-	bool Init( IP2PLocalCandidatesNotify *pDefaultNotify, const char *pchSessionTypeName, bool bInProcessDelivery ) override;
+	bool Init( IP2PLocalCandidatesNotify *pDefaultNotify ) override;
 	void Shutdown() override;
 	void Think() override;
 	IP2PSocket *CreateSocket( EP2PSocketType eType, const char *pchLocalName, const char *pchRemoteName, const netadr_t *pAdrSTUN,
@@ -25,7 +25,6 @@ public:
 	void DestroySocket( IP2PSocket *pSocket, bool bSendGoodbye ) override;
 	uint32 GetTimeMS() const override;
 	void SetLogFunc( LogFunc_t pfnLog ) override { m_pfnLog = pfnLog; }
-	void SetInProcessDelivery( bool bInProcessDelivery ) override { m_bInProcessDelivery = bInProcessDelivery; }
 	void SetDefaultPortAllocatorFlags( uint32 unFlags ) override;
 	void Validate( CValidator &validator, const char *pchName ) override;
 
@@ -40,8 +39,6 @@ private:
 
 	IP2PLocalCandidatesNotify *m_pDefaultNotify = NULL;
 	std::atomic< LogFunc_t > m_pfnLog = nullptr;
-	CUtlString m_strSessionTypeName = "ZorvoP2P";
-	bool m_bInProcessDelivery = false;
 	uint32 m_unDefaultPortAllocatorFlags = 0;
 
 	// In the order of creation. Think holds references of its own, because a notification may destroy any socket.

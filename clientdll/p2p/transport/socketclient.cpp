@@ -83,6 +83,7 @@ void SocketClient::Think()
 	if ( m_pTCP )
 	{
 		m_pTCP->NotifyClock();
+		DrainStream();
 		FillStream();
 	}
 }
@@ -174,8 +175,11 @@ void SocketClient::FillStream()
 void SocketClient::DrainStream()
 {
 	uint8 rgubScratch[k_cubScratch];
-	while ( const uint32 cubRead = m_pTCP->Recv( rgubScratch ) )
+	while ( !m_messages.BIsFull() )
 	{
+		const uint32 cubRead = m_pTCP->Recv( rgubScratch );
+		if ( cubRead == 0 )
+			return;
 		if ( !m_messages.AddBytes( { rgubScratch, cubRead } ) )
 			return Close( true, k_eP2PDisconnectReasonBadTCPPacket );
 	}

@@ -152,14 +152,6 @@ const CClientAuthInstance *CBaseUser::FindClientAuthInstance( CGameID gameID, CT
 	return NULL;
 }
 
-bool CBaseUser::BHasTicketInUse( CTavokID tavokIDParty ) const
-{
-	return std::ranges::any_of( m_VecClientAuthInstance, [=, this]( const CClientAuthInstance &instance ) {
-		return instance.m_eState == k_EAuthTicketStateIssuedInUse && instance.m_TavokID == tavokIDParty &&
-			BHasServerPipe( instance.m_hPipe );
-	} );
-}
-
 template < class TPredicate >
 void CBaseUser::RemoveAuthInstancesIf( TPredicate BMatches )
 {

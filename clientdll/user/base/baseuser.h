@@ -228,9 +228,6 @@ public:
 	const CClientAuthInstance *FindClientAuthInstance( CGameID gameID, CTavokID tavokID ) const;
 	bool BHasClientAuthInstances() const { return !m_VecClientAuthInstance.IsEmpty(); }
 
-	// Whether this party uses a ticket that was issued to a process which is still attached.
-	bool BHasTicketInUse( CTavokID tavokIDParty ) const;
-
 	// Returns the party that was using the ticket; an empty id if there was none, or if it still uses another one.
 	CTavokID CancelAuthTicket( HAuthTicket hTicket, CGameID gameID );
 	void EndAuthSession( CTavokID tavokID, CGameID gameID );

@@ -39,10 +39,7 @@ void UpdateGuardSettings( GuardSettings_t &guard, const CMsgClientAccountInfo &b
 void OnAccountInfo( CUser &user, CProtoBufMsg< CMsgClientAccountInfo > &msg )
 {
 	const CMsgClientAccountInfo &body = msg.Body();
-	if ( body.has_persona_name() )
-		user.UserFriends().OnAccountNameReceived( body.persona_name().c_str() );
-	else
-		user.UserFriends().SetDefaultPersonaName();
+	user.UserFriends().OnAccountNameReceived( body.persona_name().c_str() );
 
 	if ( body.has_ip_country() && body.ip_country() != GTavokEngine().GetIPCountry() )
 	{

@@ -107,6 +107,10 @@ TEST_F( AppInfo, DamagedCacheFilesCountAsEmptyAndAreReplaced )
 	EXPECT_EQ( strApps.substr( 0, 16 ), std::string( "TVIA\1\0\0\0\2\0\0\0\12\0\0\0", 16 ) );
 	EXPECT_EQ( strPackages.substr( 0, 16 ), std::string( "TVIP\1\0\0\0\2\0\0\0\0\0\0\0", 16 ) );
 
+	const std::string strShow = SourcePath( "tests/service/show.py" ) + ' ' + BasePath( "appcache/" );
+	EXPECT_THAT( OutputOf( strShow + "appinfo.vdf" ), HasSubstr( "\"installdir\"\t\t\"game\"" ) );
+	EXPECT_THAT( OutputOf( strShow + "packageinfo.vdf" ), HasSubstr( "\"depotids\"\n" ) );
+
 	const auto CheckEveryDamage = []( auto cache, const std::string &strFile ) {
 		const auto BRead = [&]( const std::string &strBytes, EUniverse eUniverse = k_EUniverseBeta ) {
 			CUtlBuffer buf( strBytes.data(), strBytes.size(), CUtlBuffer::READ_ONLY );
@@ -196,7 +200,7 @@ TEST_F( AppInfo, TheOlderProtocolNamesTheSectionsHeldAndKeepsThoseLeftOut )
 	WaitUntil( [&] { return AppValue( ui, 10, "config/installdir" ) == "pushed"; } );
 }
 
-TEST_F( AppInfo, InfoThatDoesNotFitItsEnvelopeIsIgnoredAndNotAskedForAgain )
+TEST_F( AppInfo, InfoThatDoesNotFitItsEnvelopeIsIgnored )
 {
 	CClient ui = StartAlice();
 	Settle();
@@ -210,7 +214,29 @@ TEST_F( AppInfo, InfoThatDoesNotFitItsEnvelopeIsIgnoredAndNotAskedForAgain )
 		EXPECT_EQ( RefreshApp( ui, 10 ).m_cAppsUpdated, 0u ) << pchTree;
 		EXPECT_EQ( AppValue( ui, 10, "name" ), "A Game" );
 		Settle();
-		EXPECT_EQ( Service( "count 8903" ), "2" );
+		EXPECT_EQ( Service( "count 8903" ), "3" );  // the last one finds that the info held is the right one
+	}
+}
+
+TEST_F( AppInfo, WhatAnAnswerLeavesOutIsAskedForAgainAtOnce )
+{
+	CClient ui = StartAlice();
+	AppId_t nAppID = 20;
+	for ( const char *pchFault : {
+			  "once 8903 reply 8904 5=1",                             // no metadata
+			  "once 8903 usual; usual",                               // the metadata comes twice
+			  "after 1 8903 reply 8904",                              // no info
+			  "after 1 8903 reply 8904 3={ 1=23 2=99 4=hex:ab*20 }",  // info without its content
+		  } )
+	{
+		Settle();
+		const std::string strID = std::to_string( nAppID );
+		Service( pchFault );
+		Service( "app " + strID );
+		Service( "package " + strID + " apps={ " + strID + " }" );
+		Service( "licence alice " + strID );
+		Settle();
+		EXPECT_TRUE( ui.User().BIsSubscribedApp( nAppID++ ) ) << pchFault;
 	}
 }
 

@@ -149,7 +149,7 @@ TEST_F( AppManager, RecordsAreSettledOrPassedOverWhenTheyAreRead )
 		{ 0x300506, 0x406 },  // downloading resumes
 		{ 0x400506, 0x086 },  // a commit was cut off: check all files, and start afresh
 		{ 0x400502, 0x002 },  // the same in a first install
-		{ 0x020104, 0x024 },  // a validation was cut off
+		{ 0x020104, 0x004 },  // a validation was cut off; the wish for it is kept apart
 		{ 0x000804, 0x204 },  // an uninstall was cut off
 		{ 0x000005, 0x001 },
 		{ 0x000000, 0x001 },

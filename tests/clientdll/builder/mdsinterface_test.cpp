@@ -108,6 +108,14 @@ TEST_F( DepotUpload, ARefusedPacketEndsTheBuild )
 	}
 }
 
+TEST_F( DepotUpload, ARefusedLogonAfterACutLineEndsTheBuild )
+{
+	Service( "after 5 5807 drop" );
+	Service( "after 1 5801 reply 5802 1=5" );
+	EXPECT_FALSE( m_studio.Build().BCompleted() );
+	EXPECT_EQ( Counter( "upload-connections" ), 2 );
+}
+
 TEST_F( DepotUpload, KeepsToItsWindowAndRetriesAfterAStall )
 {
 	Service( "on 5807 silence" );

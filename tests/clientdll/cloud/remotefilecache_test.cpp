@@ -1,6 +1,5 @@
 #include "clientdll/cloud/remotefilecache.h"
 
-#include "core1/filereplacement.h"
 #include "core1/utlbuffer.h"
 #include "tests/support/files.h"
 #include "tests/support/matchers.h"
@@ -179,7 +178,7 @@ TEST( RemoteFileCache, ChangesFromAThreadGiveWayToThoseMadeMeanwhile )
 	EXPECT_EQ( Describe( files ), "theirs=2 both=3 revived=3 new=3 found=2" );
 }
 
-TEST( RemoteFileCache, TheScanAddsRegularFilesAsForgottenAndCleansUpAfterDeadProcesses )
+TEST( RemoteFileCache, TheScanAddsRegularFilesAsForgotten )
 {
 	CTempDir root;
 	for ( const char *pchName : { "known", "sub/new.tmp", "bad:name", "known.2147483000.tmp" } )
@@ -189,14 +188,10 @@ TEST( RemoteFileCache, TheScanAddsRegularFilesAsForgottenAndCleansUpAfterDeadPro
 	fs::create_directory_symlink( root.Path(), root.Path( "sub/loop" ) );
 	ASSERT_EQ( mkfifo( root.Path( "fifo" ).c_str(), 0600 ), 0 );
 
-	CFileReplacement alive( root.Path( "known" ).c_str() );
 	CRemoteFileList files = ListOf( { { "known", 1 }, { "save.2147483000.tmp", 3 } } );
 	files.ScanDefaultRootForUnknownFiles( 10, root.Path().c_str() );
 	ASSERT_EQ( Describe( files ), "known=1 save.2147483000.tmp=3 sub/new.tmp=3" );
 	EXPECT_TRUE( files[2].BForgotten() );
 	EXPECT_EQ( files[2].m_eSyncState, k_ERemoteFileSyncStateInSync );
 	EXPECT_EQ( files[2].m_shaFile, ComputeCloudFileDigest( "abc", 3 ) );
-	EXPECT_TRUE( fs::exists( root.Path( "save.2147483000.tmp" ) ) );
-	EXPECT_FALSE( fs::exists( root.Path( "known.2147483000.tmp" ) ) );
-	EXPECT_TRUE( alive.BCommit() );
 }

@@ -229,7 +229,7 @@ TEST_F( CloudSync, EachPairOfChangesHasItsOutcome )
 		{ "write", "same", k_ERemoteFileSyncStateInSync, true },
 		{ "write", "delete", k_ERemoteFileSyncStateNeedsUpload, true },
 		{ "write", "forget", k_ERemoteFileSyncStateNeedsUpload, true },
-		{ "forget", "delete", k_ERemoteFileSyncStateNeedsDownload, false },
+		{ "forget", "delete", k_ERemoteFileSyncStateInSync, false },
 		{ "delete", "write", k_ERemoteFileSyncStateConflict, false },
 		{ "edit", "none", k_ERemoteFileSyncStateNeedsUpload, true },
 		{ "lose", "none", k_ERemoteFileSyncStateNeedsDownload, true },
@@ -512,41 +512,6 @@ TEST_F( CloudSync, AFileThatIsLostBeforeItsFirstUploadIsNotAskedFor )
 	EXPECT_EQ( player.List(), "theirs" );
 }
 
-TEST_F( CloudSync, WhatWasUploadedBeforeTheClientEndedIsNoConflictLater )
-{
-	for ( const std::string strEnd : { "closed", "killed" } )
-	{
-		SCOPED_TRACE( strEnd );
-		Service( "forget" );
-		Service( "after 1 5202 hold; usual" );
-		CHostProcess client(
-			[]( std::string strEnd ) {
-				CPlayer player;
-				for ( const char *pchName : { "a", "b" } )
-					EXPECT_EQ( player.Write( pchName, strEnd ), k_EResultOK );
-				player->SynchronizeApp( 0, false, true );
-				HearParent();
-				if ( strEnd == "killed" )
-					Advance( 1.5 );
-				TellParent( "ready" );
-				HearParent();
-			},
-			strEnd );
-		WaitForMessages( 5202, 2 );
-		client.Tell( "a is in the cloud" );
-		client.Hear();
-		if ( strEnd == "killed" )
-			client.Kill();
-		else
-			client.Join();
-
-		const std::string strOffline = strEnd + ", then changed offline";
-		WriteWholeFile( GamePath( "remote/a" ), strOffline );
-		RunHostProcess( [] { EXPECT_EQ( CPlayer().Upload(), k_EResultOK ); } );
-		EXPECT_EQ( InCloud( "a" ), strOffline );
-	}
-}
-
 TEST_F( CloudSync, ASaveThatIsLostDuringAConflictComesFromTheCloud )
 {
 	PutInCloud( "a", "theirs" );
@@ -663,7 +628,7 @@ TEST_F( CloudSync, OneAccountsFilesNeverReachTheNext )
 	EXPECT_EQ( Service( "cloud-list alice 10" ), "a" );
 }
 
-TEST_F( CloudSync, AWriteBeforeTheCacheIsLoadedKeepsTheOtherFiles )
+TEST_F( CloudSync, AGameSeesItsSavesBeforeTheClientHasSynchronized )
 {
 	RunHostProcess( [] {
 		CPlayer player;
@@ -678,16 +643,15 @@ TEST_F( CloudSync, AWriteBeforeTheCacheIsLoadedKeepsTheOtherFiles )
 		EXPECT_EQ( player.Write( "twice", "one" ), k_EResultOK );
 		EXPECT_EQ( player.Write( "twice", "two" ), k_EResultOK );
 		EXPECT_EQ( player.Write( "changed", "newer" ), k_EResultOK );
+		WriteWholeFile( GamePath( "remote/unknown" ), "x" );
 	} );
 
 	CPlayer player( "alice", false );
-	{
-		CSpewCapture spew;
-		EXPECT_EQ( player.Write( "new", "x" ), k_EResultOK );
-		EXPECT_THAT( spew.Take(), HasSubstr( "before you've loaded the cache" ) );
-	}
-	EXPECT_EQ( player.List(), "changed revived twice new" );
+	EXPECT_EQ( player.List(), "changed revived twice" );
+	EXPECT_EQ( player.Read( "changed" ), "newer" );
+	EXPECT_EQ( player.Write( "new", "x" ), k_EResultOK );
 	EXPECT_EQ( player.Upload(), k_EResultOK );
+	EXPECT_EQ( player.List(), "changed unknown revived twice new" );
 	EXPECT_EQ( Service( "cloud-list alice 10" ), "changed new revived twice" );
 	EXPECT_EQ( InCloud( "changed" ) + InCloud( "revived" ) + InCloud( "twice" ) + InCloud( "deleted" ), "newernewertwodeleted" );
 }
@@ -995,21 +959,64 @@ TEST_F( CloudSync, TheLateReplyToADownloadDoesNotFailTheUploadAfterIt )
 	EXPECT_EQ( InCloud( "mine" ), "y" );
 }
 
-TEST_F( CloudSync, ADamagedCloudCopyIsReplacedOrDropped )
+TEST_F( CloudSync, ADamagedDownloadChangesNothingUntilThePlayerDecides )
 {
-	PutInCloud( "here", "local" );
+	CPlayer player;
+	for ( const std::string strFault : { "wrong-byte", "bad-zip", "damaged" } )
+	{
+		SCOPED_TRACE( strFault );
+		for ( const char *pchName : { "here", "nowhere" } )
+			PutInCloud( strFault + pchName, "\"level 3\"" );
+		player.Reconnect();
+		ASSERT_EQ( player.Download(), k_EResultOK );
+
+		fs::remove( GamePath( "remote/" + strFault + "nowhere" ) );
+		for ( const char *pchName : { "here", "nowhere" } )
+		{
+			PutInCloud( strFault + pchName, "\"level 4\"" );
+			Service( "cloud-spoil alice 10 " + strFault + pchName + " " + strFault );
+		}
+		PutInCloud( "sound", strFault );
+		player.Reconnect();
+		EXPECT_EQ( player.Download(), k_EResultDataCorrupted );
+		EXPECT_EQ( player.Upload(), k_EResultOK );
+		EXPECT_EQ( player.Read( strFault + "here" ) + ", " + player.Read( "sound" ), "level 3, " + strFault );
+		EXPECT_FALSE( fs::exists( GamePath( "remote/" + strFault + "nowhere" ) ) );
+		EXPECT_EQ( InCloud( strFault + "here" ) + ", " + InCloud( strFault + "nowhere" ), "level 4, level 4" );
+
+		ASSERT_EQ( player.Write( strFault + "here", "level 5" ), k_EResultOK );
+		EXPECT_EQ( player.Upload(), k_EResultRemoteFileConflict );
+		EXPECT_EQ( player.Resolve( true ), k_EResultOK );
+		EXPECT_EQ( InCloud( strFault + "here" ) + ", " + InCloud( strFault + "nowhere" ), "level 5, level 4" );
+		Service( "cloud-spoil alice 10 " + strFault + "nowhere none" );
+		EXPECT_EQ( player.Download(), k_EResultOK );
+	}
+}
+
+TEST_F( CloudSync, ASaveWithoutADigestIsDownloaded )
+{
+	PutInCloud( "console", "save" );
+	Service( "amend 5211 5=hex:00*20" );
+	Service( "amend 5212 1=hex:00*20" );
+	CPlayer player;
+	EXPECT_EQ( player.Download(), k_EResultOK );
+	EXPECT_EQ( player.Read( "console" ), "save" );
+}
+
+TEST_F( CloudSync, ASaveThatTheServiceDropsAfterItsListStaysOnThisMachine )
+{
+	for ( const char *pchName : { "a", "b" } )
+		PutInCloud( pchName, "old" );
 	CPlayer player;
 	ASSERT_EQ( player.Download(), k_EResultOK );
-	for ( const char *pchName : { "here", "nowhere", "sound" } )
-		PutInCloud( pchName, "hex:ab*1000" );
-	Service( "cloud-spoil alice 10 here damaged" );
-	Service( "cloud-spoil alice 10 nowhere bad-zip" );
-
+	for ( const char *pchName : { "a", "b" } )
+		PutInCloud( pchName, "newer" );
 	player.Reconnect();
+	ASSERT_EQ( player.Evaluate(), k_EResultOK );
+	Service( "cloud-delete alice 10 a explicit=0" );
 	EXPECT_EQ( player.Download(), k_EResultOK );
-	EXPECT_EQ( player.Upload(), k_EResultOK );
-	EXPECT_EQ( InCloud( "here" ) + " " + InCloud( "nowhere" ), "local absent" );
-	EXPECT_EQ( player.List(), "here sound" );
+	EXPECT_EQ( player.Read( "a" ) + ", " + player.Read( "b" ), "old, newer" );
+	EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateSynchronized );
 }
 
 TEST_F( CloudSync, ACloudCopyForWhichThereIsNoMemoryIsKept )

@@ -154,7 +154,7 @@ TEST_F( HostilePipe, AnotherAccountCannotAttachToTheUser )
 	setfsuid( 0 );
 
 	EXPECT_EQ( intruder.Exchange( "\3\2" ), std::nullopt );
-	EXPECT_THAT( spew.Take(), HasSubstr( "Refused an IPC connection from account 65534" ) );
+	EXPECT_THAT( spew.Take(), HasSubstr( "other end belongs to account 65534" ) );
 	ExpectOthersAreServed();
 }
 }  // namespace

@@ -320,18 +320,6 @@ TEST_F( Chat, RoomsAreJoinedAgainAndARefusalBlocksNothing )
 	EXPECT_EQ( Join( m_idRoom ).m_eResponse, 1 );
 }
 
-TEST_F( Chat, ARoomThatWasLeftDuringItsRejoinStaysClosed )
-{
-	Join( m_idRoom );
-	Reconnect( [&] { Service( "once 801 silence" ); } );
-	WaitForMessages( 801, 2 );
-	Friends().LeaveChatRoom( m_idRoom );
-	Play( "send 807 struct u64:" + m_strRoom + " u64:0 u32:2 u64:0 u64:0 u8:0 u32:1 u32:0 str:\"Lounge\"" );
-	EXPECT_EQ( Friends().GetChatRoomCount(), 0 );
-	EXPECT_FALSE( m_ui.BHasCallback( ChatRoomEnterResult_t::k_iCallback ) );
-	EXPECT_EQ( Join( m_idRoom ).m_eResponse, 1 );
-}
-
 TEST_F( Chat, ARoomIsJoinedAgainIfTheLineBrokeDuringTheJoin )
 {
 	Join( m_idRoom );

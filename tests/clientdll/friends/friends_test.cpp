@@ -168,19 +168,26 @@ TEST_F( FriendsList, ARequestIsAnnouncedWhenTheUserComesOnline )
 	Friends().SetPersonaState( k_EPersonaStateOnline );
 	EXPECT_EQ( m_ui.WaitFor< UserRequestingFriendship_t >().m_tavokID, m_idCarol );
 
-	// A reconnect does not announce it again. A new request does, once the first has been declined.
+	// A reconnect does not announce it again.
 	Play( "send 767 2={ 1=id:carol 2=2 }" );
 	EXPECT_FALSE( m_ui.BHasCallback( UserRequestingFriendship_t::k_iCallback ) );
-	EXPECT_TRUE( Friends().RemoveFriend( m_idCarol ) );
-	Settle();
-	Play( "relation alice carol 2" );
-	EXPECT_EQ( m_ui.WaitFor< UserRequestingFriendship_t >().m_tavokID, m_idCarol );
+}
 
-	// The user can also decline it on another computer while this one is away.
-	Reconnect( [&] { Service( "relation alice carol 0" ); } );
-	Settle();
-	Play( "relation alice carol 2" );
-	EXPECT_EQ( m_ui.WaitFor< UserRequestingFriendship_t >().m_tavokID, m_idCarol );
+// Without the installation's pictures, whoever has none of his own has none at all.
+TEST_F( FriendsList, AnInvitationDoesNotWaitForAPictureThatCannotCome )
+{
+	std::filesystem::remove_all( HomePath( "graphics" ) );
+	SignIn();
+	const CTavokID idClan = ID( "clan Team" );
+	Service( "relation alice carol 2" );
+	Service( "relation alice " + Text( idClan ) + " 2" );
+	std::set< uint64 > setAnnounced;
+	auto BBothAnnounced = [&] {
+		for ( const UserRequestingFriendship_t &request : m_ui.TakeAll< UserRequestingFriendship_t >() )
+			setAnnounced.insert( request.m_tavokID.ToUint64() );
+		return setAnnounced == std::set{ m_idCarol.ToUint64(), idClan.ToUint64() };
+	};
+	AdvanceUntil( BBothAnnounced, 60, 0.1 );
 }
 
 TEST_F( FriendsList, APersonaStateAppliesOnlyItsFlaggedFields )
@@ -238,16 +245,6 @@ TEST_F( FriendsList, ReportsEveryOutcomeOfAChangeOfName )
 	EXPECT_STREQ( Friends().GetPersonaName(), "Corrected" );
 	EXPECT_STREQ( Friends().GetFriendPersonaNameHistory( m_idAlice, 2 ), "Alicia" );
 
-	// The answer to an earlier change does not undo the next one.
-	Service( "once 716 hold; reply 5584 1=1 2=Anna" );
-	Service( "forget" );
-	const TavokAPICall_t hFirst = Friends().SetPersonaNameEx( "Anna", true );
-	WaitForMessages( 716 );
-	EXPECT_EQ( SetName( "Ann" ), std::tuple( k_EResultOK, true, true ) );
-	Service( "release 716" );
-	m_ui.WaitForResult< SetPersonaNameResponse_t >( hFirst );
-	EXPECT_STREQ( Friends().GetPersonaName(), "Ann" );
-
 	m_ui.LogOff();
 	EXPECT_EQ( SetName( "Offline" ), std::tuple( k_EResultNotLoggedOn, false, true ) );
 	OnUser( []( CUser &user ) { user.UserFriends().SetUserRestrictions( k_EUserRestrictionNoChat ); } );
@@ -280,11 +277,7 @@ TEST_F( FriendsList, ANewNameIsNotReplacedByTheOldOneOfAnotherComputer )
 	Service( "account alice flags=1" );  // the name has been chosen
 	SignIn();
 	Play( "persona alice name=Ann" );
-	Service( "once 716 hold; usual" );
 	Friends().SetPersonaName( "Ally" );
-	Play( "send 766 1=2 2={ 1=id:alice 15=Al }" );  // left before the service knew of "Ally"
-	EXPECT_STREQ( Friends().GetPersonaName(), "Ally" );
-	Service( "release 716" );
 	WaitForService( "get alice persona", "Ally" );
 	Play( "persona alice name=Ann" );
 	EXPECT_STREQ( Friends().GetPersonaName(), "Ann" );
@@ -298,28 +291,44 @@ TEST_F( FriendsList, ANewNameIsNotReplacedByTheOldOneOfAnotherComputer )
 	Settle();
 	EXPECT_STREQ( Friends().GetPersonaName(), "Alicia" );
 	EXPECT_EQ( Service( "get alice persona" ), "Alicia" );
+}
 
-	// The service can tell each change with a message about the account too.
-	Service( "on 716 hold; usual" );
-	Friends().SetPersonaName( "Anna" );
-	Friends().SetPersonaName( "Annie" );
-	Play( "send 768 1=Anna" );
-	EXPECT_STREQ( Friends().GetPersonaName(), "Annie" );
-	Service( "release 716" );
-	WaitForService( "get alice persona", "Annie" );
-	Service( "on 716" );
-	Settle();
+TEST_F( FriendsList, ANameFromElsewhereIsTakenWhateverBecameOfTheLastChoiceHere )
+{
+	auto ExpectFromElsewhere = [&]( const std::string &strCase ) {
+		Play( "persona alice name=Elsewhere" );
+		EXPECT_STREQ( Friends().GetPersonaName(), "Elsewhere" ) << strCase;
+		const bool bBusy = Friends().GetPersonaState() == k_EPersonaStateBusy;
+		Friends().SetPersonaState( bBusy ? k_EPersonaStateOnline : k_EPersonaStateBusy );  // this sends the name as well
+		Settle();
+		EXPECT_EQ( Service( "get alice persona" ), "Elsewhere" ) << strCase;
+	};
 
-	// If the connection breaks between two changes, the account still has the first one.
-	Service( "mute 766" );
-	Friends().SetPersonaName( "Alison" );
-	WaitForService( "get alice persona", "Alison" );
-	Reconnect( [&] { Friends().SetPersonaName( "Alice" ); } );
-	Service( "unmute 766" );
-	Settle();
-	Settle();
-	EXPECT_STREQ( Friends().GetPersonaName(), "Alice" );
-	EXPECT_EQ( Service( "get alice persona" ), "Alice" );
+	Service( "amend 768 1=absent" );
+	SignIn();
+	ExpectFromElsewhere( "a default name" );
+	Service( "amend 768" );
+	for ( std::string strAnswer : { "reply 5584 1=2", "reply 5584 1=1 2=Corrected", "silence" } )
+	{
+		Service( "once 716 " + strAnswer );
+		Service( "forget" );
+		Friends().SetPersonaNameEx( "Mine", true );
+		WaitForMessages( 716 );
+		Settle();
+		ExpectFromElsewhere( strAnswer );
+	}
+
+	// The service tells nothing about the account in the session that begins with a new name.
+	m_ui.LogOff();
+	Friends().SetPersonaName( "Mine" );
+	Service( "mute 768" );
+	SignIn();
+	Service( "unmute 768" );
+	m_ui.LogOff();
+	Service( "persona alice name=Elsewhere" );
+	SignIn();
+	EXPECT_STREQ( Friends().GetPersonaName(), "Elsewhere" );
+	EXPECT_EQ( Service( "get alice persona" ), "Elsewhere" );
 }
 
 TEST_F( FriendsList, ANameOf32LettersStaysWhole )
@@ -336,14 +345,16 @@ TEST_F( FriendsList, ANameOf32LettersStaysWhole )
 
 TEST_F( FriendsList, OnlyAnAccountWithoutANameGetsOneFromItsAddress )
 {
+	Service( "account alice persona=\"\"" );
 	Service( "amend 768 1=absent 7=0" );
 	SignIn();
 	EXPECT_STREQ( Friends().GetPersonaName(), "[unknown]" );
 	m_ui.LogOff();
 	User().SetEmail( "carla@example.org" );
 	SignIn();
-	EXPECT_STREQ( Friends().GetPersonaName(), "carla" );
 	WaitForService( "get alice persona", "carla" );
+	Settle();
+	EXPECT_STREQ( Friends().GetPersonaName(), "carla" );
 
 	// A later message tells only what has changed.
 	Friends().SetPersonaName( "Carla C." );

@@ -42,8 +42,8 @@ public:
 	bool IsInGameVoiceSpeaking() override { return m_bSpeaking; }
 	RECORD( bool, Init, ( IP2PVoiceHelper *, const netadr_t &, const netadr_t & ) )
 	RECORD( void, OnIntroducerMessageReceived, ( CTavokID, const MsgClientP2PIntroducerData_t &body ), body.m_cubDataLen )
-	RECORD( void, AddLocalCandidate, ( CVoiceClient *, CTavokID, CTavokID, bool, CTavokID, const Candidate &, const netadr_t & ) )
-	RECORD( HVoiceCall, VoiceCall, ( CTavokID a, CTavokID b, const netadr_t & ), a, b )
+	RECORD( void, AddLocalCandidate, ( CTavokID, CTavokID, bool, CTavokID, const Candidate &, const netadr_t & ) )
+	RECORD( HVoiceCall, VoiceCall, ( CTavokID a, CTavokID b ), a, b )
 	RECORD( void, Shutdown, () )
 	RECORD( void, SetVerbosity, ( int a ), a )
 	RECORD( void, VoiceHangUp, ( HVoiceCall a ), a )

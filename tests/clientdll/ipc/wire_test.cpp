@@ -369,8 +369,9 @@ TEST_F( Wire, AProxyOffersAtMost512MiB )
 TEST_F( Wire, DataThatCannotBeSentFailsTheCallAndStoresNoEmptyFile )
 {
 	EXPECT_NE( GetIClientRemoteStorage().FileWrite( 0, k_eRootDefault, "save", NULL, 10 ), k_EResultOK );
-	EXPECT_NE( GetIClientRemoteStorage().FileWrite( 0, k_eRootDefault, "save", "x", INT32_MAX ), k_EResultOK );
+	EXPECT_NE( GetIClientRemoteStorage().FileWrite( 0, k_eRootDefault, "save", "x", 513 << 20 ), k_EResultOK );
 	EXPECT_EQ( m_engine.m_recorder.Take(), "" );
+	EXPECT_EQ( m_game.Utils().GetConnectedUniverse(), 1 );
 }
 
 // 1.5 GB in all, without a callback poll that would free the thread's replies.

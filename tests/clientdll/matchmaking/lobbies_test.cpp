@@ -345,6 +345,19 @@ TEST_F( Lobbies, AnOlderStateFromTheServiceUndoesNoNewerChange )
 	EXPECT_EQ( alice.Tree( idLobby ), ( Tree_t{ { "map", "docks" } } ) );
 }
 
+TEST_F( Lobbies, ARefusedChangeIsTakenBack )
+{
+	const CTavokID idLobby = LobbyOfBob( "data={ map=docks }" );
+	alice.Join( idLobby );
+	StepClocks( 0 );
+	Service( "on 6609 reply 6610 1=480 2=u64:" + Decimal( idLobby ) + " 3=15" );
+	EXPECT_TRUE( alice->SetLobbyData( idLobby, "map", "harbour" ) );
+	alice->SetLobbyMemberData( idLobby, "team", "red" );
+	Flush();
+	WaitUntil( [&] { return alice->GetLobbyMemberData( idLobby, alice.m_id, "team" ) == ""s; } );
+	EXPECT_STREQ( alice->GetLobbyData( idLobby, "map" ), "docks" );
+}
+
 TEST_F( Lobbies, BadKeysAndTooMuchDataChangeNothing )
 {
 	const CTavokID idLobby = Host();
@@ -472,8 +485,6 @@ TEST_F( Lobbies, LeavingWhileTheLinkIsDownReachesTheServiceAfterTheNextLogon )
 	alice.m_ui.WaitFor< TavokServersDisconnected_t >();
 
 	alice->LeaveLobby( idLobby );
-	Advance( 0.1 );
-	Advance( 15 );  // the request has given up
 	alice.m_game.Release();
 	Service( "set tcp=open udp=open" );
 	alice.m_ui.BeginLogOn( "alice" );
@@ -652,16 +663,9 @@ TEST_F( Lobbies, AnAppLeavesItsLobbiesWithItsLastPipeAndTheLastAppDeregisters )
 	EXPECT_EQ( Fields( 5511, { "header.3", "1", "2" } ), "500|42|0" );
 }
 
-TEST_F( Lobbies, ALobbyThatWasEnteredUnheardIsLeftAgain )
+TEST_F( Lobbies, AGameThatEndsWhileItEntersALobbyIsTakenOut )
 {
 	const CTavokID idLobby = LobbyOfBob();
-	Service( "mute 6604" );
-	EXPECT_EQ( TimeOut< LobbyEnter_t >( alice->JoinLobby( idLobby ) ).m_eResponse, k_EChatRoomEnterResponseError );
-	Service( "unmute 6604" );
-	WaitForService( "lobby-get " + Decimal( idLobby ) + " members", Service( "get bob id" ) );
-	Service( "forget" );
-
-	// The game ends before the replies come.
 	Service( "once 6601 hold; usual" );
 	Service( "once 6603 hold; usual" );
 	alice->CreateLobby( k_ELobbyTypePublic, 4 );
@@ -676,6 +680,26 @@ TEST_F( Lobbies, ALobbyThatWasEnteredUnheardIsLeftAgain )
 	EXPECT_EQ( Service( "count 6605" ), "2" );
 	EXPECT_EQ( Service( "lobbies-of 480" ), Decimal( idLobby ) );
 	EXPECT_EQ( Service( "lobby-get " + Decimal( idLobby ) + " members" ), Service( "get bob id" ) );
+}
+
+// The service takes the user in at once, but the first reply is lost, and the second one is late.
+TEST_F( Lobbies, AJoinWithoutAReplyDoesNotEndTheNextOne )
+{
+	const CTavokID idLobby = LobbyOfBob();
+	Service( "lobby-join " + Decimal( idLobby ) + " alice" );
+	Service( "once 6603 silence" );
+	Service( "once 6603 hold; reply 6604 1=480 3=1 2=u64:" + Decimal( idLobby ) );
+	const TavokAPICall_t hFirst = alice->JoinLobby( idLobby );
+	WaitForMessages( 6603 );
+	Advance( 15 );
+	const TavokAPICall_t hSecond = alice->JoinLobby( idLobby );
+	WaitForMessages( 6603, 2 );
+
+	EXPECT_EQ( TimeOut< LobbyEnter_t >( hFirst ).m_eResponse, k_EChatRoomEnterResponseError );
+	Service( "release 6603" );
+	EXPECT_EQ( alice.m_game.WaitForResult< LobbyEnter_t >( hSecond ).m_eResponse, k_EChatRoomEnterResponseSuccess );
+	Settle();
+	EXPECT_THAT( Service( "lobby-get " + Decimal( idLobby ) + " members" ), HasSubstr( Decimal( alice.m_id ) ) );
 }
 
 TEST_F( Lobbies, FriendsLobbiesAreFetchedAndThenReportedInOrder )

@@ -8,7 +8,11 @@
 #include "tests/support/spewcapture.h"
 
 #include <cmath>
+#include <fcntl.h>
+#include <filesystem>
+#include <list>
 #include <signal.h>
+#include <sys/resource.h>
 
 namespace
 {
@@ -17,7 +21,7 @@ class CEnd final : public IP2PLocalCandidatesNotify
 public:
 	explicit CEnd( const netadr_t &adrRelay, EP2PSocketType eType = P2PSOCKET_UDP )
 	{
-		g_pJingleWrapper->Init( NULL, "test", false );
+		g_pJingleWrapper->Init( NULL );
 		m_pSocket = g_pJingleWrapper->CreateSocket( eType, "", "", NULL, &adrRelay, 0 );
 		m_pSocket->SetNotify( this );
 		m_pSocket->SetTimeout( 0 );
@@ -205,6 +209,26 @@ TEST_F( NiceChannel, ConnectsAfterCandidatesWithEveryKindOfNonsense )
 	EXPECT_FALSE( first.m_pSocket->BIsRelayed() );
 }
 
+TEST_F( NiceChannel, TriesTheFirst256AddressesOfItsPeer )
+{
+	CEnd end( m_adrRelay );
+	CBareSocket last, tooLate;
+	Candidate candidate = MakeCandidate( "127.0.0.1" );
+	candidate.m_flPreference = 0;
+	for ( candidate.m_usPort = 1; candidate.m_usPort <= 255; candidate.m_usPort++ )
+		end.Feed( candidate );
+
+	// The one with the higher preference would be tried first.
+	for ( const CBareSocket *pSocket : { &last, &tooLate } )
+	{
+		candidate.m_flPreference += 0.5;
+		candidate.m_usPort = pSocket->m_adr.port;
+		end.Feed( candidate );
+	}
+	CEnd::ThinkUntil( [&] { return !last.Poll().empty(); } );
+	EXPECT_EQ( tooLate.Poll(), "" );
+}
+
 TEST_F( NiceChannel, ConnectsAfterARepeatedCandidateAndOneThatItsOwnCheckHasOvertaken )
 {
 	CEnd first( m_adrRelay ), second( m_adrRelay );
@@ -309,6 +333,22 @@ TEST_F( NiceChannel, ASocketMayBeDestroyedAtEveryStageEvenIfItsRelayIsSilent )
 			}
 		}
 	}
+}
+
+TEST_F( NiceChannel, ASocketTimesOutWhenDescriptorsRunShort )
+{
+	CEnd first( m_adrRelay );
+	first.WaitForCandidate( "local" );
+	const int cOpen = std::ranges::distance( std::filesystem::directory_iterator( "/proc/self/fd" ) );
+	const rlimit limit = { rlim_t( cOpen + 70 ), rlim_t( cOpen + 70 ) };
+	ASSERT_EQ( setrlimit( RLIMIT_NOFILE, &limit ), 0 );
+
+	std::list< CEnd > listEnds;
+	for ( int i = 0; i < 30; i++ )
+		listEnds.emplace_back( m_adrRelay ).m_pSocket->SetTimeout( 1000 );
+	CEnd::ThinkUntil(
+		[&] { return std::ranges::all_of( listEnds, []( const CEnd &end ) { return end.m_pSocket->IsDead(); } ); } );
+	EXPECT_TRUE( CFileDescriptor( open( "/dev/null", O_RDONLY | O_CLOEXEC ) ).BIsOpen() );
 }
 
 TEST_F( NiceChannel, LeavesTheHostsSignalHandlerAlone )

@@ -148,6 +148,25 @@ TEST_F( P2PSession, AsksTheGameAboutAStrangerAndForgetsAnUnansweredRequest )
 	OnEngine( [] { EXPECT_TRUE( CMemoryChannel::At( 0 ).m_vecRemoteCandidates.empty() ); } );
 }
 
+TEST_F( P2PSession, KeepsTheNewest32CandidatesOfARequest )
+{
+	auto Message = []( uint32 unGeneration ) {
+		Candidate candidate = MakeCandidate( "10.0.0.7" );
+		candidate.m_unGeneration = unGeneration;
+		return " { 5434 1=id:alice 2=u64:" + std::to_string( Stranger( 1 ).ToUint64() ) +
+			" 3=480 4=hex:" + Hex( BytesOf( candidate ) ) + " }*";
+	};
+	Service( "batch" + Message( 1 ) + "40" + Message( 2 ) + "31" );
+	Settle();
+	m_alice.Net().AcceptP2PSessionWithUser( Stranger( 1 ) );
+	OnEngine( [] {
+		const std::vector< Candidate > &vecCandidates = CMemoryChannel::At( 0 ).m_vecRemoteCandidates;
+		ASSERT_EQ( vecCandidates.size(), 32u );
+		EXPECT_EQ( vecCandidates[0].m_unGeneration, 1u );
+		EXPECT_EQ( vecCandidates[1].m_unGeneration, 2u );
+	} );
+}
+
 TEST_F( P2PSession, RefusesForAnAppThatIsNotRunningAndHearsSuchARefusal )
 {
 	const CTavokID idBob = MakeAccount( *this, "bob" );
@@ -225,6 +244,43 @@ TEST_F( P2PSession, SortsPacketsByChannelAndDropsMalformedOnes )
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) ) && !m_alice.GetStatus( Stranger( 2 ) ) );
 }
 
+TEST_F( P2PSession, KeepsALimitedAmountThatTheGameDoesNotRead )
+{
+	ConnectAndReceive( Stranger( 1 ), {} );
+	auto Receive = [&]( const std::string &strHeader ) {
+		const std::string strPacket = HexBytes( strHeader ) + std::string( 1024 * 1024, 'x' );
+		OnEngine( [&] {
+			m_vecPeers[0]->Send( strPacket.data(), strPacket.size(), P2PSOCKET_UDP, false );
+			m_vecPeers[0]->Send( "\0read", 5, P2PSOCKET_UDP, false );
+			CMemoryChannel::Exchange( CMemoryChannel::At( 0 ), CMemoryChannel::At( 1 ) );
+		} );
+		EXPECT_EQ( m_alice.Read( Stranger( 1 ) ), "read" );
+	};
+	auto CountPackets = [&]( int nChannel ) {
+		char chFirst;
+		uint32 cubPacket;
+		int cPackets = 0;
+		while ( m_alice.Net().ReadP2PPacket( &chFirst, 1, &cubPacket, NULL, nChannel ) )
+			cPackets++;
+		return cPackets;
+	};
+
+	for ( int i = 0; i < 20; i++ )
+		Receive( "01 07000000" );
+	EXPECT_EQ( CountPackets( 7 ), 16 );
+
+	// What has been read makes room. A channel that never held anything is not open.
+	for ( const char *pchHeader : { "01 07000000", "01 08000000", "01 09000000" } )
+	{
+		for ( int i = 0; i < 16; i++ )
+			Receive( pchHeader );
+	}
+	EXPECT_FALSE( m_alice.Net().CloseP2PChannelWithUser( Stranger( 1 ), 9 ) );
+	EXPECT_TRUE( m_alice.Net().CloseP2PChannelWithUser( Stranger( 1 ), 7 ) );
+	Receive( "01 09000000" );
+	EXPECT_EQ( CountPackets( 9 ), 1 );
+}
+
 TEST_F( P2PSession, ReplacesASocketToWhichThePeerSaidGoodbye )
 {
 	ConnectAndReceive( Stranger( 1 ), {} );
@@ -241,15 +297,15 @@ TEST_F( P2PSession, MakesANewSocketWhenItsPeerHasDoneSo )
 {
 	ConnectAndReceive( Stranger( 1 ), {} );
 	OnEngine( [] { g_pJingleWrapper->Think(); } );
-	SendCandidate( Stranger( 1 ), 7 );
+	SendCandidate( Stranger( 1 ), 0x0107 );
 	SendCandidateBytes( Stranger( 1 ), "cut" );
-	SendCandidate( Stranger( 1 ), 7 );
+	SendCandidate( Stranger( 1 ), 0x0108 );
 	OnEngine( [] { EXPECT_EQ( CMemoryChannel::At( 0 ).m_vecRemoteCandidates.size(), 3u ); } );
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnectionActive );
 
 	// Both candidates of the new one are for the same socket.
-	SendCandidate( Stranger( 1 ), 8 );
-	SendCandidate( Stranger( 1 ), 8 );
+	SendCandidate( Stranger( 1 ), 0x0208 );
+	SendCandidate( Stranger( 1 ), 0x0208 );
 	OnEngine( [] { EXPECT_EQ( CMemoryChannel::At( 1 ).m_vecRemoteCandidates.size(), 2u ); } );
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
 }

@@ -115,9 +115,10 @@ protected:
 };
 
 // A kind-2 payload from Bob, as the service delivers it.
-std::string TrackerPayload( uint64 ulListenKey, uint64 ulBobsKey, const std::string &strBlob, int cubClaimed = -1 )
+std::string TrackerPayload(
+	uint64 ulListenKey, uint64 ulBobsKey, const std::string &strBlob, int cubClaimed = -1, uint32 unBob = 1002 )
 {
-	const CTavokID idBob( 1002, k_EUniverseBeta, k_EAccountTypeIndividual );
+	const CTavokID idBob( unBob, k_EUniverseBeta, k_EAccountTypeIndividual );
 	return Raw( uint16( 2 ) ) + Raw( uint64( 0 ) ) + Raw( idBob ) + Raw( ulListenKey ) + Raw( ulBobsKey ) +
 		std::string( 13, '\1' ) + Raw( uint16( cubClaimed < 0 ? strBlob.size() : cubClaimed ) ) + strBlob;
 }
@@ -228,6 +229,46 @@ TEST_F( DirectSockets, DeliverOnlyWellFormedDataFromThePeerOnceAndInOrder )
 	// Nobody has acknowledged the server's message.
 	Advance( 1.1 );
 	EXPECT_EQ( peer.WaitFor( k_EData ).substr( 26 ), "unheard" );
+}
+
+TEST_F( DirectSockets, DropDataBehind8MiBThatTheGameHasNotRead )
+{
+	CBareSocket peer;
+	const SNetSocket_t hSocket = ConnectBare( peer );
+	auto Receive = [&]( uint32 unSeq, const std::string &strData ) {
+		const std::string strDatagram = Datagram( k_EData, hSocket, 77, 0, unSeq, DataBody( strData ) ).substr( 4 );
+		OnEngine( [&] { APIOf( m_server ).OnDatagram( NULL, peer.m_adr, { Bytes( strDatagram ), strDatagram.size() } ); } );
+	};
+	auto TakeSize = [&] {
+		char chFirst;
+		uint32 cubData = 0;
+		m_server.Net().RetrieveDataFromSocket( hSocket, &chFirst, 1, &cubData );
+		return cubData;
+	};
+
+	constexpr uint32 k_cubMiB = 1024 * 1024;
+	for ( uint32 unSeq = 3; unSeq <= 10; unSeq++ )
+		Receive( unSeq, std::string( k_cubMiB, 'x' ) );
+	Receive( 11, "repeated" );
+	Receive( 0, "lost" );
+	EXPECT_EQ( TakeSize(), k_cubMiB );
+	Receive( 11, "repeated" );
+	for ( uint32 cubExpected : { k_cubMiB, k_cubMiB, k_cubMiB, k_cubMiB, k_cubMiB, k_cubMiB, k_cubMiB, 8u, 0u } )
+		EXPECT_EQ( TakeSize(), cubExpected );
+}
+
+TEST_F( DirectSockets, AcceptAThousandFromOneAddressAndStillHearOthers )
+{
+	CBareSocket greedy, other( INADDR_LOOPBACK + 1 );
+	const std::string strConnect = Datagram( k_EConnect, 0, 77, 0, 2, Raw( uint64( 42 ) ) + AskForChallenge( greedy ) );
+	for ( int i = 0; i < 11; i++ )
+	{
+		for ( int j = 0; j < 100; j++ )
+			greedy.SendTo( m_adrServer, strConnect );
+		AskForChallenge( other );
+	}
+	EXPECT_EQ( TakeStates( m_server ).size(), 1000u );
+	ConnectBare( other );
 }
 
 TEST_F( DirectSockets, GiveUpAfterTenSendsAndQueueAtMost513 )
@@ -370,6 +411,23 @@ TEST_F( IntroducedSockets, AcceptOnlyWellFormedCandidatesForTheirAppAndPort )
 				WaitForState( m_alice, k_ESNetSocketStateRemoteCandidatesReceived ).m_hSocket, false ) );
 		}
 	}
+}
+
+TEST_F( IntroducedSockets, AcceptAFewFromOneUserWhileTheyAreConnecting )
+{
+	auto Dial = [&, ulKey = uint64( 0 )]( uint32 unUser, int cTimes ) mutable {
+		for ( int i = 0; i < cTimes; i++ )
+			Introduce( TrackerPayload( k_ulListenKey, ++ulKey, "", -1, unUser ) );
+		int cSockets = 0;
+		OnEngine( [&] { cSockets = CMemoryChannel::Count(); } );
+		return cSockets;
+	};
+	EXPECT_EQ( Dial( 1002, 10 ), 8 );
+	EXPECT_EQ( Dial( 1003, 1 ), 9 );
+
+	OnEngine( [] { CMemoryChannel::At( 0 ).SetState( k_EP2PConnectionStateDirect ); } );
+	WaitForState( m_alice, k_ESNetSocketStateConnected );
+	EXPECT_EQ( Dial( 1002, 2 ), 10 );
 }
 
 TEST_F( IntroducedSockets, KeepEarlyDataIgnoreUDPAndSurviveADisconnectInsideTheirTimer )

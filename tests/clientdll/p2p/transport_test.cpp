@@ -36,7 +36,7 @@ int Send( IP2PSocket *pSocket, const std::string &strData, EP2PSocketType eType,
 class P2PTransport : public testing::Test, public IP2PLocalCandidatesNotify
 {
 protected:
-	P2PTransport() { m_wrapper.Init( this, "test", false ); }
+	P2PTransport() { m_wrapper.Init( this ); }
 	~P2PTransport() override
 	{
 		for ( IP2PSocket *pSocket : m_vecSockets )
@@ -218,6 +218,33 @@ TEST_F( P2PTransport, AMixedSocketCarriesBothKindsWhicheverEndConnectsFirst )
 	EXPECT_EQ( rgchLarger, HexBytes( "beefface" ) + "567" );
 }
 
+TEST_F( P2PTransport, WhatNobodyReadsMakesTheStreamWaitAndDropsDatagrams )
+{
+	IP2PSocket *pSender = Create( P2PSOCKET_MIXED ), *pReceiver = Create( P2PSOCKET_MIXED );
+	CMemoryChannel::Join( Channel( 1 ), Channel( 0 ) );
+	const std::string strMiB( 1024 * 1024, 'x' );
+	for ( int i = 0; i < 20; i++ )
+		Send( pSender, strMiB, P2PSOCKET_TCP );
+
+	for ( int i = 0; i < 2; i++ )
+	{
+		uint64 cubBefore;
+		do
+		{
+			cubBefore = pReceiver->GetBytesTransferred( k_EP2PDirectionReceived );
+			for ( int iFrame = 0; iFrame < 50; iFrame++, ThreadSleep( 1 ) )
+			{
+				m_wrapper.Think();
+				Exchange();
+			}
+		} while ( pReceiver->GetBytesTransferred( k_EP2PDirectionReceived ) > cubBefore );
+
+		Send( pSender, "dropped", P2PSOCKET_UDP );
+		Exchange();
+		EXPECT_EQ( ReadAll( pReceiver ).size(), 10u );
+	}
+}
+
 TEST_F( P2PTransport, HoldsSmallMessagesBackOnlyWhenMoreIsToCome )
 {
 	for ( bool bMoreToCome : { false, true } )
@@ -291,9 +318,9 @@ TEST( P2PWrapper, WithoutATransportSocketsTimeOutAndInitIsCounted )
 {
 	static int s_cAsked;
 	CP2PJingleWrapper wrapper( []() -> std::unique_ptr< IP2PTransport > { return s_cAsked++, nullptr; } );
-	EXPECT_TRUE( wrapper.Init( NULL, "first", false ) && wrapper.Init( NULL, "second", false ) );
+	EXPECT_TRUE( wrapper.Init( NULL ) && wrapper.Init( NULL ) );
 	wrapper.Shutdown();
-	wrapper.Init( NULL, "third", false );
+	wrapper.Init( NULL );
 	EXPECT_EQ( s_cAsked, 1 );
 
 	IP2PSocket *pSocket = wrapper.CreateSocket( P2PSOCKET_MIXED, "here", "there", NULL, NULL, 0 );

@@ -584,20 +584,37 @@ TEST_F( StatsAccounts, ALogonWithAPasswordInterruptsNoGame )
 	EXPECT_EQ( Service( "unlocked bob 10" ), "EXPLORER" );
 }
 
+// The player has gone on at another computer, and this one has his older values on the disk.
+TEST_F( StatsAccounts, AGameWaitsForASlowLogon )
+{
+	ASSERT_EQ( m_game.Request(), k_EResultOK );
+	Service( "user-stat alice 10 coins 50" );
+	Service( "on 5514 hold; usual" );
+	Service( "drop" );
+	m_ui.WaitFor< TavokServersDisconnected_t >();
+	Stats().RequestCurrentStats( k_gameIDOfPipe );
+	for ( int nSecond = 0; nSecond < 30; nSecond++ )
+		Advance( 1 );
+	Service( "on 5514" );
+	Service( "release 5514" );
+	AdvanceUntil( [&] { return m_game.BHasCallback( UserStatsFetched_t::k_iCallback ); }, 60 );
+	EXPECT_EQ( m_game.Stat( "coins" ), 50 );
+}
+
 // Alice's values are on the disk. For Bob there is only the game's schema.
 TEST_F( StatsAccounts, APlayerMayBeginWithoutAConnection )
 {
-	auto RequestOffline = [&]( double flMaxSeconds ) {
+	auto RequestOffline = [&] {
 		m_ui.LogOff();
 		Stats().RequestCurrentStats( k_gameIDOfPipe );
-		AdvanceUntil( [&] { return m_game.BHasCallback( UserStatsFetched_t::k_iCallback ); }, flMaxSeconds, 5 );
+		AdvanceUntil( [&] { return m_game.BHasCallback( UserStatsFetched_t::k_iCallback ); }, 200, 10 );
 		EXPECT_EQ( m_game.WaitFor< UserStatsFetched_t >().m_eResult, k_EResultOK );
 	};
 	ASSERT_EQ( m_game.Request(), k_EResultOK );
-	RequestOffline( 30 );
+	RequestOffline();
 
 	m_ui.LogOn( "bob" );
-	RequestOffline( 200 );
+	RequestOffline();
 	EXPECT_TRUE( m_game.Unlock( "WINNER" ) );
 
 	m_ui.LogOn( "bob" );

@@ -23,7 +23,7 @@ protected:
 	const Tree_t m_tree = { { "a", Chunks( { 901 } ) } };
 };
 
-TEST_F( DamagedApp, IsNotUpToDateAfterAKilledValidation )
+TEST_F( DamagedApp, IsNotUpToDateAfterAKilledRepair )
 {
 	CHostProcess victim( [] {
 		CAppClient client;
@@ -104,4 +104,19 @@ TEST_F( DamagedApp, IsNotCheckedAgainAtOnceIfItsBuildIsUnknown )
 	Advance( 11 );
 	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError );
 	EXPECT_TRUE( HasTree( InstallPath(), m_tree ) );
+}
+
+TEST_F( DamagedApp, StaysPlayableIfItIsCheckedWhileItsBuildIsUnknown )
+{
+	Publish( m_tree, "branch=beta password=sesame" );
+	CAppClient client;
+	client.BeginUpdate();  // fetches the app info, which names the branch
+	client.ChooseBranch( "beta" );
+	EXPECT_EQ( client.ValidateFiles(), k_EAppUpdateErrorInvalidContentConfiguration );
+	EXPECT_EQ( client.State(), k_EAppStateFullyInstalled );
+
+	// The next update comes by itself.
+	client.Apps().BCacheBetaPassword( k_nApp, "beta", "sesame" );
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError );
+	EXPECT_EQ( client.State(), k_EAppStateFullyInstalled );
 }

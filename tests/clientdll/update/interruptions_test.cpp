@@ -168,11 +168,30 @@ TEST_F( UpdateFailure, LostManifestOfTheInstalledBuildIsNoObstacle )
 
 	client.BeginUpdate();
 	WaitForService( "http-count /depot/*/manifest/" + m_strOldManifest + "/*", "1" );
-	Advance( 11 );
-	WaitUntil( [&] { return client.State() == k_EAppStateFullyInstalled; } );
+	AdvanceUntil( [&] { return client.State() == k_EAppStateFullyInstalled; }, 300, 10 );
 	EXPECT_EQ( TakeFetchedChunks(), DigestsOf( { 4 } ) );
 	tree["gone"] = Chunks( { 3 } );  // nothing tells that the app has brought this file
 	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
+}
+
+TEST_F( UpdateFailure, ASlowManifestOfTheInstalledBuildIsWaitedFor )
+{
+	Service( "sources cs cs" );
+	CAppClient client;
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	fs::remove_all( BasePath( "depotcache" ) );
+	const std::string strManifest = "/depot/*/manifest/" + m_strOldManifest + "/*";
+	Service( "http " + strManifest + " hold=1" );
+	Service( "http " + strManifest + " status=404 times=1" );
+	WriteWholeFile( InstallPath( "c" ), "edited" );
+	Publish( { { "a", Chunks( { 4 } ) }, { "c", Chunks( { 2 } ) } } );
+
+	client.BeginUpdate();
+	WaitForService( "http-count " + strManifest, "2" );
+	Advance( 20 );
+	Service( "http-clear" );
+	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), { { "a", Chunks( { 4 } ) }, { "c", "edited" } } ) );
 }
 
 TEST_F( UpdateFailure, BytesThatAreRefusedWhenTheirFileIsClosedAreStagedAgain )
@@ -349,6 +368,24 @@ TEST_F( InterruptedInstall, AnotherBuildTakesNoStagedFileOfTheFirst )
 	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
 }
 
+// A new folder is moved with all that it holds.
+TEST_F( InterruptedInstall, ANewFolderBringsNoStagedFileOfAnotherBuild )
+{
+	Publish( TreeOfChunks( 1 ) );
+	CAppClient client;
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	Tree_t tree = TreeOfChunks( 1 );
+	tree["maps/a"] = tree["maps/b"] = Chunks( { 2, 3 } );
+	Publish( tree );
+	StageAndPause( client, 1 );
+
+	tree = TreeOfChunks( 1 );
+	tree["maps/c/d"] = Chunks( { 4 } );
+	Publish( tree );
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
+}
+
 TEST_F( InterruptedInstall, FoundFilesAreCheckedAgainstTheNewerBuild )
 {
 	WriteTree( InstallPath(), { { "found", Chunks( { 1 } ) } } );
@@ -482,11 +519,12 @@ protected:
 	CClient m_otherUser = CClient::Local();
 };
 
-TEST_F( UserGoes, DuringValidation )
+TEST_F( UserGoes, DuringARepairWhichIsTakenBack )
 {
 	CAppClient client;
 	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
 	WriteWholeFile( InstallPath( "a" ), Chunks( { 9 } ) );
+	WriteWholeFile( InstallPath( "c" ), Chunks( { 9 } ) );
 	ReleaseWhileMoving( client, "app10/a", [&] { client.Apps().StartValidatingApp( k_nApp ); } );
 	ExpectNextUserToReach( k_oldTree );
 }
@@ -509,7 +547,7 @@ TEST_F( UserGoes, DuringCommitWhichIsTakenBack )
 {
 	CAppClient client;
 	InstallOldAndPublishNew( client );
-	ReleaseWhileMoving( client, "staging/10/b/added", [&] { client.BeginUpdate(); } );
+	ReleaseWhileMoving( client, "staging/10/b", [&] { client.BeginUpdate(); } );
 	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
 
 	ExpectNextUserToReach( k_newTree );

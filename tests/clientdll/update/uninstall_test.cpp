@@ -63,7 +63,11 @@ TEST_F( AppUninstall, TakesOnlyTheAppOutOfTheHomeFolder )
 	// Without its manifest, nothing says which files are the app's.
 	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
 	fs::remove_all( BasePath( "depotcache" ) );
-	client.Uninstall( true );
+	client.TakeAll< AppEventStateChange_t >();
+	EXPECT_EQ( client.Apps().UninstallApp( k_nApp, true ), k_EAppUpdateErrorNoError );
+	EXPECT_EQ( client.WaitFor< AppEventStateChange_t >().m_eAppError, k_EAppUpdateErrorNoError );  // it has begun
+	EXPECT_EQ( client.WaitFor< AppEventStateChange_t >().m_eAppError, k_EAppUpdateErrorMissingManifest );
+	EXPECT_EQ( client.State(), k_EAppStateFullyInstalled );
 	EXPECT_TRUE( HasTree( HomePath( "mine" ), k_outsideTree ) );
 	EXPECT_TRUE( fs::exists( HomePath( "bin/game" ) ) );
 }

@@ -111,7 +111,8 @@ extern "C" int open( const char *pchPath, int nFlags, ... )
 
 	va_list args;
 	va_start( args, nFlags );
-	const int nMode = nFlags & O_CREAT ? va_arg( args, int ) : 0;
+	const bool bCreates = nFlags & O_CREAT || ( nFlags & O_TMPFILE ) == O_TMPFILE;
+	const int nMode = bCreates ? va_arg( args, int ) : 0;
 	va_end( args );
 	static const auto s_pfnOpen = reinterpret_cast< decltype( &open ) >( dlsym( RTLD_NEXT, "open64" ) );
 	return s_pfnOpen( pchPath, nFlags, nMode );

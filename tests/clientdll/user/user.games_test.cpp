@@ -328,52 +328,8 @@ TEST_F( UserGames, AGameGoesOnWhenAToolOfItsAppEnds )
 	EXPECT_EQ( m_ui.TakeAll< GameRunningChanged_t >().size(), 1u );
 	WaitForService( "field 5410 -1 1[0].3", "1" );
 
-	// The game's server goes with the game, even if a launcher stays.
-	CHostProcess launcher( Run, 0u );
-	ASSERT_EQ( launcher.Hear(), "running" );
-	CHostProcess secondGame( Run, 2u );
-	ASSERT_EQ( secondGame.Hear(), "running" );
-	WaitForService( "field 5410 -1 1[0].3", "2" );
 	game.Kill();
-	secondGame.Kill();
-	WaitForService( "field 5410 -1 1[0].3", "0" );
-	launcher.Kill();
 	EXPECT_TRUE( m_ui.WaitFor< GameRunningChanged_t >().m_bEnded );
-}
-
-// The service names the server that has taken the game's ticket, without its address.
-TEST_F( UserGames, AGameThatEndsLeavesTheServerWithItsTicketThoughItsLauncherStays )
-{
-	const auto Run = []( bool bTakesTicket ) {
-		CClient client = CClient::Attach( 480 );
-		client.Utils().SetAppIDForCurrentPipe( 480, true );
-		char rgchTicket[1024];
-		uint32 cubTicket;
-		if ( bTakesTicket )
-			client.User().GetAuthSessionTicket( rgchTicket, sizeof( rgchTicket ), &cubTicket );
-		TellParent( "running" );
-		HearParent();
-	};
-	CHostProcess launcher( Run, false );
-	ASSERT_EQ( launcher.Hear(), "running" );
-	CHostProcess game( Run, true );
-	ASSERT_EQ( game.Hear(), "running" );
-	WaitForMessages( 5432 );
-	const std::string strServer = std::to_string( CTavokID( 7, k_EUniversePublic, k_EAccountTypeGameServer ).ToUint64() );
-	Service( "send 5429 1=u64:" + strServer + " 2=u64:480 3=2 4=0 6=" + Service( "field 5432 -1 4[0].6" ) );
-	WaitForService( "field 5410 -1 1[0].1", strServer );
-
-	// Another process of the game changes nothing.
-	CHostProcess tool( Run, false );
-	ASSERT_EQ( tool.Hear(), "running" );
-	tool.Kill();
-	WaitUntil( [&] { return m_ui.Utils().GetNumRunningApps() == 3; }, "the end of the tool" );
-	Advance( 1 );
-	Settle();
-	EXPECT_EQ( Service( "field 5410 -1 1[0].1" ), strServer );
-
-	game.Kill();
-	WaitForService( "field 5410 -1 1[0].1", "0" );
 }
 
 // As happens during development, when "TavokAppId" was forgotten.

@@ -133,6 +133,17 @@ TEST_F( Decoder, JudgesEachKindOfRecord )
 	}
 }
 
+TEST_F( Decoder, StopsMakingSilenceOnceTheRingIsFull )
+{
+	for ( int nRate : { 1000, 16000, 50000 } )
+	{
+		const int64 cubBefore = m_decoder.GetTotalBytesDecoded();
+		Decode( RateRecord( nRate ) + HexBytes( "00 ffff" ) );
+		EXPECT_LT( m_decoder.GetTotalBytesDecoded() - cubBefore, 2 * 32000 ) << nRate;
+		EXPECT_EQ( Take().size(), 16000u ) << nRate;
+	}
+}
+
 TEST_F( Decoder, SkipsSilenceWhenTheListenerIsBehind )
 {
 	const std::string strSilence = RateRecord() + HexBytes( "00 6400" );

@@ -231,8 +231,8 @@ TEST_F( Voice, TheLogTellsOfCallsButNotOfPasswords )
 
 TEST_F( Signalling, SendsCandidatesAndTakesARefusal )
 {
-	const HVoiceCall hCall = m_pSystem->VoiceCall( k_idMe, k_idBob, {} );
-	EXPECT_EQ( m_pSystem->VoiceCall( k_idMe, k_idBob, {} ), hCall );
+	const HVoiceCall hCall = m_pSystem->VoiceCall( k_idMe, k_idBob );
+	EXPECT_EQ( m_pSystem->VoiceCall( k_idMe, k_idBob ), hCall );
 	EXPECT_EQ( m_pSystem->GetCallState( hCall ), eCallStateDialing );
 	Socket().m_bConnected = false;
 	Socket().m_pNotify->NotifyLocalCandidate( &Socket(), MakeCandidate() );
@@ -256,7 +256,7 @@ TEST_F( Signalling, SendsCandidatesAndTakesARefusal )
 TEST_F( Signalling, ExchangesNATTypesForTheStatistics )
 {
 	m_engine.SetNATType( 3 );
-	const HVoiceCall hCall = m_pSystem->VoiceCall( k_idMe, k_idBob, {} );
+	const HVoiceCall hCall = m_pSystem->VoiceCall( k_idMe, k_idBob );
 	Socket().m_bConnected = false;
 	Socket().m_pNotify->NotifyLocalCandidate( &Socket(), MakeCandidate() );
 	Frame();
@@ -318,7 +318,7 @@ TEST_F( Signalling, SurvivesDamagedPayloads )
 
 TEST_F( Signalling, FiltersCandidatesByKind )
 {
-	m_pSystem->VoiceCall( k_idMe, k_idBob, {} );
+	m_pSystem->VoiceCall( k_idMe, k_idBob );
 	const Candidate rgCandidates[] = { MakeCandidate( "local", "udp" ), MakeCandidate( "local", "tcp" ),
 		MakeCandidate( "stun", "udp" ), MakeCandidate( "relay", "udp" ), MakeCandidate( "relay", "ssltcp" ) };
 	for ( auto [unMask, pchExpected] :
@@ -358,7 +358,7 @@ TEST_F( Call, IsHeardFromItsFirstRecordButOnlyOnceAnswered )
 	// The side that dials hears voice that overtakes the answer.
 	CSpewCapture spew;
 	Set( "voice_outputfile", "heard.wav" );
-	const HVoiceCall hCall = m_pSystem->VoiceCall( k_idMe, k_idIgnored, {} );
+	const HVoiceCall hCall = m_pSystem->VoiceCall( k_idMe, k_idIgnored );
 	Receive( VoiceRecord( 0, RawPayload( k_loud ) ) );
 	EXPECT_EQ( Heard( 2 ), k_loud );
 	Receive( HexBytes( "0501 01 ff ff" ) );

@@ -83,6 +83,12 @@ TEST_F( PublishedFile, SharingUploadsOnlyWhatTheCloudLacks )
 
 	PutInCloud( "%%a.txt", "elsewhere" );
 	EXPECT_EQ( SharedText(), "elsewhere" );
+
+	// The player has yet to choose between two saves.
+	alice.Write( "%a.txt", "three" );
+	alice.Reconnect();
+	EXPECT_EQ( alice.Download(), k_EResultRemoteFileConflict );
+	EXPECT_EQ( SharedText(), "elsewhere" );
 	EXPECT_EQ( Service( "count 5202" ), "3" );
 }
 

@@ -4,10 +4,12 @@
 #include "tests/common/ipc/testserver.h"
 #include "tests/support/files.h"
 #include "tests/support/machine.h"
+#include "tests/support/ownprocess.h"
 #include "tests/support/spewcapture.h"
 
 #include <future>
 #include <signal.h>
+#include <sys/fsuid.h>
 
 using namespace testing;
 
@@ -247,6 +249,26 @@ TEST_F( ScriptedServer, NotificationsAreNeverTakenForTheReply )
 	EXPECT_THAT( m_client.TakeCallbacks( m_hPipe ), ElementsAre( Word( 1 ) + Word( 2 ) + "ab", Word( 3 ) + Word( 4 ) ) );
 	EXPECT_EQ( server.Read(), "\1call" );
 	EXPECT_EQ( server.Read(), "\2" );
+}
+
+// Any account can listen on the port before the client runs.
+TEST_F( ScriptedServer, AServerOfAnotherAccountGetsNoCallsUnlessTheEnvironmentAllowsIt )
+{
+	if ( geteuid() != 0 )
+		GTEST_SKIP() << "only root can act as another account";
+
+	RunInOwnProcess( [this] {
+		setfsuid( 65534 );  // the owner of the sockets that this thread makes
+		CSpewCapture spew;
+		EXPECT_EQ( Connect().Read(), std::nullopt );
+		EXPECT_EQ( m_hPipe, 0 );
+
+		setenv( "TavokAllowOtherAccountsOnPipe", "1", true );
+		CRawPipe server = Connect();
+		server.Send( "\1reply" );
+		EXPECT_EQ( m_client.Call( m_hPipe, "\1call" ), "\1reply" );
+		setfsuid( 0 );
+	} );
 }
 
 TEST_F( ScriptedServer, ALateReplyIsNotGivenToTheNextCall )

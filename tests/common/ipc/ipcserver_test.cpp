@@ -2,8 +2,10 @@
 #include "core0/plattime.h"
 #include "core1/convar.h"
 #include "tests/common/ipc/testserver.h"
+#include "tests/support/machine.h"
 #include "tests/support/ownprocess.h"
 #include "tests/support/process.h"
+#include "tests/support/sharedmemory.h"
 #include "tests/support/spewcapture.h"
 
 #include <arpa/inet.h>
@@ -176,7 +178,7 @@ TEST_F( IPCServer, AClientThatSendsNonsenseHoldsUpOnlyItself )
 	} rgCases[] = {
 		{ "\5\0"s, "", false },
 		{ Word( 100 ) + "\1ehalf", "", false },
-		{ Word( 0x7FFFFF00 ) + "\1e", "", false },
+		{ Word( 512 << 20 ) + "\1e", "", false },
 		{ Word( 0 ), "Unknown IPC command code", false },
 		{ Framed( "\x63" ), "Unknown IPC command code", false },
 		{ Framed( "\7" ), "Unknown IPC command code", false },
@@ -207,6 +209,17 @@ TEST_F( IPCServer, AClientThatSendsNonsenseHoldsUpOnlyItself )
 	vecHostile[1].Write( std::string( 94, 'y' ) );
 	EXPECT_EQ( vecHostile[1].Read(), "\1half" + std::string( 94, 'y' ) );
 	EXPECT_EQ( vecHostile[3].Exchange( "\6" ), "\6" );
+}
+
+// The browser of the logged-on user posts to any port that a web page names, and the page chooses the body.
+TEST_F( IPCServer, CutsOffWhoeverSpeaksHTTP )
+{
+	for ( const char *pchMethod : { "GET", "HEAD", "POST", "PUT", "DELETE", "CONNECT", "OPTIONS", "TRACE", "PATCH", "PRI" } )
+	{
+		CRawPipe browser = Connect();
+		browser.Write( pchMethod + " / HTTP/1.1\r\n"s );
+		EXPECT_EQ( browser.Read(), std::nullopt ) << pchMethod;
+	}
 }
 
 TEST_F( IPCServer, AClientThatDoesNotReadCostsOneReplyAndLosesNothing )
@@ -307,15 +320,15 @@ TEST_F( IPCServer, RefusesOtherAccountsUnlessASettingAllowsThem )
 
 	CSpewCapture spew;
 	EXPECT_EQ( ConnectAs( k_unOtherAccount ).Read(), std::nullopt );
-	EXPECT_THAT( spew.Take(), HasSubstr( "Refused an IPC connection from account 65534" ) );
+	EXPECT_THAT( spew.Take(), HasSubstr( "Refused an IPC connection: its other end belongs to account 65534." ) );
 
 	// The kernel lists a closed socket as root's. Its request must not be served.
 	m_server.StopThread();
 	ConnectAs( k_unOtherAccount ).Send( Echo( "hit and run" ) );
 	m_server.ServicePipes();
 	m_server.ServicePipes();
-	EXPECT_THAT( spew.Take(), HasSubstr( "Refused an IPC connection whose account cannot be determined" ) );
 	EXPECT_EQ( m_server.m_cCalls, 0 );
+	EXPECT_EQ( spew.Take(), "" ) << "the first refusal has been printed";
 
 	m_server.ShutdownIPC();
 	ASSERT_TRUE( static_cast< ConVar * >( FindConCommandBase( "@bAllowOtherAccountsOnPipe" ) )->SetValue( 1 ) );
@@ -336,6 +349,22 @@ TEST( IPCServerAccount, AdmitsItsOwnAccountAndRoot )
 		EXPECT_EQ( ConnectAs( 0 ).Exchange( "\6" ), "\6" );
 		server.ShutdownIPC();
 		ASSERT_EQ( seteuid( 0 ), 0 );
+	} );
+}
+
+// Reading the lists of all sockets takes milliseconds, and every game waits meanwhile.
+TEST( IPCServerAccount, IsFoundWithoutTheKernelsLists )
+{
+	SKIP_IF_EMULATED( "qemu does not pass on a question about one socket" );
+	RunInOwnProcess( [] {
+		UsePrivateSharedMemory();  // and so a mount namespace of its own
+		ASSERT_EQ( mount( "none", "/proc", "tmpfs", 0, NULL ), 0 );
+		{
+			CTestServer server;
+			server.InitIPC( k_pchTestPipe, true, false, true );
+			EXPECT_EQ( CRawPipe::Connect( CTestServer::Address() ).Exchange( "\6" ), "\6" );
+		}
+		umount( "/proc" );
 	} );
 }
 

@@ -198,6 +198,27 @@ TEST_F( SharedObjects, TheObjectsOfAKilledProcessGoWithTheNextCreate )
 	EXPECT_FALSE( std::filesystem::exists( "/dev/shm/Shm_352441c2" ) );
 }
 
+// Its owner could stop this process with a locked mutex, and crash it with wrong pointers in one.
+TEST_F( SharedObjects, ASegmentOfAnotherAccountIsRefused )
+{
+	const std::string strTable = "/dev/shm"s + IPC::k_pchTableSegmentName, strMemory = "/dev/shm/Shm_352441c2";
+	const auto BOpens = [] { return Memory_t( IPC::CreateSharedMem( "abc", 100, IPC::k_ESharedMemReadWrite ) ) != nullptr; };
+	RunInOwnProcess( [] {
+		ASSERT_EQ( seteuid( 65534 ), 0 );
+		IPC::CleanupSharedObjects();  // sets up the table
+		ASSERT_EQ( seteuid( 0 ), 0 );
+	} );
+	EXPECT_FALSE( BOpens() );
+	std::filesystem::remove( strTable );
+	EXPECT_TRUE( BOpens() );
+
+	WriteWholeFile( strMemory, std::string( 100, 'x' ) );
+	EXPECT_TRUE( BOpens() );
+	WriteWholeFile( strMemory, std::string( 100, 'x' ) );
+	ASSERT_EQ( chown( strMemory.c_str(), 65534, 0 ), 0 );
+	EXPECT_FALSE( BOpens() );
+}
+
 TEST_F( SharedObjects, ATableWithOtherSizesIsRefused )
 {
 	for ( const auto &[cubSlot, cubSegment] : { std::pair( 0u, 65536u ), std::pair( 256u, 0x7FFFFFFFu ) } )

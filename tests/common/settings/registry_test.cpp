@@ -2,13 +2,11 @@
 #include "core0/plattime.h"
 #include "core0/validator.h"
 #include "core1/KeyValues.h"
-#include "core1/filereplacement.h"
 #include "core1/utlstring.h"
 #include "tests/support/bytes.h"
 #include "tests/support/matchers.h"
 #include "tests/support/ownhome.h"
 #include "tests/support/process.h"
-#include "tests/support/saveunderway.h"
 #include "tests/support/spewcapture.h"
 
 #include <filesystem>
@@ -222,13 +220,8 @@ TEST_F( Registry, UnderTheMainLoopSavesAtMostOnceASecond )
 		RegistryRunFrame();
 		EXPECT_EQ( OnDisk(), FileWith( "first" ) );
 
-		Plat_MoveClocks( 0, -3600 );
-		RegistryRunFrame();
-		EXPECT_EQ( OnDisk(), FileWith( "second" ) );
-
-		BSet( "K", "V", "third" );
 		RegistryShutdown();
-		EXPECT_EQ( OnDisk(), FileWith( "third" ) );
+		EXPECT_EQ( OnDisk(), FileWith( "second" ) );
 		BSet( "K", "V", "at once again" );
 		RegistryRunFrame();
 		BSet( "K", "V", "lost at exit" );
@@ -236,33 +229,31 @@ TEST_F( Registry, UnderTheMainLoopSavesAtMostOnceASecond )
 	EXPECT_EQ( OnDisk(), FileWith( "at once again" ) );
 }
 
-// The other process writes within the same second, so the file's time in seconds does not show it.
-TEST_F( Registry, UnsavedChangesAreAddedToAnotherProcessesFile )
+TEST_F( Registry, AnotherProcessesFileWinsOverWaitingChanges )
 {
-	const auto WriteAsOther = [&]( const std::string &strValue ) {
-		WriteWholeFile( m_strFile,
-			"\"Registry\" { \"HKCU\" { \"K\" { \"Ours\" \"x\" \"Theirs\" \"" + strValue + "\" } \"Gone\" { \"V\" \"x\" } } }" );
-	};
-	WriteAsOther( "1" );
 	RunWithHome( m_home, [&] {
 		RegistryRunFrame();
-		BSet( "K", "Ours", "y" );
-		BDeleteRegistryKey( k_eUser, "Gone" );
-
-		WriteAsOther( "2" );
-		EXPECT_EQ( Get( "K", "Theirs" ), "2" );
-		EXPECT_EQ( Get( "K", "Ours" ), "y" );
-		EXPECT_FALSE( BRegistryKeyExists( k_eUser, "Gone" ) );
-
-		WriteAsOther( "3" );
-		RegistryShutdown();
-		EXPECT_EQ( Get( "K", "Theirs" ), "3" );
-		EXPECT_EQ( Get( "K", "Ours" ), "y" );
-		EXPECT_FALSE( BRegistryKeyExists( k_eUser, "Gone" ) );
+		BSet( "K", "Waiting", "ours" );
+		WriteWholeFile( m_strFile, FileWith( "theirs" ) );
+		EXPECT_EQ( Get( "K", "V" ), "theirs" );
+		EXPECT_EQ( Get( "K", "Waiting" ), k_pchMissing );
 
 		fs::remove( m_strFile );
-		EXPECT_EQ( Get( "K", "Theirs" ), "3" );
+		EXPECT_EQ( Get( "K", "V" ), "theirs" );
 	} );
+}
+
+TEST_F( Registry, ASaveOverAFileThatWasNeverReadIsReported )
+{
+	RunWithHome( m_home, [&] {
+		RegistryRunFrame();
+		BSet( "K", "V", "ours" );
+		WriteWholeFile( m_strFile, FileWith( "theirs" ) );
+		CSpewCapture spew;
+		RegistryShutdown();
+		EXPECT_THAT( spew.Take(), HasSubstr( "on disk registry has changed and is marked dirty - we're about to lose data." ) );
+	} );
+	EXPECT_EQ( OnDisk(), FileWith( "ours" ) );
 }
 
 TEST_F( Registry, ADamagedFileStartsItEmptyAndIsReplaced )
@@ -310,8 +301,7 @@ TEST_F( Registry, AFileThatCouldNotBeReadForAMomentIsNotLost )
 		WithoutDescriptors( [] { BSet( "K", "Waiting", "1" ); } );
 		RegistryShutdown();
 	} );
-	for ( const char *pchKept : { "old", "Unsaved", "Waiting" } )
-		EXPECT_THAT( OnDisk(), HasSubstr( pchKept ) );
+	EXPECT_EQ( OnDisk(), FileWith( "old" ) );
 }
 
 TEST_F( Registry, ANewFileIsPrivateAndAnExistingOneKeepsItsModeAndLink )
@@ -360,31 +350,6 @@ TEST_F( Registry, TakesOverAnOlderClientsFileOnce )
 	fs::remove_all( m_home.Path( "Tavok" ) );
 	fs::create_directory_symlink( ".tavok", m_home.Path( "Tavok" ) );
 	RunWithHome( m_home, [&] { EXPECT_EQ( Get( "K", "V" ), "since" ); } );
-}
-
-TEST_F( Registry, ClearsAwayTheHalfSavesOfDeadProcessesOnly )
-{
-	auto Beside = [&]( const std::string &strOwner ) { return m_strFile + '.' + strOwner + ".tmp"; };
-	std::string strDead = Beside( OutputOf( "printf $$" ) );
-	for ( const std::string &strPath : { strDead, Beside( "notes" ) } )
-		WriteWholeFile( strPath, "half" );
-	CFileReplacement alive( m_strFile.c_str() );
-
-	RunWithHome( m_home, [] { Get( "K", "V" ); } );
-	EXPECT_FALSE( fs::exists( strDead ) );
-	EXPECT_TRUE( alive.BCommit() );
-	EXPECT_TRUE( fs::exists( Beside( "notes" ) ) );
-}
-
-TEST_F( Registry, ASaveKeepsTheChangeThatAnotherProcessIsSaving )
-{
-	WriteWholeFile( m_strFile, FileWith( "old" ) );
-	RunWithHome( m_home, [&] {
-		EXPECT_EQ( Get( "K", "V" ), "old" );
-		const CSaveUnderWay theirs( m_strFile, FileWith( "theirs" ) );
-		EXPECT_TRUE( BSet( "K", "W", "ours" ) );
-	} );
-	RunWithHome( m_home, [] { EXPECT_EQ( Get( "K", "V" ) + " " + Get( "K", "W" ), "theirs ours" ); } );
 }
 
 TEST_F( Registry, ThreadsLoseNoneOfEachOthersValues )

@@ -25,7 +25,7 @@ static bool BReadPackets( const uint8 *pubData, uint32 cubData )
 {
 	CSpewCapture spew;
 	CP2PJingleWrapper wrapper( CMemoryTransport::Create );
-	wrapper.Init( NULL, "fuzz", false );
+	wrapper.Init( NULL );
 	IP2PSocket *pSocket = wrapper.CreateSocket( P2PSOCKET_MIXED, "", "", NULL, NULL, 0 );
 	CMemoryChannel &channel = CMemoryChannel::At( CMemoryChannel::Count() - 1 );
 	channel.SetState( k_EP2PConnectionStateDirect );

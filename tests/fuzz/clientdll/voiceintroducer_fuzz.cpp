@@ -15,7 +15,7 @@ static bool BReadIntroducer( const uint8 *pubData, uint32 cubData )
 {
 	static CVoiceRig s_rig;
 	s_rig.RestartSystem();
-	s_rig.m_pSystem->VoiceCall( s_rig.k_idMe, s_rig.k_idBob, {} );
+	s_rig.m_pSystem->VoiceCall( s_rig.k_idMe, s_rig.k_idBob );
 	s_rig.TakeEvents();
 	s_rig.Introduce( AsString( pubData, cubData ) );
 	return !s_rig.TakeEvents().empty() || !s_rig.m_vecIntroducerSent.empty();

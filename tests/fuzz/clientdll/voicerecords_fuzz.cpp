@@ -16,7 +16,7 @@ static bool BReadRecords( const uint8 *pubData, uint32 cubData )
 {
 	static CVoiceRig s_rig;
 	s_rig.RestartSystem();
-	const HVoiceCall hCall = s_rig.m_pSystem->VoiceCall( s_rig.k_idMe, s_rig.k_idBob, {} );
+	const HVoiceCall hCall = s_rig.m_pSystem->VoiceCall( s_rig.k_idMe, s_rig.k_idBob );
 	s_rig.Receive( AsString( pubData, cubData ) );
 	return s_rig.m_pSystem->VoiceIsValid( hCall );
 }

@@ -5,6 +5,7 @@ import functools
 import struct
 
 from kit import commands, protobuf, wire
+from kit.emsg import MessageID
 from kit.values import Block, as_text, u64
 from kit.wire import NO_JOB, Violation
 
@@ -55,7 +56,7 @@ class Header:
         changed = dataclasses.replace(self)
         commands.update(changed, options.without(["header", "cut"]))
         further = [value for name, value in options if name == "header"]
-        packet = getattr(changed, f"{form}_packet")(int(message_id), body, *further)
+        packet = getattr(changed, f"{form}_packet")(MessageID(message_id), body, *further)
         return packet[: len(packet) - dict(options).get("cut", 0)]
 
     def _job_ids(self):

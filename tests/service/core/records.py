@@ -7,6 +7,7 @@ import re
 import struct
 import sys
 
+from kit.emsg import NAMES, MessageID
 from kit.notation import escaped
 from kit.protobuf import Fields
 from kit.values import FORMATS, Fixed, as_bytes
@@ -142,10 +143,11 @@ class Records(Area):
         if not self.settings.trace:
             return
         try:
-            text = describe(Message(session, packet))
+            message = Message(session, packet)
+            text = f"{NAMES.get(message.id, 'unknown')}: {describe(message)}"
         except Violation:
             text = f"raw hex:{packet.hex()}"
-        self.trace(f"{direction} {session.name or 'a client'}: {text}")
+        self.trace(f"{direction} {session.name or 'a client'}, {text}")
 
     def chosen(self, message_id=None):
         """The messages that the running command is about."""
@@ -160,7 +162,7 @@ class Records(Area):
         return message
 
     @command
-    def count(self, message_id: int = None):
+    def count(self, message_id: MessageID = None):
         """How many messages have come."""
         return len(self.chosen(message_id))
 
@@ -170,12 +172,12 @@ class Records(Area):
         return listed(message.id for message in self.chosen())
 
     @command
-    def field(self, message_id: int, index: int, path: str):
+    def field(self, message_id: MessageID, index: int, path: str):
         """A number or a string in a message."""
         return answer_for(look_up(self.pick(message_id, index), path))
 
     @command
-    def bytes_(self, message_id: int, index: int, path: str = ""):
+    def bytes_(self, message_id: MessageID, index: int, path: str = ""):
         """Bytes of a message."""
         value = look_up(self.pick(message_id, index), path)
         if not isinstance(value, bytes):
@@ -183,17 +185,17 @@ class Records(Area):
         return value
 
     @command
-    def fields(self, message_id: int, index: int, path: str = ""):
+    def fields(self, message_id: MessageID, index: int, path: str = ""):
         """The field numbers that are present."""
         return listed(number for number, _ in Fields(self.bytes_(message_id, index, path)).items)
 
     @command
-    def show(self, message_id: int, index: int):
+    def show(self, message_id: MessageID, index: int):
         """A whole message."""
         return describe(self.pick(message_id, index))
 
     @command
-    def answer(self, message_id: int, index: int, *, rest):
+    def answer(self, message_id: MessageID, index: int, *, rest):
         """Sends the reply to a recorded request."""
         self.pick(message_id, index).reply_as_written(rest)
 

@@ -6,6 +6,7 @@ import struct
 from typing import NamedTuple
 
 from kit import commands
+from kit.emsg import MessageID
 from kit.notation import SEPARATOR
 from kit.values import Block
 from kit.wire import Violation
@@ -88,25 +89,25 @@ class Scripts(Area):
         return self.service.chosen.request
 
     @command
-    def on(self, message_id: int, *, rest):
+    def on(self, message_id: MessageID, *, rest):
         """Sets or removes the script for every message of an id."""
         script = self._script_of(rest)
         others = [each for each in self.standing[message_id] if each.choice.word != script.choice.word]
         self.standing[message_id] = [script, *others] if script.steps else others
 
     @command
-    def once(self, message_id: int, *, rest):
+    def once(self, message_id: MessageID, *, rest):
         """Adds a script for one message."""
         self.single[message_id].append(self._script_of(rest))
 
     @command
-    def after(self, count: int, message_id: int, *, rest):
+    def after(self, count: int, message_id: MessageID, *, rest):
         """Adds a script for the message that follows so many usual ones."""
         self.single[message_id] += [self._script_of([(None, "usual")]) for _ in range(count)]
         self.once(message_id, rest=rest)
 
     @command
-    def release(self, message_id: int):
+    def release(self, message_id: MessageID):
         """Goes on with the scripts that wait at a "hold"."""
         waiting = self.held.pop(message_id, None)
         if not waiting:
@@ -115,19 +116,19 @@ class Scripts(Area):
             self._play(request, steps)
 
     @command
-    def amend(self, message_id: int, *, rest):
+    def amend(self, message_id: MessageID, *, rest):
         """Replaces fields in a message of the areas."""
         self.amendments[message_id] = rest
 
     @command
     def mute(self, *, rest):
         """Keeps the areas from sending messages."""
-        self.muted.update(rest.values())
+        self.muted.update(map(MessageID, rest.values()))
 
     @command
     def unmute(self, *, rest):
         """Undoes "mute"."""
-        self.muted.difference_update(rest.values())
+        self.muted.difference_update(map(MessageID, rest.values()))
 
     @command
     def reply(self, *, rest):

@@ -37,12 +37,12 @@ def call(function, items):
 
 
 def convert(value, kind):
-    """A value of the notation as an int, bool, float, str, path, bytes, `Block` or one of a Literal's strings."""
+    """A value of the notation as an int, bool, float, `MessageID`, str, path, bytes, `Block` or one of a Literal's strings."""
     if kind is bytes:
         return protobuf.encode(Block([(None, value)]))
     if isinstance(value, Fixed):
         value = value.number
-    if kind in (int, float, bool):
+    if isinstance(kind, type) and issubclass(kind, (int, float)):
         return bool(int(value)) if kind is bool else kind(value)
     if kind is Block and isinstance(value, Block):
         return value

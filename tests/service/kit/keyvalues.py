@@ -34,17 +34,18 @@ def _binary_value(value):
 def children(data):
     """The keys under the root of a binary tree of sections, strings and numbers, as a dict. No bytes hold no keys."""
     try:
-        return next(iter(_read_list(data, 0)[0].values()), {}) if data else {}
+        return next(iter(read_list(data, 0)[0].values()), {}) if data else {}
     except (ValueError, KeyError, struct.error, RecursionError):
         raise Violation("a KeyValues tree that cannot be read") from None
 
 
-def _read_list(data, offset):
+def read_list(data, offset):
+    """A list in the binary format, as a dict, and the offset of what follows it."""
     keys = {}
     while (kind := data[offset : offset + 1]) != END:
         name, offset = _read_string(data, offset + 1)
         if kind in (SECTION, STRING):
-            keys[name], offset = (_read_list if kind == SECTION else _read_string)(data, offset)
+            keys[name], offset = (read_list if kind == SECTION else _read_string)(data, offset)
         else:
             (keys[name],) = struct.unpack_from(NUMBER_FORMATS[kind], data, offset)
             offset += struct.calcsize(NUMBER_FORMATS[kind])

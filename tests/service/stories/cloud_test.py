@@ -83,6 +83,7 @@ class CloudTest(Story):
         cases = {
             "damaged": [],
             "bad-zip": [(digest, 0, b"??")],
+            "wrong-byte": [(digest, 0, b"`b"), (digest, 2, b"cd")],
             "gap": [(digest, 1, b"ab"), (digest, 2, b"cd")],
             "wrong-digest": [(digest[::-1], 0, b"ab"), (digest, 2, b"cd")],
             "oversize": [(digest, 0, b"ab"), (digest, 2, b"cd!")],

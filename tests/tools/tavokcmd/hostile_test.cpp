@@ -3,7 +3,7 @@
 #include "tests/tools/tavokcmd/installerfixture.h"
 
 namespace fs = std::filesystem;
-using testing::MatchesRegex;
+using testing::HasSubstr;
 
 class HostileContent : public CInstallerTest
 {
@@ -15,24 +15,22 @@ protected:
 		fs::create_directories( "outside/a/b/game" );
 	}
 
-	// Expects that the client fetches a URL of this kind, fails, and leaves no file in or around the install folder.
-	void ExpectRefusal( const std::string &strKind, const std::string &strError, const std::string &strWarning = "" )
+	// Expects that the client fetches a URL of this kind, fails, logs why, and leaves no file in or around the install folder.
+	void ExpectRefusal( const std::string &strKind, const std::string &strError, const std::string &strLogged = "" )
 	{
 		Service( "forget" );
-		const Run_t run = Update();
-		EXPECT_EQ( run,
+		EXPECT_EQ( Update(),
 			Anonymous(
-				1, "Requesting appinfo update.\n" + m_strStart + "\nUpdate failed: " + strError + '\n', run.m_strErrors ) );
-		EXPECT_THAT( run.m_strErrors, MatchesRegex( strWarning + WhereTheLogsAre() ) );
+				1, "Requesting appinfo update.\n" + m_strStart + "\nUpdate failed: " + strError + '\n', WhereTheLogsAre() ) );
+		EXPECT_THAT( ReadWholeFile( BasePath( "logs/content_log.txt" ) ), HasSubstr( strLogged ) );
 		EXPECT_NE( Service( "http-count /depot/11/" + strKind + "/*" ), "0" );
 		for ( const auto &[strName, strContents] : ReadTree( "outside" ) )
 			EXPECT_TRUE( strName == "a/b/game/" || strName.starts_with( "a/b/game/.tavokapp/" ) ) << strName;
 	}
 
-	void ExpectManifestRefusal( const std::string &strReason )
+	void ExpectManifestRefusal( const std::string &strLogged = "Received an invalid manifest" )
 	{
-		ExpectRefusal(
-			"manifest", "Connection timeout", R"(App 10 is waiting for manifest [0-9]+ \([0-9.:]+: )" + strReason + "\\)\n" );
+		ExpectRefusal( "manifest", "Connection timeout", strLogged );
 	}
 
 	static Run_t Update() { return Tavokcmd( "-command update -game 10 -dir outside/a/b/game" ); }
@@ -50,7 +48,6 @@ protected:
 	}
 
 	std::string m_strStart = "Installing 10:App 10 ...";
-	const std::string k_strUnsigned = "the reply is no such manifest with a good signature";
 	const Tree_t k_tree = { { "a.txt", RandomBytes( 3 * k_cubChunk ) } };
 };
 
@@ -61,9 +58,9 @@ TEST_F( HostileContent, ANameThatLeavesTheFolderIsRefused )
 	{
 		SCOPED_TRACE( strOptions );
 		Publish( 10, k_tree, strOptions );
-		ExpectRefusal( "manifest", "Connection timeout", "Failed to decrypt received manifest 11_[0-9]+\n" );
+		ExpectManifestRefusal( "Failed to decrypt received manifest 11_" );
 		Publish( 10, k_tree, strOptions + " encrypt-names=0" );
-		ExpectManifestRefusal( k_strUnsigned );
+		ExpectManifestRefusal();
 	}
 }
 
@@ -73,23 +70,15 @@ TEST_F( HostileContent, AManifestWithoutTheServicesSignatureIsRefused )
 	{
 		SCOPED_TRACE( pchOptions );
 		Publish( 10, k_tree, pchOptions );
-		ExpectManifestRefusal( k_strUnsigned );
+		ExpectManifestRefusal();
 	}
 }
 
-TEST_F( HostileContent, AServerThatLacksTheManifestIsNamed )
+TEST_F( HostileContent, AServerThatLacksTheManifestIsAskedUntilTheTimeIsUp )
 {
 	Publish( 10, k_tree );
 	Service( "http /depot/11/manifest/* status=404" );
-	ExpectManifestRefusal( "HTTP status 404" );
-}
-
-TEST_F( HostileContent, AWarningStandsOnALineOfItsOwn )
-{
-	Publish( 10, k_tree );
-	Service( "http /depot/11/manifest/* status=404" );
-	const std::string strCommand = BuiltPath( "tavokcmd" ) + " -command update -game 10 -dir outside/a/b/game 2>&1";
-	EXPECT_THAT( RunCommand( strCommand ).m_strOutput, testing::HasSubstr( " iB)\nApp 10 is waiting for manifest " ) );
+	ExpectManifestRefusal( "Received 404" );
 }
 
 TEST_F( HostileContent, AGoodManifestOfAnotherDepotOrBuildIsRefused )
@@ -99,7 +88,7 @@ TEST_F( HostileContent, AGoodManifestOfAnotherDepotOrBuildIsRefused )
 	for ( const std::string &strOther : rgstrOthers )
 	{
 		ServeManifest( ReadManifest( strOther ) );
-		ExpectManifestRefusal( k_strUnsigned );
+		ExpectManifestRefusal();
 	}
 }
 
@@ -111,7 +100,7 @@ TEST_F( HostileContent, ACutManifestIsRefusedAndNotKept )
 	{
 		SCOPED_TRACE( cub );
 		ServeManifest( strWhole.substr( 0, cub ) );
-		ExpectManifestRefusal( cub == 0 ? "a reply without content" : k_strUnsigned );
+		ExpectManifestRefusal( cub == 0 ? "" : "Received an invalid manifest" );
 	}
 
 	Service( "http-clear" );

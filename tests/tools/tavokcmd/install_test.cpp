@@ -3,10 +3,8 @@
 #include "tests/tools/tavokcmd/installerfixture.h"
 
 #include <regex>
-#include <signal.h>
 
 namespace fs = std::filesystem;
-using testing::AnyOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -139,49 +137,34 @@ TEST_F( Install, TheUpdateOfAnotherAppInTheFolderKeepsSharedFiles )
 	EXPECT_TRUE( HasTree( "game", { { "first", "1" }, { "both", "3" }, { "logs/", "" }, { "second", "5" } } ) );
 }
 
-TEST_F( Install, AnAppWhoseManifestIsLostGetsBackTheFilesThatItSharedWithAnother )
+// The depot cache is gone, as in a new container.
+TEST_F( Install, WithoutItsManifestAnAppLosesNothingToAnotherInTheFolder )
 {
-	const Tree_t first = { { "first", "1" }, { "both", "3" } };
-	const std::string strManifest = Publish( 10, first );
-	Publish( 20, { { "second", "2" }, { "both", "3" } } );
+	const std::string strOther = " -game 20 -dir game";
+	const Run_t k_updatedOther = Updated( "Updating 20:App 20 ..." );
+	Publish( 10, { { "first", "1" }, { "server.cfg", "default" } } );
+	Publish( 20, { { "second", "2" }, { "map", "3" } } );
 	EXPECT_EQ( Update(), k_installed );
-	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Installing 20:App 20 ..." ) );
-	EXPECT_TRUE( fs::remove( BasePath( "depotcache/11_" + strManifest + ".manifest" ) ) );
-	EXPECT_EQ( Tavokcmd( "-command uninstall -game 20 -dir game" ).m_nExitCode, 0 );
+	EXPECT_EQ( Tavokcmd( "-command update" + strOther ), Updated( "Installing 20:App 20 ..." ) );
+	WriteWholeFile( "game/server.cfg", "edited by the operator" );
 
+	Tree_t tree = { { "first", "1" }, { "server.cfg", "edited by the operator" }, { "second", "4" }, { "map", "3" } };
+	fs::remove_all( BasePath( "depotcache" ) );
+	Publish( 20, { { "second", "4" } } );
+	EXPECT_EQ( Tavokcmd( "-command update" + strOther ), k_updatedOther );
+	EXPECT_EQ( Tavokcmd( "-command uninstall" + strOther ),
+		Anonymous( 1, "Uninstalling 20:App 20 ...\nUninstallation failed: Missing manifest\n" ) );
+	EXPECT_TRUE( HasTree( "game", tree ) );
+	EXPECT_EQ( Update(), k_upToDate );
+	EXPECT_TRUE( HasTree( "game", tree ) );
+
+	// An update brings the manifest back. The failed uninstall has left the other app as it was.
+	Publish( 10, { { "first", "5" }, { "server.cfg", "default" } } );
 	EXPECT_EQ( Update(), k_updated );
-	EXPECT_TRUE( HasTree( "game", first ) );
-	EXPECT_EQ( Update(), k_upToDate );
-
-	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Installing 20:App 20 ..." ) );
-	EXPECT_TRUE( fs::remove( BasePath( "depotcache/11_" + strManifest + ".manifest" ) ) );
-	Publish( 20, { { "second", "2" } } );
-
-	EXPECT_EQ(
-		KilledTavokcmd( "-command update -game 20 -dir game", "TAVOK_KILL_WITHOUT=game/both" ).m_nExitCode, 128 + SIGKILL );
-	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Updating 20:App 20 ..." ) );
-
-	// The last run may have repaired this app too, before it logged off.
-	EXPECT_THAT( Update(), AnyOf( k_updated, k_upToDate ) );
-	EXPECT_TRUE( HasTree( "game", { { "first", "1" }, { "both", "3" }, { "second", "2" } } ) );
-	EXPECT_EQ( Update(), k_upToDate );
-}
-
-TEST_F( Install, AnAppWhoseManifestIsLostKeepsItsEditedFilesIfAnotherDropsNone )
-{
-	const std::string strManifest = Publish( 10, { { "first", "1" }, { "own.cfg", "default" } } );
-	EXPECT_EQ( Update(), k_installed );
-	WriteWholeFile( "game/own.cfg", "edited by the operator" );
-	EXPECT_TRUE( fs::remove( BasePath( "depotcache/11_" + strManifest + ".manifest" ) ) );
-
-	Publish( 20, { { "second", "2" } } );
-	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Installing 20:App 20 ..." ) );
-	Publish( 20, { { "second", "3" }, { "third", "4" } } );
-	EXPECT_EQ( Tavokcmd( "-command update -game 20 -dir game" ), Updated( "Updating 20:App 20 ..." ) );
-
-	EXPECT_EQ( Update(), k_upToDate );
-	EXPECT_TRUE(
-		HasTree( "game", { { "first", "1" }, { "own.cfg", "edited by the operator" }, { "second", "3" }, { "third", "4" } } ) );
+	EXPECT_EQ( Tavokcmd( "-command update" + strOther ),
+		Anonymous( 0, "Requesting appinfo update.\n20:App 20 is already up to date.\n" ) );
+	EXPECT_EQ( Tavokcmd( "-command uninstall" + strOther ).m_nExitCode, 0 );
+	EXPECT_TRUE( HasTree( "game", { { "first", "5" }, { "server.cfg", "edited by the operator" }, { "map", "3" } } ) );
 }
 
 // The library's own refresh after the logon learns only that the package has changed, and ends before the app's info comes.
@@ -267,6 +250,44 @@ TEST_F( Install, VerifyAllFetchesOnlyTheFilesThatAreDamaged )
 	EXPECT_EQ( RequestedChunks().size(), 4u + 1u );
 }
 
+TEST_F( Install, AVerificationWithoutContentServersLeavesTheFilesAsTheyAre )
+{
+	Tree_t edited = { { "server.sh", "edited by the operator" }, { "data", "damaged!" } };
+	Publish( 10, { { "server.sh", "original" }, { "data", "original" } } );
+	EXPECT_EQ( Update(), k_installed );
+	WriteTree( "game", edited );
+	Service( "http /serverlist/* status=503" );
+	EXPECT_EQ( Update( "-verify_all" ),
+		Anonymous(
+			1, "Requesting appinfo update.\nValidating 10:App 10 ...\nUpdate failed: No connection\n", WhereTheLogsAre() ) );
+	EXPECT_TRUE( HasTree( "game", edited ) );
+
+	// The damaged file has the right size, so the next run must know that a full check is due.
+	Service( "http-clear" );
+	EXPECT_EQ( Update(), k_updated );
+	EXPECT_TRUE( HasTree( "game", { { "server.sh", "original" }, { "data", "original" } } ) );
+}
+
+TEST_F( Install, DepotsThatSpellAFolderDifferentlyShareIt )
+{
+	const std::pair< std::string, std::string > k_rgTargets[] = { { "-game 10 -dir game", "game" },
+		{ "-game 10", BasePath( "tavokapps/common/app10" ) } };
+	for ( const auto &[strTarget, strFolder] : k_rgTargets )
+	{
+		SCOPED_TRACE( strTarget );
+		Publish( 10, { { "Game/bin/server", "1" } } );
+		Publish( 10, { { "game/Bin/maps.txt", "2" } }, "depot=12" );
+		EXPECT_EQ( Tavokcmd( "-command update " + strTarget ), k_installed );
+		EXPECT_TRUE( HasTree( strFolder, { { "Game/bin/server", "1" }, { "Game/bin/maps.txt", "2" } } ) );
+
+		Publish( 10, { { "Game/bin/client", "3" } } );
+		Publish( 10, { { "game/Bin/server", "4" }, { "game/Bin/new/maps.txt", "2" } }, "depot=12" );
+		EXPECT_EQ( Tavokcmd( "-command update " + strTarget ), k_updated );
+		EXPECT_TRUE(
+			HasTree( strFolder, { { "Game/bin/client", "3" }, { "Game/bin/server", "4" }, { "Game/bin/new/maps.txt", "2" } } ) );
+	}
+}
+
 TEST_F( Install, RedrawsOneProgressLine )
 {
 	Publish( 10, { { "file", RandomBytes( 2 * k_cubChunk ) } } );
@@ -337,6 +358,27 @@ TEST_F( Install, ADownloadOutlivesTheLogonServer )
 	Service( "http-clear" );
 	EXPECT_EQ( installer.Wait(), 0 );
 	EXPECT_TRUE( HasTree( "game", m_tree ) );
+}
+
+// Another user of the machine has made the folder, and a studio publishes a record of an app.
+TEST_F( Install, APreparedFolderLeadsNowhereElse )
+{
+	const Tree_t outside = { { "folder/file", "mine" }, { "record", "\"mine\" { }" } };
+	WriteTree( "outside", outside );
+	for ( const char *pchName : { "staging", "temp" } )
+	{
+		fs::create_directories( std::string( "game/.tavokapp/" ) + pchName );
+		fs::create_directory_symlink( HomePath( "outside/folder" ), std::string( "game/.tavokapp/" ) + pchName + "/10" );
+	}
+	fs::create_symlink( HomePath( "outside/record" ), "game/.tavokapp/appmanifest_10.acf" );
+
+	Tree_t tree = m_tree;
+	tree[".TavokApp/appmanifest_20.acf"] = "a record";
+	Publish( 10, tree );
+	EXPECT_EQ( Update(), k_installed );
+	EXPECT_TRUE( HasTree( "game", m_tree ) );
+	EXPECT_THAT( ReadTree( "game/.tavokapp" ), ElementsAre( Key( "appmanifest_10.acf" ), Key( "tavokcmd.lock" ) ) );
+	EXPECT_TRUE( HasTree( "outside", outside ) );
 }
 
 TEST_F( Install, RefusesToUpdateALockedApp )

@@ -21,6 +21,15 @@ protected:
 		fs::rename( m_dir.Path( "first" ), m_strPrefix );
 	}
 
+	// Builds an example with nothing but what is installed.
+	void BuildExample( const std::string &strName )
+	{
+		// It calls the library's objects through its own copy of the classes, which the sanitizer would take for others.
+		fs::copy( SourcePath( "examples/" + strName + ".cpp" ), strName + ".cpp" );
+		OutputOf( "g++ -std=c++20 -Wall -Wextra -Werror " BUILD_FLAGS " -fno-sanitize=vptr " + strName + ".cpp -o " + strName +
+			" $( PKG_CONFIG_PATH=" + m_strPrefix + "/lib/pkgconfig pkg-config --cflags --libs tavokclient )" );
+	}
+
 	const CTempDir m_dir;
 	const std::string m_strPrefix = m_dir.Path( "moved" );
 };
@@ -60,10 +69,7 @@ TEST_F( Installation, TheExampleGameBuildsFromTheInstalledHeadersAndPlays )
 #ifdef __SANITIZE_ADDRESS__
 	SKIP_IF_EMULATED( "qemu maps the game's libraries where the sanitizer needs its shadow memory" );
 #endif
-	// The game calls the library's objects through its own copy of the classes, which the sanitizer would take for others.
-	fs::copy( SourcePath( "examples/game.cpp" ), "game.cpp" );
-	OutputOf( "g++ -std=c++20 -Wall -Wextra -Werror " BUILD_FLAGS " -fno-sanitize=vptr game.cpp -o game $( PKG_CONFIG_PATH=" +
-		m_strPrefix + "/lib/pkgconfig pkg-config --cflags --libs tavokclient )" );
+	BuildExample( "game" );
 	EXPECT_EQ( RunCommand( "./game 2>&1" ).m_strOutput, "No client is running.\n" );
 	EXPECT_EQ(
 		OutputOf( BuiltPath( "play" ) + " 10 ./game 'app 10 ufs={ quota=1000 maxnumfiles=10 }' 'achievement 10 1 0 WINNER'" ),
@@ -89,4 +95,21 @@ TEST_F( Installation, TheExampleGameBuildsFromTheInstalledHeadersAndPlays )
 	EXPECT_EQ( Service( "unlocked alice 10" ), "WINNER" );
 	storage.SynchronizeApp( 10, false, true );
 	WaitForService( "cloud-list alice 10", "progress.sav" );
+}
+
+TEST_F( Installation, TheExampleHostLogsOnAndRunsAGame )
+{
+#ifdef __SANITIZE_ADDRESS__
+	SKIP_IF_EMULATED( "qemu maps the library where the sanitizer needs its shadow memory" );
+#endif
+	BuildExample( "game" );
+	BuildExample( "host" );
+	for ( const char *pchCommand : { "account alice persona=Alice", "app 10 ufs={ quota=1000 maxnumfiles=10 }",
+			  "package 10 apps={ 10 }", "licence alice 10", "achievement 10 1 0 WINNER" } )
+		Service( pchCommand );
+
+	EXPECT_EQ( OutputOf( "echo wrong | ./host alice 10 ./game 2>&1 || true" ), "The logon failed with result 5.\n" );
+	EXPECT_THAT(
+		OutputOf( "echo secret | ./host alice 10 ./game" ), testing::HasSubstr( "Playing as Alice\nSaved\nUnlocked WINNER\n" ) );
+	EXPECT_EQ( Service( "cloud-list alice 10" ), "progress.sav" );
 }

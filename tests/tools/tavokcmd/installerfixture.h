@@ -28,14 +28,6 @@ protected:
 	// The arguments are as for the shell. strProgram may begin with variables for its environment: "A=1 /bin/program".
 	static Run_t Tavokcmd( const std::string &strArguments, const std::string &strProgram = BuiltPath( "tavokcmd" ) );
 
-	// Kills the run at the point that strPoint names: "TAVOK_KILL_AT_CHANGE=5" (see tests/programs/kill_at.cpp).
-	static Run_t KilledTavokcmd( const std::string &strArguments, const std::string &strPoint )
-	{
-		return Tavokcmd( strArguments,
-			strPoint + " LD_PRELOAD=" + BuiltPath( "libkill_at.so" ) + " ASAN_OPTIONS=$ASAN_OPTIONS:verify_asan_link_order=0 " +
-				BuiltPath( "tavokcmd" ) );
-	}
-
 	// An anonymous run that got as far as its command, and printed this for it.
 	static Run_t Anonymous( int nExitCode, const std::string &strOutput, const std::string &strErrors = "" )
 	{

@@ -82,7 +82,9 @@ private:
 	void Kill( const std::string &strCommand, const std::string &strKind, int nLatest )
 	{
 		const std::string strPoint = "TAVOK_KILL_AT_" + strKind + '=' + std::to_string( 1 + m_random() % nLatest );
-		const Run_t run = KilledTavokcmd( "-command " + strCommand + m_strTarget, strPoint );
+		const Run_t run = Tavokcmd( "-command " + strCommand + m_strTarget,
+			strPoint + " LD_PRELOAD=" + BuiltPath( "libkill_at.so" ) + " ASAN_OPTIONS=$ASAN_OPTIONS:verify_asan_link_order=0 " +
+				BuiltPath( "tavokcmd" ) );
 		m_strStory += '\n' + strPoint + ' ' + strCommand + m_strTarget + '\n' + run.m_strOutput;
 		EXPECT_THAT( run.m_nExitCode, testing::AnyOf( 0, 128 + SIGKILL ) ) << m_strStory << run.m_strErrors;
 		m_cKills += run.m_nExitCode != 0;

@@ -11,6 +11,7 @@ class Start : public CInstallerTest
 
 TEST_F( Start, RefusesABadCommandLineBeforeAnyConnection )
 {
+	std::filesystem::create_directory( "back\\slash" );
 	WriteWholeFile( "bad.txt", "force_install_dir \"no such\"\napp_update 10\n" );
 	const std::pair< const char *, const char * > k_rgRows[] = {
 		{ "anything", "No command specified.\n" },
@@ -24,6 +25,7 @@ TEST_F( Start, RefusesABadCommandLineBeforeAnyConnection )
 		{ "-command uninstall -game 10 -dir", "No install dir specified.\n" },
 		{ "-command update -dir -game 10", "No install dir specified.\n" },
 		{ "-command list -dir tavok.cfg", "'tavok.cfg' doesn't exist or isn't a directory.\n" },
+		{ "-command update -game 10 -dir 'back\\slash'", "The install dir 'back\\slash' must not have a backslash.\n" },
 		{ "-command list +runscript none.txt", "Unable to open 'none.txt'.\n" },
 		{ "+runscript bad.txt", "'no such' doesn't exist or isn't a directory.\n" },
 		{ "-command list -username alice", "No cached credential found for account alice.\n" },

@@ -15,7 +15,7 @@ from kit.depot import unzipped, zipped
 LIST_REQUEST, LIST, FILE_INFO_REQUEST, FILE_INFO = 5206, 5207, 5230, 5231
 ALL_PLATFORMS = 0xFFFF_FFFF
 
-Fault = Literal["none", "damaged", "bad-zip", "wrong-digest", "short-digest", "gap", "oversize", "stall", "close"]
+Fault = Literal["none", "damaged", "bad-zip", "wrong-byte", "wrong-digest", "short-digest", "gap", "oversize", "stall", "close"]
 
 
 @dataclasses.dataclass

@@ -128,6 +128,8 @@ class CloudServer(Area):
             return
 
         data = b"?" * (file.size // 2) if file.fault == "bad-zip" else file.path.read_bytes()
+        if file.fault == "wrong-byte":
+            data = bytes([data[0] ^ 1]) + data[1:]
         digest = file.digest[:-1] if file.fault == "short-digest" else file.digest
         request.reply(DOWNLOAD_RESPONSE, {1: Result.OK, 2: app, 3: len(data), 4: file.size, 5: digest, 6: file.time})
         pieces = self._pieces(data, digest, file.fault)

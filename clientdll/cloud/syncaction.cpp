@@ -1,0 +1,69 @@
+#include "clientdll/cloud/syncaction.h"
+
+static bool BSameContent( const RemoteFileCacheData_t &file, const CloudCopy_t *pCloud )
+{
+	return pCloud && !pCloud->m_bDeleted && file.BOnDisk() && file.m_shaFile == pCloud->m_sha;
+}
+
+ECloudCopyState GetCloudCopyState( const RemoteFileCacheData_t &file, const CloudCopy_t *pCloud )
+{
+	if ( !pCloud )
+		return k_ECloudNotListed;
+	if ( pCloud->m_bDeleted )
+		return k_ECloudDeleted;
+
+	// Time stamps are only compared for equality, because machines' clocks differ.
+	const bool bKnown = !file.BCloudIsNewer() && file.m_RemoteTimeStamp == pCloud->m_TimeStamp;
+	return bKnown || BSameContent( file, pCloud ) ? k_ECloudAsBefore : k_ECloudChanged;
+}
+
+static ELocalFileState GetLocalFileState( const RemoteFileCacheData_t &file, const CloudCopy_t *pCloud )
+{
+	if ( file.BDeleted() && file.m_eSyncState != k_ERemoteFileSyncStateNeedsDownload )
+		return k_ELocalDeleted;
+	if ( file.BForgotten() )
+		return file.BKeptHere() ? k_ELocalKeptHere : k_ELocalForgotten;
+
+	const bool bChanged =
+		file.m_eSyncState == k_ERemoteFileSyncStateNeedsUpload || file.m_eSyncState == k_ERemoteFileSyncStateConflict;
+	if ( bChanged && !BSameContent( file, pCloud ) )
+		return k_ELocalChanged;
+	return file.BOnDisk() ? k_ELocalUnchanged : k_ELocalMissing;
+}
+
+SyncAction_t GetNextAction( const RemoteFileCacheData_t &file, const CloudCopy_t *pCloud )
+{
+	return k_rgSyncActions[GetLocalFileState( file, pCloud )][GetCloudCopyState( file, pCloud )];
+}
+
+SyncAction_t GetChosenAction( const RemoteFileCacheData_t &file, const CloudCopy_t *pCloud, bool bKeepLocal )
+{
+	if ( file.m_eSyncState == k_ERemoteFileSyncStateNeedsDownload && !( bKeepLocal && file.BOnDisk() ) )
+		return { file.m_eSyncState, file.m_ePersistState };
+	if ( bKeepLocal )
+		return file.BOnDisk() && !file.BForgotten() ? k_syncUpload : k_syncForget;
+	return pCloud && !pCloud->m_bDeleted ? k_syncDownload : k_syncKeepHere;
+}
+
+bool BTakeAction( RemoteFileCacheData_t *pFile, const SyncAction_t &action, const CloudCopy_t *pCloud )
+{
+	if ( action == k_syncNoRecord || ( action == k_syncKeepHere && !pFile->BOnDisk() ) )
+		return false;
+
+	pFile->m_eSyncState = action.m_eSyncState;
+	pFile->m_ePersistState = action.m_ePersistState;
+	if ( action == k_syncKeepHere )
+	{
+		pFile->m_RemoteTimeStamp = 0;
+		pFile->m_shaRemote = CSHA();
+	}
+	else if ( pCloud )
+	{
+		pFile->m_RemoteTimeStamp = pCloud->m_TimeStamp;
+		pFile->m_shaRemote = pCloud->m_bDeleted ? CSHA() : pCloud->m_sha;
+		pFile->m_unRemoteFileSize = pCloud->m_unFileSize;
+		if ( action == k_syncNothing || action == k_syncDownload )
+			pFile->m_unPlatformsToSync = pCloud->m_unPlatformsToSync;
+	}
+	return true;
+}
