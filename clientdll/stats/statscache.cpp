@@ -147,9 +147,7 @@ SchemaPtr_t CStatsCache::YieldingLoadStatsFromDisk( CGameID gameID, CTavokID tav
 
 SchemaPtr_t CStatsCache::YieldingLoadCombinedFile( CGameID gameID, CTavokID tavokIDAccount )
 {
-	const bool bGameServer =
-		tavokIDAccount.BPersistentGameServerAccount() || tavokIDAccount.GetEAccountType() == k_EAccountTypeAnonGameServer;
-	if ( !tavokIDAccount.BIndividualAccount() && !bGameServer )
+	if ( !tavokIDAccount.BIndividualAccount() && !tavokIDAccount.BGameServerAccount() )
 	{
 		AssertMsg( false, "LoadStatsFromDisk called from invalid user: %s", tavokIDAccount.FormatText() );
 		return NULL;
@@ -159,7 +157,7 @@ SchemaPtr_t CStatsCache::YieldingLoadCombinedFile( CGameID gameID, CTavokID tavo
 	if ( !BYieldingLoadBufferFromDisk( ValuesPath( gameID, tavokIDAccount ), *buf ) )
 		return NULL;
 	SchemaPtr_t pSchema = ReadSchema( gameID, *buf, false );
-	if ( !pSchema || bGameServer )
+	if ( !pSchema || tavokIDAccount.BGameServerAccount() )
 		return pSchema;
 
 	if ( KeyValues *pkvValues = pSchema->GetKV()->FindKey( "cache" ) )

@@ -222,12 +222,6 @@ bool CBaseAPIJob::BYieldingSendProtoBufMsgAndWaitForResponse(
 	return BYieldingSendRequest( msg, ePriority, cSecTimeout ) && BYieldingWaitForReply( pResponse, eExpected );
 }
 
-bool CBaseAPIJob::BYieldingSendClientMsgAndWaitForResponse(
-	ClientMsg_t &msg, EConnectionPriority ePriority, uint32 cSecTimeout, ClientMsg_t *pResponse, EMsg eExpected )
-{
-	return BYieldingSendRequest( msg, ePriority, cSecTimeout ) && BYieldingWaitForReply( pResponse, eExpected );
-}
-
 bool CBaseAPIJob::BYieldingSendProtoBufMsgAndWaitForPacket(
 	IProtoBufMsg &msg, EConnectionPriority ePriority, uint32 cSecTimeout, IMsgNetPacket **ppPacket )
 {

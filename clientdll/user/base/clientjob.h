@@ -122,12 +122,10 @@ protected:
 
 	virtual bool BYieldingRunAPIJob() = 0;
 
-	// Each waits up to cSecTimeout for the logon, sends the request, and waits for the reply until the next multiple of 10
-	// seconds above cSecTimeout. A reply with another id, or a damaged one, counts as none.
+	// Waits up to cSecTimeout for the logon, sends the request, and waits for the reply until the next multiple of 10 seconds
+	// above cSecTimeout. A reply with another id, or a damaged one, counts as none.
 	[[nodiscard]] bool BYieldingSendProtoBufMsgAndWaitForResponse(
 		IProtoBufMsg &msg, EConnectionPriority ePriority, uint32 cSecTimeout, IProtoBufMsg *pResponse, EMsg eExpected );
-	[[nodiscard]] bool BYieldingSendClientMsgAndWaitForResponse(
-		ClientMsg_t &msg, EConnectionPriority ePriority, uint32 cSecTimeout, ClientMsg_t *pResponse, EMsg eExpected );
 
 	// The same, but returns any reply unread. The packet belongs to the job.
 	[[nodiscard]] bool BYieldingSendProtoBufMsgAndWaitForPacket(
