@@ -33,13 +33,7 @@ class CFileWorkItem : public CWorkItem
 public:
 	explicit CFileWorkItem( const char *pchPath ) : m_strPath( pchPath ) {}
 
-	// If no thread is free, the file is read or written here. Taken for missing, it would be replaced by the service's values.
-	bool BYieldingRun()
-	{
-		if ( !GJobCur().BYieldingQueueAndWaitForWorkItem( this ) && !m_bSuccess )
-			ThreadProcess( NULL );
-		return m_bSuccess;
-	}
+	bool BYieldingRun() { return GJobCur().BYieldingQueueAndWaitForWorkItem( this ) && m_bSuccess; }
 
 	CUtlBuffer m_buffer;
 

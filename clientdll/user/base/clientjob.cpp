@@ -8,6 +8,7 @@
 #include "common/jobs/joblocal.h"
 #include "common/log/enum_names.h"
 
+#include <algorithm>
 #include <memory>
 
 namespace
@@ -141,6 +142,14 @@ CBaseAPIJob::~CBaseAPIJob()
 {
 	if ( !m_bHasRun && m_hPipe != k_hTavokPipeInvalid && !m_bAPIResultPosted )
 		PostAPIResult( CTavokCallback( 0, "", 0 ) );
+}
+
+uint64 CBaseAPIJob::GetPauseTimeoutMicroSec( EJobPauseReason ePauseReason )
+{
+	const uint64 cMicroSecLimit = m_cSecWaitLimit * 1'000'000ull;
+	if ( ePauseReason != k_EJobPauseReasonWorkItem )
+		return cMicroSecLimit;
+	return std::max( cMicroSecLimit, CUserOwnedJob::GetPauseTimeoutMicroSec( ePauseReason ) );
 }
 
 EServerType CBaseAPIJob::GetJobType() const

@@ -108,11 +108,11 @@ public:
 	// Completes the call. A job does this at most once.
 	void PostAPIResult( const CTavokCallback &result );
 
-	// The limit of every wait of this job; 20 seconds at first. To shorten a wait that has begun, also call
-	// CJobMgr::BRecheckJobTimeout.
+	// The limit of each wait for something outside; 20 seconds at first. Work on a thread always has the six hours of all jobs,
+	// because the pool can be busy with an install. To shorten a wait that has begun, also call CJobMgr::BRecheckJobTimeout.
 	void SetWaitLimit( uint32 cSeconds ) { m_cSecWaitLimit = cSeconds; }
 
-	uint64 GetPauseTimeoutMicroSec( EJobPauseReason ) override { return m_cSecWaitLimit * 1'000'000ull; }
+	uint64 GetPauseTimeoutMicroSec( EJobPauseReason ePauseReason ) override;
 	EServerType GetJobType() const override;
 
 protected:
