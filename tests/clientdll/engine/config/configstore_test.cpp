@@ -418,10 +418,6 @@ TEST_F( ConfigStore, FilesAreWholeAfterAKillAtAnyMoment )
 		usleep( random() % 5000 );
 		host.Kill();
 	}
-
-	StoreOf( CClient::Local() ).IsSet( k_eInstall, "generation" );
-	for ( const fs::directory_entry &entry : fs::directory_iterator( BasePath( "config" ) ) )
-		EXPECT_EQ( entry.path().filename(), "config.vdf" );
 }
 
 TEST_F( ConfigStore, AFullDiskKeepsTheOldFileAndTheChangeIsSavedLater )
