@@ -8,7 +8,6 @@
 #include "clientdll/user/base/baseuser.h"
 #include "core1/utlbuffer.h"
 
-#include <algorithm>
 #include <netinet/in.h>
 
 namespace
@@ -178,6 +177,8 @@ bool CClientNetworkingAPI::DestroySocket( SNetSocket_t hSocket, bool bNotifyRemo
 	if ( bDirect && bNotify )
 		return true;
 
+	if ( CSNetListenSocket *pListenSocket = FindListenSocket( pSocket->GetOwner().m_hListenSocket ); pListenSocket && bDirect )
+		pListenSocket->ChangeAcceptedFrom( pSocket->GetRemoteAddress().ip, -1 );
 	m_vecDestroyedSockets.AddToTail( std::move( m_listSNetSockets[SNetSocketToIndex( hSocket )] ) );
 	m_listSNetSockets.Free( SNetSocketToIndex( hSocket ) );
 	pSocket->Close( bNotify );
@@ -227,15 +228,14 @@ void CClientNetworkingAPI::OnConnect(
 	if ( !body.IsValid() || unChallenge != listenSocket.GetChallenge( adrFrom ) )
 		return;
 
-	auto BIsFromThisIP = [&]( const auto &pSocket ) {
-		return pSocket->GetOwner().m_hListenSocket == listenSocket.GetOwner().m_hListenSocket &&
-			pSocket->GetRemoteAddress().ip == adrFrom.ip;
-	};
-	if ( std::ranges::count_if( m_listSNetSockets, BIsFromThisIP ) >= k_cMaxAcceptedFromOneIP )
+	if ( listenSocket.CountAcceptedFrom( adrFrom.ip ) >= k_cMaxAcceptedFromOneIP )
 		return;
 
 	if ( CSNetSocket *pSocket = AddSocket( listenSocket.GetOwner() ) )
+	{
+		listenSocket.ChangeAcceptedFrom( adrFrom.ip, 1 );
 		pSocket->AcceptDirect( *listenSocket.GetUDPSocket(), adrFrom, tavokIDRemote, header );
+	}
 }
 
 bool CClientNetworkingAPI::SendDataOnSocket( SNetSocket_t hSocket, const void *pvData, int32 cubData, bool bReliable )

@@ -99,10 +99,17 @@ void CSNetListenSocket::SendChallenge( const netadr_t &adrTo, const SNetMsgHeade
 	m_pSocket->SendMessage( adrTo, &msgBuffer );
 }
 
+void CSNetListenSocket::ChangeAcceptedFrom( uint32 unIP, int nChange )
+{
+	if ( ( m_mapAcceptedByIP.FindOrInsert( unIP ) += nChange ) == 0 )
+		m_mapAcceptedByIP.Remove( unIP );
+}
+
 void CSNetListenSocket::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CSNetListenSocket", this, pchName );
 	ValidatePtr( m_pSocket );
+	ValidateObj( m_mapAcceptedByIP );
 }
 
 bool CReliablePacketQueue::BSend( CSNetMsgBuffer &msgBuffer )

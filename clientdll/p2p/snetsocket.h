@@ -19,6 +19,7 @@
 #include "clientdll/p2p/p2psocket.h"
 #include "common/jobs/scheduledfunction.h"
 #include "common/net/socket.h"
+#include "core1/utlmap.h"
 #include "core1/utlqueue.h"
 #include "public/tavokid.h"
 #include "public/types/p2p.h"
@@ -108,6 +109,10 @@ public:
 	void SendChallenge( const netadr_t &adrTo, const SNetMsgHeader_t &request );
 	uint32 GetChallenge( const netadr_t &adr ) const;
 
+	// The direct sockets that this one has accepted from an IP and that still exist. Whoever makes or destroys one says so.
+	int CountAcceptedFrom( uint32 unIP ) const { return m_mapAcceptedByIP.FindOrDefault( unIP ); }
+	void ChangeAcceptedFrom( uint32 unIP, int nChange );
+
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
@@ -117,6 +122,7 @@ private:
 	netadr_t m_adrLocal;
 	std::unique_ptr< CSocket > m_pSocket;
 	uint8 m_rgubChallengeKey[16] = {};
+	CUtlMap< uint32, int > m_mapAcceptedByIP;
 };
 
 // Opens a UDP socket whose datagrams go to CClientNetworkingAPI::OnDatagram. Returns NULL if that fails.

@@ -142,15 +142,16 @@ bool CSocket::BReceive( double flTime )
 		return false;
 
 	netadr_t adrFrom;
-	CMsgBuffer message;
-	if ( !adrFrom.SetFromSockadr( &sockAdrFrom ) || !BReadMessage( { rgubDatagram, size_t( cubDatagram ) }, adrFrom, &message ) )
+	auto pMessage = std::make_unique< CMsgBuffer >();
+	if ( !adrFrom.SetFromSockadr( &sockAdrFrom ) ||
+		!BReadMessage( { rgubDatagram, size_t( cubDatagram ) }, adrFrom, pMessage.get() ) )
 		return true;
 
-	message.SetTime( flTime );
-	message.SetNetAddress( adrFrom );
+	pMessage->SetTime( flTime );
+	pMessage->SetNetAddress( adrFrom );
 	std::lock_guard lock( m_mutex );
 	if ( m_MsgBuffers.Count() < k_cMaxQueuedMessages )
-		m_MsgBuffers.AddToTail( message );
+		m_MsgBuffers.AddToTail( std::move( pMessage ) );
 	return true;
 }
 
@@ -198,19 +199,19 @@ void CSocket::RemoveMsgHandler( CMsgHandler *pHandler )
 
 void CSocket::DispatchMessages()
 {
-	CUtlVector< CMsgBuffer > vecMessages;
+	CUtlVector< std::unique_ptr< CMsgBuffer > > vecMessages;
 	{
 		std::lock_guard lock( m_mutex );
 		vecMessages.Swap( m_MsgBuffers );
 	}
 
-	for ( const CMsgBuffer &message : vecMessages )
+	for ( const auto &pMessage : vecMessages )
 	{
 		for ( CMsgHandler *pHandler = m_pMsgHandlers; pHandler; pHandler = pHandler->GetNext() )
 		{
 			// Each handler gets its own copy, because one may read the message and then return false.
-			CMsgBuffer unread = message;
-			if ( pHandler->BHandleMessage( message.GetNetAddress(), &unread ) )
+			CMsgBuffer unread = *pMessage;
+			if ( pHandler->BHandleMessage( pMessage->GetNetAddress(), &unread ) )
 				break;
 		}
 	}
@@ -237,6 +238,8 @@ void CSocket::Validate( CValidator &validator, const char *pchName )
 
 	std::lock_guard lock( m_mutex );
 	ValidateObj( m_MsgBuffers );
+	for ( const auto &pMessage : m_MsgBuffers )
+		validator.ClaimMemory( pMessage.get() );
 }
 
 void CSocket::ValidateStatics( CValidator &validator )

@@ -15,6 +15,8 @@
 #include "core0/threadtools.h"
 #include "core1/utlstring.h"
 
+#include <memory>
+
 class CSocket;
 
 // Which messages a handler gets.
@@ -130,8 +132,10 @@ private:
 	uint32 m_unOwnerValue = 0;
 	bool m_bRegistered = false;
 
-	CThreadMutex m_mutex;  // guards m_MsgBuffers; lock the socket thread first
-	CUtlVector< CMsgBuffer > m_MsgBuffers;
+	// Guards m_MsgBuffers; lock the socket thread first. A flood takes it without pause, so its holder copies no message:
+	// otherwise the owner of the socket would hardly ever get it.
+	CThreadMutex m_mutex;
+	CUtlVector< std::unique_ptr< CMsgBuffer > > m_MsgBuffers;
 
 	CSplitMessageJoiner m_joiner;  // guarded by the socket thread's lock
 };

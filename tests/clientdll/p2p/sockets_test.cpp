@@ -267,8 +267,16 @@ TEST_F( DirectSockets, AcceptAThousandFromOneAddressAndStillHearOthers )
 			greedy.SendTo( m_adrServer, strConnect );
 		AskForChallenge( other );
 	}
-	EXPECT_EQ( TakeStates( m_server ).size(), 1000u );
+	const auto vecAccepted = m_server.m_game.TakeAll< SNetSocketStateChanged_t >();
+	ASSERT_EQ( vecAccepted.size(), 1000u );
 	ConnectBare( other );
+
+	// One that goes makes room for one more.
+	m_server.Net().DestroySocket( vecAccepted[0].m_hSocket, false );
+	greedy.SendTo( m_adrServer, strConnect );
+	greedy.SendTo( m_adrServer, strConnect );
+	AskForChallenge( other );
+	EXPECT_EQ( std::ranges::count( TakeStates( m_server ), k_ESNetSocketStateConnected ), 1 );
 }
 
 TEST_F( DirectSockets, GiveUpAfterTenSendsAndQueueAtMost513 )
