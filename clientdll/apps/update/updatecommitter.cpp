@@ -103,12 +103,10 @@ bool CUpdateCommitter::BUpdateInstallFolder()
 
 bool CUpdateCommitter::BWriteListOfAddedFiles( CInstallFolder &folder )
 {
-	// The list of a killed commit is continued: a first install may have kept files that it names.
 	const char *pchTemp = m_context.m_strTempFolder;
-	CUtlBuffer bufNames;
-	if ( !BLoadFileIntoBuffer( GetListOfAddedFiles( pchTemp ), bufNames, false ) )
-		bufNames.Purge();
+	RemoveWorkFolder( pchTemp );
 
+	CUtlBuffer bufNames;
 	for ( const FileMove_t &move : m_vecCommitFiles )
 	{
 		const char *pchName = move.m_pFile->GetName();
