@@ -136,9 +136,14 @@ void CUpdateCommitter::RemoveFilesOfInterruptedCommit() const
 	for ( const char *pchName : vecNames )
 	{
 		const CSHA shaName = CContentManifest::GetNameDigest( pchName );
-		if ( CContentManifest::BIsValidFileName( pchName ) && !buildToKeep.FindFileMapping( shaName ) &&
-			m_context.m_OtherApps.BMayRemove( shaName ) )
-			remove( folder.FindPath( pchName ) );
+		if ( !CContentManifest::BIsValidFileName( pchName ) || buildToKeep.FindFileMapping( shaName ) ||
+			!m_context.m_OtherApps.BMayRemove( shaName ) )
+			continue;
+
+		// Another user of the machine may have written the list, and put links into the install folder.
+		const CUtlString strPath = folder.FindPath( pchName );
+		if ( BIsInsideFolder( GetFolderOf( strPath ), m_context.m_strInstallFolder ) )
+			remove( strPath );
 	}
 }
 

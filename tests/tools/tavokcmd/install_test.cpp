@@ -400,6 +400,21 @@ TEST_F( Install, APreparedUpdateLeadsNowhereElse )
 	EXPECT_TRUE( HasTree( "outside", outside ) );
 }
 
+// The list of a killed commit names a file behind a link.
+TEST_F( Install, APreparedListDeletesNothingElsewhere )
+{
+	const Tree_t outside = { { "file", "mine" } };
+	WriteTree( "outside", outside );
+	fs::create_directory_symlink( HomePath( "outside" ), "game/link" );
+	WriteTree( "game/.tavokapp/temp/10", { { ".added_by_commit", std::string( "link\\file\0stray\0", 16 ) } } );
+	WriteWholeFile( "game/stray", "of an abandoned build" );
+
+	Publish( 10, m_tree );
+	EXPECT_EQ( Update(), k_installed );
+	EXPECT_FALSE( fs::exists( "game/stray" ) );
+	EXPECT_TRUE( HasTree( "outside", outside ) );
+}
+
 TEST_F( Install, RefusesToUpdateALockedApp )
 {
 	Publish( 10, m_tree );
