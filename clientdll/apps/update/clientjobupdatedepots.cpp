@@ -21,6 +21,7 @@
 #include "tavokmessages_clientserver.pb.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace
 {
@@ -178,7 +179,10 @@ void CAppUpdateDepotsJob::YieldingRunPipeline()
 // Makes the plan. From its end on, an interrupted update can be resumed.
 void CAppUpdateDepotsJob::YieldingStartUpdate()
 {
-	const bool bResume = m_app.BHasAnyState( k_EAppStateUpdateStarted );
+	// Another user of the machine may have made the record, and a link in place of the staging folder.
+	std::error_code error;
+	const bool bResume = m_app.BHasAnyState( k_EAppStateUpdateStarted ) &&
+		!std::filesystem::is_symlink( m_context.m_strStagingFolder.Get(), error );
 	if ( bResume )
 	{
 		// A depot that has left the build may come back later, when other depots have overwritten its staged files.

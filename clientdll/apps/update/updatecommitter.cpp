@@ -103,12 +103,10 @@ bool CUpdateCommitter::BUpdateInstallFolder()
 
 bool CUpdateCommitter::BWriteListOfAddedFiles( CInstallFolder &folder )
 {
-	// The list of a killed commit is continued: a first install may have kept files that it names.
 	const char *pchTemp = m_context.m_strTempFolder;
-	CUtlBuffer bufNames;
-	if ( !BLoadFileIntoBuffer( GetListOfAddedFiles( pchTemp ), bufNames, false ) )
-		bufNames.Purge();
+	RemoveWorkFolder( pchTemp );
 
+	CUtlBuffer bufNames;
 	for ( const FileMove_t &move : m_vecCommitFiles )
 	{
 		const char *pchName = move.m_pFile->GetName();
@@ -138,9 +136,14 @@ void CUpdateCommitter::RemoveFilesOfInterruptedCommit() const
 	for ( const char *pchName : vecNames )
 	{
 		const CSHA shaName = CContentManifest::GetNameDigest( pchName );
-		if ( CContentManifest::BIsValidFileName( pchName ) && !buildToKeep.FindFileMapping( shaName ) &&
-			m_context.m_OtherApps.BMayRemove( shaName ) )
-			remove( folder.FindPath( pchName ) );
+		if ( !CContentManifest::BIsValidFileName( pchName ) || buildToKeep.FindFileMapping( shaName ) ||
+			!m_context.m_OtherApps.BMayRemove( shaName ) )
+			continue;
+
+		// Another user of the machine may have written the list, and put links into the install folder.
+		const CUtlString strPath = folder.FindPath( pchName );
+		if ( BIsInsideFolder( GetFolderOf( strPath ), m_context.m_strInstallFolder ) )
+			remove( strPath );
 	}
 }
 

@@ -55,7 +55,7 @@ bool CHTTPClientConnection::BIsConnected() const
 
 bool CHTTPClientConnection::BAsyncSendRequest( CHTTPRequestHandle *pHandle )
 {
-	Assert( m_eLife == k_EInPool );
+	AssertAs( m_eLife == k_EInPool, "!m_bAborted" );
 	Assert( pHandle );
 	if ( !pHandle )
 		return false;
@@ -84,7 +84,7 @@ bool CHTTPClientConnection::BAsyncSendRequest( CHTTPRequestHandle *pHandle )
 
 void CHTTPClientConnection::ConnectSucceeded( HConnection )
 {
-	Assert( m_eLife == k_EInPool );
+	AssertAs( m_eLife == k_EInPool, "!m_bDisconnecting" );
 	RestartTimeout();
 	m_bConnectedThisRequest = true;
 	LogHTTP( "HTTP client connect completed\n" );
@@ -195,7 +195,7 @@ bool CHTTPClientConnection::BVerifyCertificate( COpenSSLConnection *, const COpe
 void CHTTPClientConnection::OnSSLHandshakeComplete()
 {
 	Assert( m_eConnectionState == k_EHTTPClientConnectionState_HANDSHAKING );
-	Assert( m_eLife == k_EInPool );
+	AssertAs( m_eLife == k_EInPool, "!m_bDisconnecting" );
 	if ( m_eLife == k_EInPool )
 		AsyncSendCurrentRequest();
 }

@@ -380,6 +380,40 @@ TEST_F( Install, APreparedFolderLeadsNowhereElse )
 	EXPECT_TRUE( HasTree( "outside", outside ) );
 }
 
+// The same user has left an update that seems to have been cut off.
+TEST_F( Install, APreparedUpdateLeadsNowhereElse )
+{
+	const Tree_t outside = { { "staged", "mine" }, { "list", "mine" } };
+	WriteTree( "outside", outside );
+	fs::create_directories( "game/.tavokapp/staging" );
+	fs::create_directory_symlink( HomePath( "outside" ), "game/.tavokapp/staging/10" );
+	fs::create_directories( "game/.tavokapp/temp/10" );
+	fs::create_symlink( HomePath( "outside/list" ), "game/.tavokapp/temp/10/.added_by_commit" );
+	WriteWholeFile( "game/.tavokapp/appmanifest_10.acf",
+		"AppState { appid 10 universe 2 installdir game state " +
+			std::to_string( k_EAppStateUpdateRequired | k_EAppStateUpdateStarted ) + " }" );
+
+	Publish( 10, m_tree );
+	EXPECT_EQ( Update().m_nExitCode, 0 );
+	EXPECT_TRUE( HasTree( "game", m_tree ) );
+	EXPECT_TRUE( HasTree( "outside", outside ) );
+}
+
+// The list of a killed commit names a file behind a link.
+TEST_F( Install, APreparedListDeletesNothingElsewhere )
+{
+	const Tree_t outside = { { "file", "mine" } };
+	WriteTree( "outside", outside );
+	fs::create_directory_symlink( HomePath( "outside" ), "game/link" );
+	WriteTree( "game/.tavokapp/temp/10", { { ".added_by_commit", std::string( "link\\file\0stray\0", 16 ) } } );
+	WriteWholeFile( "game/stray", "of an abandoned build" );
+
+	Publish( 10, m_tree );
+	EXPECT_EQ( Update(), k_installed );
+	EXPECT_FALSE( fs::exists( "game/stray" ) );
+	EXPECT_TRUE( HasTree( "outside", outside ) );
+}
+
 TEST_F( Install, RefusesToUpdateALockedApp )
 {
 	Publish( 10, m_tree );

@@ -36,11 +36,12 @@ protected:
 		return m_cKills < cKills && !HasFailure();
 	}
 
-	// Every file changes and keeps its size, so only a check of the content tells two builds apart. Each build also has a
-	// file of its own.
+	// Every file changes and keeps its size, so only a check of the content tells two builds apart. Each build also has
+	// folders of its own.
 	Tree_t PublishBuild( const std::string &strOptions = "" )
 	{
-		Tree_t tree = { { "only" + std::to_string( ++m_cBuilds ), "x" } };
+		const std::string strOwn = "Only" + std::to_string( ++m_cBuilds );
+		Tree_t tree = { { strOwn + "/file", "x" }, { strOwn + "/Inner/file", "y" }, { strOwn + "/Inner/empty/", "" } };
 		for ( int iFile = 0; iFile < k_cFiles; iFile++ )
 			tree["data/" + std::to_string( iFile )] = RandomBytes( k_cChunksPerFile * k_cubChunk, m_cBuilds * k_cFiles + iFile );
 		Publish( m_nAppID, tree, strOptions );
