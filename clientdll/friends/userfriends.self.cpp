@@ -67,7 +67,10 @@ TavokAPICall_t CUserFriends::SetPersonaNameEx( const char *pchName, bool bNeedAP
 
 	if ( !BTakePersonaName( pchName, BMarkPersonaNameChosen() ) )
 		return Finish( k_EResultDuplicateRequest );
-	m_state.m_bNameChosenLoggedOff = !m_pUser->BLoggedOn();
+	if ( !m_pUser->BLoggedOn() )
+		m_state.m_bNameChosenLoggedOff = true;
+	else if ( m_state.m_eNextAccountName == k_EAccountNameTakeAndSend )
+		m_state.m_eNextAccountName = k_EAccountNameIgnore;
 
 	if ( bNeedAPICall )
 		return m_pUser->StartAPIJob( new CAPIJobSetPersonaName( m_pUser, std::nullopt ) );

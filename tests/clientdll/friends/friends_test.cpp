@@ -331,6 +331,20 @@ TEST_F( FriendsList, ANameFromElsewhereIsTakenWhateverBecameOfTheLastChoiceHere 
 	EXPECT_EQ( Service( "get alice persona" ), "Elsewhere" );
 }
 
+// A program can choose its user's name as soon as it is logged on, and the message can have left the service before.
+TEST_F( FriendsList, ANameOutlivesALateMessageAboutTheAccount )
+{
+	Service( "mute 768" );
+	SignIn();
+	Service( "unmute 768" );
+	Friends().SetPersonaName( "Mine" );
+	WaitForService( "get alice persona", "Mine" );
+	Play( "send 768 1=Older" );
+	Settle();
+	EXPECT_STREQ( Friends().GetPersonaName(), "Mine" );
+	EXPECT_EQ( Service( "get alice persona" ), "Mine" );
+}
+
 TEST_F( FriendsList, ANameOf32LettersStaysWhole )
 {
 	SignIn();
