@@ -110,11 +110,10 @@ void CUserFriends::OnAccountNameReceived( const char *pchName )
 		ChangeStatus();
 }
 
-// Does nothing if the user has chosen a name.
 void CUserFriends::SetDefaultPersonaName()
 {
-	// An account message without a name can be a mere update. "[unknown]" is nobody's choice, but the settings return it as one.
-	if ( IsPersonaNameSet() && m_state.m_sPersonaName != k_szUnknownName )
+	// An account message without a name can be a mere update.
+	if ( !m_state.m_sPersonaName.IsEmpty() && m_state.m_sPersonaName != k_szUnknownName )
 		return;
 
 	const CUtlString &sEmail = m_pUser->GetAccountValues().m_sEmail;

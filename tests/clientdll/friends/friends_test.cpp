@@ -370,7 +370,13 @@ TEST_F( FriendsList, OnlyAnAccountWithoutANameGetsOneFromItsAddress )
 	Settle();
 	EXPECT_STREQ( Friends().GetPersonaName(), "carla" );
 
-	// A later message tells only what has changed.
+	// A later message tells only what has changed. The name can have been chosen here or on another computer.
+	Play( "persona alice name=Elsewhere" );
+	Play( "send 768 2=DE" );
+	EXPECT_STREQ( Friends().GetPersonaName(), "Elsewhere" );
+	Friends().SetPersonaState( k_EPersonaStateBusy );  // this sends the name as well
+	WaitForService( "persona-of alice state", "2" );
+	EXPECT_EQ( Service( "get alice persona" ), "Elsewhere" );
 	Friends().SetPersonaName( "Carla C." );
 	Play( "send 768 2=DE" );
 	EXPECT_STREQ( Friends().GetPersonaName(), "Carla C." );
