@@ -80,7 +80,7 @@ enum EAccountName
 {
 	k_EAccountNameTake,
 	k_EAccountNameTakeAndSend,  // the first message after a logon: the logon may have replaced this name at the service
-	k_EAccountNameIgnore,       // the same, but the user chose the name of that logon while logged off
+	k_EAccountNameIgnore,       // the same, but the user has chosen another name here since the last session
 };
 
 struct FriendsState_t

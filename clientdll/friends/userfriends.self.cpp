@@ -67,7 +67,10 @@ TavokAPICall_t CUserFriends::SetPersonaNameEx( const char *pchName, bool bNeedAP
 
 	if ( !BTakePersonaName( pchName, BMarkPersonaNameChosen() ) )
 		return Finish( k_EResultDuplicateRequest );
-	m_state.m_bNameChosenLoggedOff = !m_pUser->BLoggedOn();
+	if ( !m_pUser->BLoggedOn() )
+		m_state.m_bNameChosenLoggedOff = true;
+	else if ( m_state.m_eNextAccountName == k_EAccountNameTakeAndSend )
+		m_state.m_eNextAccountName = k_EAccountNameIgnore;
 
 	if ( bNeedAPICall )
 		return m_pUser->StartAPIJob( new CAPIJobSetPersonaName( m_pUser, std::nullopt ) );
@@ -107,11 +110,10 @@ void CUserFriends::OnAccountNameReceived( const char *pchName )
 		ChangeStatus();
 }
 
-// Does nothing if the user has chosen a name.
 void CUserFriends::SetDefaultPersonaName()
 {
-	// An account message without a name can be a mere update. "[unknown]" is nobody's choice, but the settings return it as one.
-	if ( IsPersonaNameSet() && m_state.m_sPersonaName != k_szUnknownName )
+	// An account message without a name can be a mere update.
+	if ( !m_state.m_sPersonaName.IsEmpty() && m_state.m_sPersonaName != k_szUnknownName )
 		return;
 
 	const CUtlString &sEmail = m_pUser->GetAccountValues().m_sEmail;

@@ -331,6 +331,20 @@ TEST_F( FriendsList, ANameFromElsewhereIsTakenWhateverBecameOfTheLastChoiceHere 
 	EXPECT_EQ( Service( "get alice persona" ), "Elsewhere" );
 }
 
+// A program can choose its user's name as soon as it is logged on, and the message can have left the service before.
+TEST_F( FriendsList, ANameOutlivesALateMessageAboutTheAccount )
+{
+	Service( "mute 768" );
+	SignIn();
+	Service( "unmute 768" );
+	Friends().SetPersonaName( "Mine" );
+	WaitForService( "get alice persona", "Mine" );
+	Play( "send 768 1=Older" );
+	Settle();
+	EXPECT_STREQ( Friends().GetPersonaName(), "Mine" );
+	EXPECT_EQ( Service( "get alice persona" ), "Mine" );
+}
+
 TEST_F( FriendsList, ANameOf32LettersStaysWhole )
 {
 	SignIn();
@@ -356,7 +370,13 @@ TEST_F( FriendsList, OnlyAnAccountWithoutANameGetsOneFromItsAddress )
 	Settle();
 	EXPECT_STREQ( Friends().GetPersonaName(), "carla" );
 
-	// A later message tells only what has changed.
+	// A later message tells only what has changed. The name can have been chosen here or on another computer.
+	Play( "persona alice name=Elsewhere" );
+	Play( "send 768 2=DE" );
+	EXPECT_STREQ( Friends().GetPersonaName(), "Elsewhere" );
+	Friends().SetPersonaState( k_EPersonaStateBusy );  // this sends the name as well
+	WaitForService( "persona-of alice state", "2" );
+	EXPECT_EQ( Service( "get alice persona" ), "Elsewhere" );
 	Friends().SetPersonaName( "Carla C." );
 	Play( "send 768 2=DE" );
 	EXPECT_STREQ( Friends().GetPersonaName(), "Carla C." );
