@@ -22,7 +22,7 @@ USUAL = [W.writes, W.starts, W.ends]
 SYNC_STATES = {None: 0, IN_SYNC: 1, NEEDS_DOWNLOAD: 2, NEEDS_UPLOAD: 3, CONFLICT: 4}
 FIRST = {"no file": None, "a file in sync": File(1, 10), "an old deletion": File(1, 10, True)}
 BY_NAME = {event.__name__.replace("_", " "): event for event in EVENTS}
-KILLS = (W.starts_and_is_killed, W.ends_and_is_killed)
+KILLS = (W.starts_and_is_killed, W.ends_and_is_killed, W.takes_cloud_files_and_is_killed)
 
 
 def read(line):
