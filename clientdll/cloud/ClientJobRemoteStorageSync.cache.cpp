@@ -82,14 +82,16 @@ bool RemoteFileCacheDataInfo_t::BValidateFile( RemoteFileCacheData_t &file ) con
 	struct stat status;
 	if ( PathMatchStat( sPath, &status ) == 0 )
 	{
-		if ( file.BDescribes( status ) )
+		// A file that the game has deleted can be back: the player restored it, or the client was killed after a download.
+		const bool bIsBack = file.BDeleted() && file.m_eSyncState != k_ERemoteFileSyncStateNeedsDownload;
+		if ( file.BDescribes( status ) && !bIsBack )
 			return true;
 
 		const CSHA shaBefore = file.m_shaFile;
 		if ( BDescribeLocalFile( sPath, &file ) )
 		{
-			// A copied or restored file has another time, but nothing that the cloud lacks.
-			if ( file.m_shaFile != shaBefore )
+			// A copied file has another time, but nothing that the cloud lacks.
+			if ( file.m_shaFile != shaBefore || bIsBack )
 				OnNewContent( file );
 			return true;
 		}

@@ -68,6 +68,9 @@ public:
 	// if the file is gone. A file that was changed during the operation keeps its state.
 	void UpdateCacheAfterDelete();
 
+	// Whether a game has written the file itself, without our file operations, since the record was last compared with the disk.
+	bool BChangedOnDisk( const RemoteFileCacheData_t &file, const char *pchPath ) const;
+
 	// The wait for a reply grows with the chunks that the server has yet to acknowledge.
 	uint64 GetReplyTimeoutMicroSec() const { return std::max( m_cChunksSinceHeartbeat / 2, 1u ) * 10'000'000ull; }
 
@@ -99,7 +102,6 @@ private:
 	CUserRemoteStorage &Storage() const;
 
 	// remotestoragesynchelpers.transfer.cpp
-	bool BChangedOnDisk() const;
 	EResult EYieldingReceiveChunks( const CMsgClientUFSDownloadResponse &response );
 	EResult EYieldingStoreDownload( const CMsgClientUFSDownloadResponse &response );
 	EResult EYieldingSendChunks( const IProtoBufMsg &msgResponse );

@@ -31,12 +31,11 @@ void CRemoteStorageSyncHelpers::YieldingRunFileStep( auto fnStep )
 	m_bThreadStepRunning = false;
 }
 
-// Whether a game that does not use our file operations has written the file since the synchronization checked it. The
-// console's records do not describe the disk.
-bool CRemoteStorageSyncHelpers::BChangedOnDisk() const
+// The console's records do not describe the disk.
+bool CRemoteStorageSyncHelpers::BChangedOnDisk( const RemoteFileCacheData_t &file, const char *pchPath ) const
 {
 	struct stat status;
-	return !Storage().BIsConsole() && PathMatchStat( m_sLocalPath, &status ) == 0 && !m_FileAtStart.BDescribes( status );
+	return !Storage().BIsConsole() && PathMatchStat( pchPath, &status ) == 0 && !file.BDescribes( status );
 }
 
 EResult CRemoteStorageSyncHelpers::EYieldingDownloadFile( const RemoteFileCacheKey_t &key )
@@ -63,7 +62,7 @@ EResult CRemoteStorageSyncHelpers::EYieldingDownloadFile( const RemoteFileCacheK
 	// The response says whether the file is deleted. The record can say otherwise, because the cloud's list may be hours old.
 	if ( response.is_explicit_delete() )
 	{
-		if ( BChangedOnDisk() )
+		if ( BChangedOnDisk( m_FileAtStart, m_sLocalPath ) )
 			return k_EResultRemoteFileConflict;
 		m_FileCacheData.m_ePersistState = k_ERemoteFilePersistStateDeleted;
 		Storage().DeleteLocalFile( m_KeyCurrentFile );
@@ -146,7 +145,7 @@ void CRemoteStorageSyncHelpers::ThreadedWriteFile()
 	}
 
 	// Checked last, because this step may have waited for a thread for minutes.
-	if ( BChangedOnDisk() )
+	if ( BChangedOnDisk( m_FileAtStart, m_sLocalPath ) )
 		m_eThreadedFileResult = k_EThreadedFileChangedOnDisk;
 	else if ( BReplaceCloudFile( m_bufThreadFileBuffer, m_sLocalPath ) )
 		BSetFileTime( m_sLocalPath, m_FileCacheData.m_LocalTimeStamp );

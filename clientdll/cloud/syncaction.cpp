@@ -1,8 +1,9 @@
 #include "clientdll/cloud/syncaction.h"
 
+// Without a digest, as a console's saves have none, the content is unknown.
 static bool BSameContent( const RemoteFileCacheData_t &file, const CloudCopy_t *pCloud )
 {
-	return pCloud && !pCloud->m_bDeleted && file.BOnDisk() && file.m_shaFile == pCloud->m_sha;
+	return pCloud && !pCloud->m_bDeleted && file.BOnDisk() && file.m_shaFile == pCloud->m_sha && pCloud->m_sha != CSHA();
 }
 
 ECloudCopyState GetCloudCopyState( const RemoteFileCacheData_t &file, const CloudCopy_t *pCloud )

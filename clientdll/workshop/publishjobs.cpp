@@ -107,9 +107,16 @@ EResult CAPIBaseFileSynchronizingJob::EYieldingShareFile( const RemoteFileCacheK
 	if ( reply.sha_file().size() == k_cubSHA1Hash )
 		cloud.m_sha = CSHA( reinterpret_cast< const uint8 * >( reply.sha_file().data() ) );
 
+	// If the game has written the file itself, the record's digest is out of date. The upload reads the file anew.
+	RemoteFileCacheData_t file = *pFile;
+	CUtlString sPath;
+	const bool bChangedOnDisk = storage.BResolvePath( key, &sPath ) && m_syncHelpers.BChangedOnDisk( file, sPath );
+	if ( bChangedOnDisk )
+		file.m_shaFile = CSHA();
+
 	// If another machine has changed the cloud's copy since the last synchronization, that copy stays.
-	const bool bUpload =
-		GetCloudCopyState( *pFile, &cloud ) != k_ECloudChanged && ( cloud.m_bDeleted || cloud.m_sha != pFile->m_shaFile );
+	const bool bUpload = GetCloudCopyState( file, &cloud ) != k_ECloudChanged &&
+		( cloud.m_bDeleted || bChangedOnDisk || cloud.m_sha != file.m_shaFile );
 	return bUpload ? EYieldingUpload( key ) : k_EResultOK;
 }
 

@@ -172,6 +172,9 @@ class World:
     def ends_and_is_killed(self, i):
         self.starts_and_is_killed(i, World.ends)
 
+    def takes_cloud_files_and_is_killed(self, i):
+        self.starts_and_is_killed(i, World.takes_cloud_files)
+
     def hears_no_more_of_an_old_deletion(self, i):
         """The service need not keep the traces for good."""
         if i == 1 or not self.cloud or not self.cloud.deleted:
@@ -182,7 +185,7 @@ class World:
 W = World
 EVENTS = [W.writes, W.deletes, W.forgets, W.reconnects, W.starts, W.ends, W.finds_another_file_in_conflict, W.keeps_local_files,
     W.takes_cloud_files, W.shares, W.changes_platforms, W.writes_without_telling_the_client, W.loses_the_file,
-    W.starts_and_is_killed, W.ends_and_is_killed, W.hears_no_more_of_an_old_deletion]
+    W.starts_and_is_killed, W.ends_and_is_killed, W.takes_cloud_files_and_is_killed, W.hears_no_more_of_an_old_deletion]
 LOST = "a save is lost"
 
 

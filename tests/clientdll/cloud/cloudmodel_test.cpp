@@ -108,7 +108,7 @@ private:
 		const std::string strName = strEvent.substr( 0, strEvent.find( '=' ) );
 		const int nContent = atoi( strEvent.c_str() + strName.size() + 1 );
 		const std::string strPath = AppPath( nAppID, "remote/save" );
-		const bool bKeepsLocal = strName == "keeps_local_files", bTakesCloud = strName == "takes_cloud_files";
+		const bool bKeepsLocal = strName == "keeps_local_files", bTakesCloud = strName.starts_with( "takes_cloud_files" );
 		if ( bChoice )
 		{
 			if ( bKeepsLocal || bTakesCloud )
@@ -273,6 +273,8 @@ a file in sync, A writes, A forgets, B starts, B changes platforms, A ends
 a file in sync, A deletes, A ends, B ends, B writes, B starts
 a file in sync, A deletes, A ends, B ends, B reconnects, B starts
 a file in sync, A deletes, A ends, B ends, A hears no more of an old deletion, B starts
+a file in sync, A deletes, A takes cloud files and is killed, A ends, B starts
+a file in sync, A writes without telling the client, A shares, B starts
 )" );
 }
 

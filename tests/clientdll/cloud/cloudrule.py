@@ -152,7 +152,7 @@ class Machine:
         record, disk = self.record, self.disk
         if disk and not record:  # an unknown file in the game's folder
             self.record = Record(disk.content, disk.time)._replace(sync=IN_SYNC, persist=FORGOTTEN)
-        elif disk and disk.content != record.content:
+        elif disk and (disk.content != record.content or record.action() in (DELETE, ASK_DELETE)):  # a deleted file can be back
             if record.action() != KEEP_HERE:
                 record = record.changed_here(FORGOTTEN if record.persist == FORGOTTEN else PERSISTED)
             self.record = record.with_content(disk)

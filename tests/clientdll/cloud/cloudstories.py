@@ -22,7 +22,7 @@ USUAL = [W.writes, W.starts, W.ends]
 SYNC_STATES = {None: 0, IN_SYNC: 1, NEEDS_DOWNLOAD: 2, NEEDS_UPLOAD: 3, CONFLICT: 4}
 FIRST = {"no file": None, "a file in sync": File(1, 10), "an old deletion": File(1, 10, True)}
 BY_NAME = {event.__name__.replace("_", " "): event for event in EVENTS}
-KILLS = (W.starts_and_is_killed, W.ends_and_is_killed)
+KILLS = (W.starts_and_is_killed, W.ends_and_is_killed, W.takes_cloud_files_and_is_killed)
 
 
 def read(line):
@@ -63,8 +63,6 @@ def play(number, first, events):
         machine, world.online = world.machines[i], i
         machine.listed = False
         for event in events_of_session:
-            if event == W.shares and machine.sees() and machine.disk.content != machine.record.content:
-                continue  # it is left open whether the client has noticed by now what it was not told
             world.now, world.new_content = world.now + 10, world.new_content + 1
             if event(world, i) is not False:
                 done.append(f"{event.__name__}={world.new_content}")

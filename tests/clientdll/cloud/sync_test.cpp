@@ -993,14 +993,19 @@ TEST_F( CloudSync, ADamagedDownloadChangesNothingUntilThePlayerDecides )
 	}
 }
 
-TEST_F( CloudSync, ASaveWithoutADigestIsDownloaded )
+TEST_F( CloudSync, AConsolesSavesAreDownloadedAlthoughTheyHaveNoDigest )
 {
-	PutInCloud( "console", "save" );
 	Service( "amend 5211 5=hex:00*20" );
 	Service( "amend 5212 1=hex:00*20" );
 	CPlayer player;
-	EXPECT_EQ( player.Download(), k_EResultOK );
-	EXPECT_EQ( player.Read( "console" ), "save" );
+	for ( const std::string strSave : { "level 1", "level 2" } )
+	{
+		PutInCloud( "console", "\"" + strSave + "\"" );
+		Service( "amend 5207 1={ 1=10 2=\"console\" 3=hex:00*20 4=" + InCloud( "console", "time" ) + " 5=7 7=15 }" );
+		player.Reconnect();
+		EXPECT_EQ( player.Download(), k_EResultOK );
+		EXPECT_EQ( player.Read( "console" ), strSave );
+	}
 }
 
 TEST_F( CloudSync, ASaveThatTheServiceDropsAfterItsListStaysOnThisMachine )

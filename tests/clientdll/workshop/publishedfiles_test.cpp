@@ -81,6 +81,10 @@ TEST_F( PublishedFile, SharingUploadsOnlyWhatTheCloudLacks )
 	Service( "cloud-delete alice 10 \"%%a.txt\"" );
 	EXPECT_EQ( SharedText(), "two" );
 
+	WriteWholeFile( GamePath( "remote/%a.txt" ), "written by the game itself" );
+	EXPECT_EQ( SharedText(), "written by the game itself" );
+	EXPECT_EQ( alice.FileState( "%a.txt" ), k_ERemoteFileSyncStateInSync );
+
 	PutInCloud( "%%a.txt", "elsewhere" );
 	EXPECT_EQ( SharedText(), "elsewhere" );
 
@@ -89,7 +93,7 @@ TEST_F( PublishedFile, SharingUploadsOnlyWhatTheCloudLacks )
 	alice.Reconnect();
 	EXPECT_EQ( alice.Download(), k_EResultRemoteFileConflict );
 	EXPECT_EQ( SharedText(), "elsewhere" );
-	EXPECT_EQ( Service( "count 5202" ), "3" );
+	EXPECT_EQ( Service( "count 5202" ), "4" );
 }
 
 TEST_F( PublishedFile, AFileThatIsWrittenWhileItIsBeingSharedStillNeedsAnUpload )
