@@ -56,6 +56,7 @@ public:
 
 	bool BIndividualAccount() const { return BIs( k_EAccountTypeIndividual ) || BIs( k_EAccountTypeConsoleUser ); }
 	bool BPersistentGameServerAccount() const { return BIs( k_EAccountTypeGameServer ); }
+	bool BGameServerAccount() const { return BPersistentGameServerAccount() || BIs( k_EAccountTypeAnonGameServer ); }
 	bool BAnonAccount() const { return BIs( k_EAccountTypeAnonUser ) || BIs( k_EAccountTypeAnonGameServer ); }
 	bool BClanAccount() const { return BIs( k_EAccountTypeClan ); }
 	bool BChatAccount() const { return BIs( k_EAccountTypeChat ); }

@@ -133,16 +133,8 @@ void CAppLibrary::RemoveIfEmpty() const
 
 bool CAppLibrary::BIsRecord( const char *pchManifestName )
 {
-	const size_t cchLibrary = strlen( k_pchForcedLibrary );
-	const char *pchFound = pchManifestName;
-	while ( ( pchFound = Q_stristr( pchFound, k_pchForcedLibrary ) ) )
-	{
-		const bool bBegins = pchFound == pchManifestName || pchFound[-1] == '\\';
-		pchFound += cchLibrary;
-		if ( bBegins && ( *pchFound == '\\' || !*pchFound ) )
-			return true;
-	}
-	return false;
+	const auto Enclose = []( const char *pchName ) { return '\\' + std::string( pchName ) + '\\'; };
+	return Q_stristr( Enclose( pchManifestName ).c_str(), Enclose( k_pchForcedLibrary ).c_str() );
 }
 
 void CAppLibrary::Validate( CValidator &validator, const char * )

@@ -133,12 +133,12 @@ void CClientJobRemoteStorageSync::YieldingLoadRemoteCache( AppId_t nAppID )
 		info.m_sCacheFilePath = m_storage.GetRemoteCacheFilePath( nAppID );
 		m_storage.BResolvePath(
 			nAppID, k_ERemoteStorageFileRootDefault, "", &info.m_rgsRootPaths[k_ERemoteStorageFileRootDefault] );
-		YieldingRunOnThreadEventually( [=] { pInfo->ThreadReadRemoteCacheFile(); } );
+		std::ignore = BYieldingRunOnThread( [=] { return pInfo->ThreadReadRemoteCacheFile(), true; } );
 	}
 
 	info.ResolveRoots( m_storage, nAppID );
 	info.m_cSecServerAhead = m_storage.CSecServerAhead();
-	YieldingRunOnThreadEventually( [=] { pInfo->ThreadValidateRemoteCache(); } );
+	std::ignore = BYieldingRunOnThread( [=] { return pInfo->ThreadValidateRemoteCache(), true; } );
 
 	// A file operation during the waits may have changed records, or have loaded the cache file itself.
 	RemoteFileAppData_t *pAppData = m_storage.GetAppData( nAppID );

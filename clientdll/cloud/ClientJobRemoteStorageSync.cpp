@@ -34,7 +34,8 @@ bool CClientJobRemoteStorageSync::BIsSyncingApp( AppId_t nAppID ) const
 
 uint64 CClientJobRemoteStorageSync::GetPauseTimeoutMicroSec( EJobPauseReason ePauseReason )
 {
-	return m_syncHelpers.GetPauseTimeoutMicroSec( ePauseReason );
+	return ePauseReason == k_EJobPauseReasonNetworkMsg ? m_syncHelpers.GetReplyTimeoutMicroSec()
+													   : CClientJob::GetPauseTimeoutMicroSec( ePauseReason );
 }
 
 void CClientJobRemoteStorageSync::App_t::Validate( CValidator &validator, const char * )

@@ -33,13 +33,6 @@ CUserRemoteStorage &CRemoteStorageSyncHelpers::Storage() const
 	return m_user.GetRemoteStorage();
 }
 
-uint64 CRemoteStorageSyncHelpers::GetPauseTimeoutMicroSec( EJobPauseReason ePauseReason ) const
-{
-	if ( ePauseReason != k_EJobPauseReasonNetworkMsg )
-		return 20'000'000;
-	return std::max( m_cChunksSinceHeartbeat / 2, 1u ) * 10'000'000ull;
-}
-
 void CRemoteStorageSyncHelpers::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CRemoteStorageSyncHelpers", this, pchName );

@@ -8,7 +8,7 @@
 //	if ( eResult == k_EResultOK )
 //		m_syncHelpers.UpdateCacheAfterDelete();
 //
-//  - The job's GetPauseTimeoutMicroSec must return this class's.
+//  - While the job waits for a message, its GetPauseTimeoutMicroSec must return GetReplyTimeoutMicroSec.
 //  - The file must have a record; without one the result is k_EResultInvalidParameter.
 //  - Nothing is retried. No reply, a damaged one and a lost connection all give k_EResultTimeout. The connection may be closed
 //    then, so call BYieldingLogOn again before the next file.
@@ -21,6 +21,7 @@
 #include "core1/utlbuffer.h"
 #include "public/tavokid.h"
 
+#include <algorithm>
 #include <span>
 
 class CMsgClientUFSDownloadResponse;
@@ -68,7 +69,7 @@ public:
 	void UpdateCacheAfterDelete();
 
 	// The wait for a reply grows with the chunks that the server has yet to acknowledge.
-	uint64 GetPauseTimeoutMicroSec( EJobPauseReason ePauseReason ) const;
+	uint64 GetReplyTimeoutMicroSec() const { return std::max( m_cChunksSinceHeartbeat / 2, 1u ) * 10'000'000ull; }
 
 	void Validate( CValidator &validator, const char *pchName );
 

@@ -27,7 +27,7 @@ void CRemoteStorageSyncHelpers::YieldingRunFileStep( auto fnStep )
 {
 	m_eThreadedFileResult = k_EThreadedFileOK;
 	m_bThreadStepRunning = true;
-	YieldingRunOnThreadEventually( fnStep );
+	std::ignore = BYieldingRunOnThread( [fnStep] { return fnStep(), true; } );
 	m_bThreadStepRunning = false;
 }
 

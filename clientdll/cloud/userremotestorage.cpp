@@ -269,21 +269,19 @@ RemoteFileCacheData_t &CUserRemoteStorage::YieldingGetOrCreateRemoteFileCacheDat
 	{
 		CUtlString m_sPath;
 		RemoteFileCacheData_t m_file;
-		bool m_bOnDisk = false;
 	};
 	CJobLocal< std::unique_ptr< LocalFile_t > > pOwned( new LocalFile_t );
 	LocalFile_t *pLocal = pOwned->get();
 
-	// Taken for missing, the file would be replaced by the cloud's.
-	if ( BResolvePath( key, &pLocal->m_sPath ) && BFileExists( pLocal->m_sPath ) )
-		YieldingRunOnThreadEventually( [pLocal] { pLocal->m_bOnDisk = BDescribeLocalFile( pLocal->m_sPath, &pLocal->m_file ); } );
+	const bool bOnDisk = BResolvePath( key, &pLocal->m_sPath ) && BFileExists( pLocal->m_sPath ) &&
+		BYieldingRunOnThread( [pLocal] { return BDescribeLocalFile( pLocal->m_sPath, &pLocal->m_file ); } );
 
 	// A game may have written the file meanwhile.
 	if ( RemoteFileCacheData_t *pFile = GetRemoteFileCacheData( key ) )
 		return *pFile;
 
 	RemoteFileCacheData_t &file = FindOrAddRecord( key );
-	if ( pLocal->m_bOnDisk )
+	if ( bOnDisk )
 	{
 		file.m_shaFile = pLocal->m_file.m_shaFile;
 		file.m_unFileSize = pLocal->m_file.m_unFileSize;

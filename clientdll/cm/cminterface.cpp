@@ -125,9 +125,7 @@ void CCMInterface::SetTavokID( CTavokID &tavokID )
 		Assert( tavokID.BBlankAnonAccount() );
 	tavokID.SetEUniverse( GTavokEngine().GetConnectedUniverse() );
 
-	const bool bIsGameServer =
-		m_TavokID.BPersistentGameServerAccount() || m_TavokID.GetEAccountType() == k_EAccountTypeAnonGameServer;
-	if ( !bIsGameServer || !tavokID.BBlankAnonAccount() )
+	if ( !m_TavokID.BGameServerAccount() || !tavokID.BBlankAnonAccount() )
 		m_TavokID = tavokID;
 
 	LogConnectionStateF( "SetTavokID( %s )", m_TavokID.FormatText() );

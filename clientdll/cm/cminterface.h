@@ -135,7 +135,6 @@ public:
 	bool BSendClientMsgIfLoggedOn( ClientMsg_t &msg ) { return BLoggedOn() && BSendClientMsg( msg ); }
 	bool BSendProtoBufMsgIfLoggedOn( IProtoBufMsg &msg ) { return BLoggedOn() && BSendProtoBufMsg( msg ); }
 	// Unreliable, and only over UDP.
-	bool BSendClientMsgDatagram( ClientMsg_t &msg );
 	bool BSendProtoBufMsgDatagram( IProtoBufMsg &msg );
 	// Only fill in the header.
 	bool BPrepareClientMsgForSend( ClientMsg_t &msg ) const;

@@ -77,17 +77,6 @@ bool CCMInterface::BSendProtoBufMsg( IProtoBufMsg &msg )
 	return true;
 }
 
-bool CCMInterface::BSendClientMsgDatagram( ClientMsg_t &msg )
-{
-	if ( !BPrepareClientMsgForSend( msg ) )
-		return false;
-	GMessageList()->TrackSend( msg );
-	if ( !CNet::BAsyncSendDatagram( m_hConnection, msg.PubPkt(), msg.CubPkt() ) )
-		return false;
-	s_statSentMsg.Increment();
-	return true;
-}
-
 bool CCMInterface::BSendProtoBufMsgDatagram( IProtoBufMsg &msg )
 {
 	if ( !BPrepareProtoBufMsgForSend( msg ) || !msg.BAsyncSendDatagram( m_hConnection ) )

@@ -41,8 +41,6 @@ void CTavokEngine::LoadClientConfig()
 
 	if ( config.m_vecCMOverride )
 		m_vecCMOverride.Swap( *config.m_vecCMOverride );
-	if ( config.m_eLegacyUniverse != k_EUniverseInvalid )
-		m_eLegacyUniverse = config.m_eLegacyUniverse;
 	SetConnectedUniverse( config.m_eUniverse != k_EUniverseInvalid ? config.m_eUniverse : m_eUniverse );
 	Assert( GetConnectedUniverse() > k_EUniverseInvalid && GetConnectedUniverse() < k_EUniverseMax );
 }

@@ -126,7 +126,6 @@ public:
 	// What the session learns from the service.
 
 	void SetConnectedUniverse( EUniverse eUniverse );
-	EUniverse GetLegacyUniverse() const { return m_eLegacyUniverse; }  // of the older protocol's directory servers
 	void SetServerRealTime( RTime32 rtServerTime );
 	double GetServerTimeAsDouble() const;  // seconds since 2010-08-25 16:51:24 UTC on the service's clock
 	void SetIPCountry( const char *pchCountry );
@@ -287,7 +286,6 @@ private:
 	CUtlString m_strPendingAPIDebugText;
 
 	EUniverse m_eUniverse = k_EUniversePublic;
-	EUniverse m_eLegacyUniverse = k_EUniversePublic;
 	RTime32 m_rtServerTime = 0;
 	double m_flServerTimeSetAt = 0;  // this and the other doubles are readings of Plat_FloatTime
 	char m_rgchIPCountry[10] = {};

@@ -144,7 +144,6 @@ struct ClChatRoom_t
 	CUtlString m_sName;
 	uint8 m_rgfFlags = 0;  // of EChatRoomFlags
 	uint32 m_rgfPermissions = 0;
-	int32 m_cMemberLimit = 0;
 	CUtlMap< CTavokID, ClChatMember_t > m_mapChatMembers;
 
 	int m_cInGameUses = 0;

@@ -144,7 +144,7 @@ enum EChatInfoType : int32
 {
 	k_EChatInfoTypeStateChange = 1,
 	k_EChatInfoTypeInfoUpdate = 2,
-	k_EChatInfoTypeMemberLimit = 3,  // a ChatMemberLimitInfo_t
+	k_EChatInfoTypeMemberLimit = 3,
 };
 
 // A state change is a ChatMemberStateInfo_t, and then a CChatMemberInfo if the member has entered. An update is a
@@ -179,13 +179,6 @@ struct ChatRoomFlagsInfo_t
 	CTavokID m_tavokIDMakingChange;
 };
 static_assert( sizeof( ChatRoomFlagsInfo_t ) == 12 );
-
-struct ChatMemberLimitInfo_t
-{
-	uint64 m_ulUnused;
-	int32 m_cMemberLimit;
-};
-static_assert( sizeof( ChatMemberLimitInfo_t ) == 12 );
 
 struct MsgClientChatAction_t
 {

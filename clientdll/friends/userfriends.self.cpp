@@ -273,7 +273,7 @@ void CUserFriends::MarkFriendsOffline()
 	for ( int i : m_state.m_mapClFriendSources.Indices() )
 	{
 		const CTavokID tavokIDSource = m_state.m_mapClFriendSources.Key( i );
-		if ( BIsGameServer( tavokIDSource ) )
+		if ( tavokIDSource.BGameServerAccount() )
 			RemoveClFriendSource( tavokIDSource );
 	}
 }

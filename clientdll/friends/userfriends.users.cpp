@@ -261,7 +261,7 @@ CTavokID CUserFriends::GetFriendGameServer( CTavokID tavokID )
 	{
 		for ( auto &[tavokIDSource, source] : m_state.m_mapClFriendSources )
 		{
-			if ( BIsGameServer( tavokIDSource ) && source.Find( tavokID ) )
+			if ( tavokIDSource.BGameServerAccount() && source.Find( tavokID ) )
 				return tavokIDSource;
 		}
 	}

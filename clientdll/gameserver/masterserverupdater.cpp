@@ -14,7 +14,7 @@ static constexpr int64 k_cMicroSecNextFrame = 1;
 
 static uint64 AssertedServerID( CTavokID tavokID )
 {
-	Assert( tavokID.BPersistentGameServerAccount() || tavokID.GetEAccountType() == k_EAccountTypeAnonGameServer );
+	Assert( tavokID.BGameServerAccount() );
 	return tavokID.ToUint64();
 }
 

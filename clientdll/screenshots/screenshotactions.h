@@ -45,7 +45,8 @@ public:
 
 	uint64 GetPauseTimeoutMicroSec( EJobPauseReason eReason ) override
 	{
-		return m_syncHelpers.GetPauseTimeoutMicroSec( eReason );
+		return eReason == k_EJobPauseReasonNetworkMsg ? m_syncHelpers.GetReplyTimeoutMicroSec()
+													  : CAPIJob::GetPauseTimeoutMicroSec( eReason );
 	}
 	void Validate( CValidator &validator, const char *pchName ) override;
 

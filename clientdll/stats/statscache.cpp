@@ -33,13 +33,7 @@ class CFileWorkItem : public CWorkItem
 public:
 	explicit CFileWorkItem( const char *pchPath ) : m_strPath( pchPath ) {}
 
-	// If no thread is free, the file is read or written here. Taken for missing, it would be replaced by the service's values.
-	bool BYieldingRun()
-	{
-		if ( !GJobCur().BYieldingQueueAndWaitForWorkItem( this ) && !m_bSuccess )
-			ThreadProcess( NULL );
-		return m_bSuccess;
-	}
+	bool BYieldingRun() { return GJobCur().BYieldingQueueAndWaitForWorkItem( this ) && m_bSuccess; }
 
 	CUtlBuffer m_buffer;
 
@@ -147,9 +141,7 @@ SchemaPtr_t CStatsCache::YieldingLoadStatsFromDisk( CGameID gameID, CTavokID tav
 
 SchemaPtr_t CStatsCache::YieldingLoadCombinedFile( CGameID gameID, CTavokID tavokIDAccount )
 {
-	const bool bGameServer =
-		tavokIDAccount.BPersistentGameServerAccount() || tavokIDAccount.GetEAccountType() == k_EAccountTypeAnonGameServer;
-	if ( !tavokIDAccount.BIndividualAccount() && !bGameServer )
+	if ( !tavokIDAccount.BIndividualAccount() && !tavokIDAccount.BGameServerAccount() )
 	{
 		AssertMsg( false, "LoadStatsFromDisk called from invalid user: %s", tavokIDAccount.FormatText() );
 		return NULL;
@@ -159,7 +151,7 @@ SchemaPtr_t CStatsCache::YieldingLoadCombinedFile( CGameID gameID, CTavokID tavo
 	if ( !BYieldingLoadBufferFromDisk( ValuesPath( gameID, tavokIDAccount ), *buf ) )
 		return NULL;
 	SchemaPtr_t pSchema = ReadSchema( gameID, *buf, false );
-	if ( !pSchema || bGameServer )
+	if ( !pSchema || tavokIDAccount.BGameServerAccount() )
 		return pSchema;
 
 	if ( KeyValues *pkvValues = pSchema->GetKV()->FindKey( "cache" ) )

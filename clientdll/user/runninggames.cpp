@@ -200,7 +200,7 @@ bool CRunningGames::UpdateClientGame( const ClientGameUpdate_t &update )
 // The user knew the other players only through that server. They are recorded as players of the game that still runs.
 static void ForgetPlayersOfServer( CUser &user, CTavokID tavokIDServer )
 {
-	if ( BIsGameServer( tavokIDServer ) )
+	if ( tavokIDServer.BGameServerAccount() )
 		user.UserFriends().RemoveClFriendSource( tavokIDServer );
 }
 

@@ -183,7 +183,7 @@ void CUser::CancelAuthTicket( HAuthTicket hAuthTicket )
 
 	// Cancelling the ticket that a game server holds is how a game leaves that server.
 	CTavokID tavokIDHolder = CBaseUser::CancelAuthTicket( hAuthTicket, gameID );
-	if ( BIsGameServer( tavokIDHolder ) && m_runningGames.SetGameServerTavokID( gameID, tavokIDHolder, CTavokID() ) )
+	if ( tavokIDHolder.BGameServerAccount() && m_runningGames.SetGameServerTavokID( gameID, tavokIDHolder, CTavokID() ) )
 		m_pUserFriends->RemoveClFriendSource( tavokIDHolder );
 }
 

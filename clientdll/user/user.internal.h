@@ -10,12 +10,6 @@
 #include "public/callbacks/billing.h"
 #include "public/callbacks/user.h"
 
-inline bool BIsGameServer( CTavokID tavokID )
-{
-	return tavokID.IsValid() &&
-		( tavokID.BPersistentGameServerAccount() || tavokID.GetEAccountType() == k_EAccountTypeAnonGameServer );
-}
-
 // A string argument that came through a pipe may be NULL.
 inline const char *OrEmpty( const char *pch )
 {

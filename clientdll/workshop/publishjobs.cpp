@@ -48,7 +48,8 @@ protected:
 
 	uint64 GetPauseTimeoutMicroSec( EJobPauseReason eReason ) override
 	{
-		return m_syncHelpers.GetPauseTimeoutMicroSec( eReason );
+		return eReason == k_EJobPauseReasonNetworkMsg ? m_syncHelpers.GetReplyTimeoutMicroSec()
+													  : CAPIJob::GetPauseTimeoutMicroSec( eReason );
 	}
 
 	// Returns k_EResultOK when the cloud has this content of the file, or a later one. pchCaller is for the API warning.

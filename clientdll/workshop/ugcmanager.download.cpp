@@ -6,7 +6,6 @@
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/base/clientjob.h"
 #include "clientdll/user/user.h"
-#include "clientdll/workshop/workshopjob.h"
 #include "common/jobs/jobthread.h"
 #include "common/messages/msgprotobuf.h"
 #include "common/net/http/http.h"
@@ -94,7 +93,7 @@ EResult CUGCDownloadHelper::EYieldingGetDetails( CUtlString *psURL )
 	CJobLocal< CProtoBufMsg< CMsgClientUFSGetUGCDetails > > msgRequest( k_EMsgClientUFSGetUGCDetails );
 	CJobLocal< CProtoBufMsg< CMsgClientUFSGetUGCDetailsResponse > > msgReply;
 	msgRequest->Body().set_hcontent( m_hUGC );
-	if ( !BYieldingAskIfLoggedOn( m_user, *msgRequest, *msgReply, k_EMsgClientUFSGetUGCDetailsResponse ) )
+	if ( !BYieldingAskUnderOwnID( &m_user, *msgRequest, *msgReply, k_EMsgClientUFSGetUGCDetailsResponse ) )
 		return k_EResultTimeout;
 
 	const CMsgClientUFSGetUGCDetailsResponse &details = msgReply->Body();

@@ -28,12 +28,3 @@ template < class TFunc >
 	std::ignore = GJobCur().BYieldingCallThreadFunctor( pStep );
 	return pStep->m_bSucceeded;
 }
-
-// For work that must not be left out: waits until a thread is free, however long that takes.
-template < class TFunc >
-void YieldingRunOnThreadEventually( TFunc fnStep )
-{
-	constexpr uint32 k_cMicroSecBetweenAttempts = 1'000'000;
-	while ( !BYieldingRunOnThread( [fnStep] { return fnStep(), true; } ) )
-		GJobCur().BYieldingSleepForTime( k_cMicroSecBetweenAttempts );
-}

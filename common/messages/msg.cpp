@@ -1,6 +1,5 @@
 #include "common/messages/msg.h"
 
-#include "common/messages/msgbase.h"
 #include "core0/validator.h"
 #include "core1/zprofscope.h"
 #include "public/temptextbuffer.h"
@@ -112,11 +111,6 @@ void CMessageList::TrackSend( uint32 eMsg, uint32 cubBytes )
 		pInfo->m_cSentSinceReset++;
 		pInfo->m_cubSentSinceReset += cubBytes;
 	}
-}
-
-void CMessageList::TrackSend( const CMsgBase_t< ExtendedClientMsgHdr_t > &msg )
-{
-	TrackSend( msg.GetEMsg(), msg.CubPkt() );
 }
 
 void CMessageList::EnableSinceResetStats( bool bEnable )

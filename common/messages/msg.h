@@ -110,7 +110,6 @@ public:
 
 	// Counts a sent message. An unknown id is ignored.
 	void TrackSend( uint32 eMsg, uint32 cubBytes );
-	void TrackSend( const CMsgBase_t< ExtendedClientMsgHdr_t > &msg );
 
 	// The "since reset" counters run only while enabled, and restart from 0 each time.
 	void EnableSinceResetStats( bool bEnable );

@@ -9,7 +9,6 @@
 #include <dlfcn.h>
 #include <stdlib.h>
 #include <string.h>
-#include <sys/stat.h>
 
 using namespace std::string_literals;
 
@@ -79,12 +78,10 @@ void CApplication::WaitForOtherRun()
 
 	const char *pchDir = m_CommandLine.ParmValue( "-dir" );
 	const std::string strFolder = pchDir ? pchDir + "/.tavokapp"s : GetHomeDir() + "/.tavok";
-	mkdir( strFolder.c_str(), 0700 );
-	const std::string strLock = strFolder + "/tavokcmd.lock";
-	if ( !BLockFile( strLock, false ) )
+	if ( !BLockFolder( strFolder, false ) )
 	{
 		Msg( "Waiting for another tavokcmd that works on this folder ...\n" );
-		BLockFile( strLock, true );
+		BLockFolder( strFolder, true );
 	}
 }
 

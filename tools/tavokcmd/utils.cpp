@@ -43,24 +43,25 @@ std::string GetHomeDir()
 	return pAccount ? pAccount->pw_dir : "";
 }
 
-bool BLockFile( const std::string &strPath, bool bWait )
+bool BLockFolder( const std::string &strPath, bool bWait )
 {
 	for ( ;; )
 	{
-		const int hFile = open( strPath.c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0644 );
-		if ( hFile < 0 )
+		mkdir( strPath.c_str(), 0700 );
+		const int hFolder = open( strPath.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC );
+		if ( hFolder < 0 )
 			return true;
 
-		const bool bLocked = flock( hFile, bWait ? LOCK_EX : LOCK_EX | LOCK_NB ) == 0;
+		const bool bLocked = flock( hFolder, bWait ? LOCK_EX : LOCK_EX | LOCK_NB ) == 0;
 		const int nError = errno;
 
-		// The process that had the lock may have deleted the file with its folder. Then somebody else can lock a new one.
+		// The process that had the lock may have deleted the folder. Then somebody else can lock a new one.
 		struct stat info;
-		const bool bDeleted = fstat( hFile, &info ) == 0 && info.st_nlink == 0;
+		const bool bDeleted = fstat( hFolder, &info ) == 0 && info.st_nlink == 0;
 		if ( bLocked && !bDeleted )
 			return true;
 
-		close( hFile );
+		close( hFolder );
 		if ( !bLocked && nError != EINTR )
 			return nError != EWOULDBLOCK;
 	}

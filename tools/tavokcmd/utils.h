@@ -19,9 +19,9 @@ std::string GetExeDir();
 // there is neither. The library chooses its folders in the same way.
 std::string GetHomeDir();
 
-// Locks a file, which is created if need be, until this process ends in whatever way. Without bWait it returns false if
-// another process has the lock. Where no such file can be, it returns true: the work on that folder will tell what is wrong.
-bool BLockFile( const std::string &strPath, bool bWait );
+// Locks a folder, which is created if need be, until this process ends in whatever way. Without bWait it returns false if
+// another process has the lock. Where no such folder can be, it returns true: the work there will tell what is wrong.
+bool BLockFolder( const std::string &strPath, bool bWait );
 
 // Compares without regard to case.
 bool BSameWord( const std::string &strWord, const char *pchOther );

@@ -98,7 +98,6 @@ private:
 	void YieldingRequestDepots( const CUtlVector< DepotInfo_s > &vecDepots, bool bKeysOptional );
 	void YieldingRequestManifest( const DepotInfo_s &depot );
 	void YieldingRequestDepotKey( DepotId_t unDepotID, bool bOptional );
-	void DecideOnPreloading();
 	void YieldingWaitForManifests();
 	bool BOnlyInstalledBuildIsGone() const;
 

@@ -84,7 +84,10 @@ void CAppUpdateDepotsJob::YieldingBuildTargetDepots()
 	if ( BIsCancelled() )
 		return;
 
-	DecideOnPreloading();
+	// The state Encrypted marks an app whose chunks wait in the depot cache for their key.
+	if ( AppId_t( s_nForcePreloadAppID.GetInt() ) == m_app.GetAppID() )
+		m_eTransfer = k_ETransferPreload;
+	m_app.ModifyStateFlags( BIsPreloading() ? k_EAppStateEncrypted : 0, k_EAppStateEncrypted );
 	YieldingWaitForManifests();
 	if ( BIsCancelled() )
 		return;
@@ -155,14 +158,6 @@ void CAppUpdateDepotsJob::YieldingRequestDepotKey( DepotId_t unDepotID, bool bOp
 		Cancel( UpdateFailure( k_EAppUpdateErrorConnectionTimeout, "missing key for depot %u", unDepotID ) );
 	else
 		m_eTransfer = k_ETransferPreload;
-}
-
-// The state Encrypted marks an app whose chunks wait in the depot cache for their key.
-void CAppUpdateDepotsJob::DecideOnPreloading()
-{
-	if ( AppId_t( s_nForcePreloadAppID.GetInt() ) == m_app.GetAppID() )
-		m_eTransfer = k_ETransferPreload;
-	m_app.ModifyStateFlags( BIsPreloading() ? k_EAppStateEncrypted : 0, k_EAppStateEncrypted );
 }
 
 // The depot cache lies beside the program, and may have been lost with it. If the service has dropped the old build since,

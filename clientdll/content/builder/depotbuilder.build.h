@@ -64,9 +64,6 @@ public:
 	// Appends a line to the build's log file. The first line replaces an older file. Any thread may call it.
 	void Log( const char *pchFormat, ... ) PRINTF_FORMAT( 2, 3 );
 
-	// For debugging: lists the new manifest in the log.
-	void LogCompleteManifest();
-
 private:
 	struct DepotFileMapping_t
 	{

@@ -208,13 +208,3 @@ void CDepotBuild::LogChangesToBaseline()
 	}
 	Log( "Summary: %u files added, %u files changed, %u files removed", cAdded, cChanged, cRemoved );
 }
-
-void CDepotBuild::LogCompleteManifest()
-{
-	const CUtlStringBuilder strHeading(
-		"Complete Manifest for depot %u (%u files)", m_Manifest.GetDepotID(), m_Manifest.GetFileMappingCount() );
-	Log( "%s", strHeading.Get() );
-	for ( const CManifestFileMapping *pFile : m_Manifest.GetFileMappings() )
-		Log( "%s (%llu kB)", pFile->GetName(), KilobytesRoundedUp( pFile->GetSize() ) );
-	Log( "%s", strHeading.Get() );
-}

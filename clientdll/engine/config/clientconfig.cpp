@@ -96,6 +96,6 @@ void ClientConfig_t::ParseLine( const char *pchLine )
 	else if ( Q_stricmp( szKey, "GeneralDirectoryServer_FindServerIPAddrPorts" ) == 0 )
 	{
 		if ( EUniverse eUniverse = GetUniverseOfDirectoryServers( pchValue ) )
-			m_eUniverse = m_eLegacyUniverse = eUniverse;
+			m_eUniverse = eUniverse;
 	}
 }

@@ -25,5 +25,4 @@ struct ClientConfig_t
 	// Each is empty, or invalid, if the file does not say.
 	std::optional< CUtlVector< netadr_t > > m_vecCMOverride;
 	EUniverse m_eUniverse = k_EUniverseInvalid;
-	EUniverse m_eLegacyUniverse = k_EUniverseInvalid;
 };

@@ -65,8 +65,6 @@ void OnChatEnter( CUser &user, CClientMsg< MsgClientChatEnter_t > &msg )
 		pRoom->m_sName = result.m_rgchName;
 		pRoom->m_rgfFlags = body.m_rgfFlags;
 		ReadMembers( friends, pRoom, msg );
-		if ( msg.CubReadRemaining() == 0 || !BRead( msg, &pRoom->m_cMemberLimit ) )
-			pRoom->m_cMemberLimit = 0;
 		result.m_rgfPermissions = pRoom->m_rgfPermissions;
 		friends.OnChatRoomEntered( pRoom );
 	}
@@ -94,13 +92,10 @@ void OnChatMsg( CUser &user, CClientMsg< MsgClientChatMsg_t > &msg )
 		user.PostCallbackToUI( ChatRoomMsg_t{ body.m_tavokIDChat, body.m_tavokIDSender, body.m_eType, iChatID } );
 }
 
-// The info types that messages about members and about the room have in common.
-void ApplyOtherInfo( ClChatRoom_t *pRoom, EChatInfoType eInfoType, CMsgBase &msg )
+// Messages about members and about the room may also carry the room's member limit, which the client does not need.
+void IgnoreMemberLimit( EChatInfoType eInfoType )
 {
-	AssertAsOrReturn( eInfoType == k_EChatInfoTypeMemberLimit, "Invalid ChatInfoType received by client" );
-	ChatMemberLimitInfo_t info;
-	if ( BRead( msg, &info ) )
-		pRoom->m_cMemberLimit = info.m_cMemberLimit;
+	AssertAs( eInfoType == k_EChatInfoTypeMemberLimit, "Invalid ChatInfoType received by client" );
 }
 
 void OnChatMemberInfo( CUser &user, CClientMsg< MsgClientChatMemberInfo_t > &msg )
@@ -126,7 +121,7 @@ void OnChatMemberInfo( CUser &user, CClientMsg< MsgClientChatMemberInfo_t > &msg
 		friends.UpdateChatMemberInfo( pRoom, CTavokID( member.GetTavokID() ), member.GetDetails(), member.GetPermissions() );
 	}
 	else
-		ApplyOtherInfo( pRoom, msg.Body().m_eInfoType, msg );
+		IgnoreMemberLimit( msg.Body().m_eInfoType );
 }
 
 void OnChatRoomInfo( CUser &user, CClientMsg< MsgClientChatRoomInfo_t > &msg )
@@ -157,7 +152,7 @@ void OnChatRoomInfo( CUser &user, CClientMsg< MsgClientChatRoomInfo_t > &msg )
 		user.UserFriends().UpdateGameDataBlobLobby( k_uAppIdInvalid );
 	}
 	else
-		ApplyOtherInfo( pRoom, msg.Body().m_eInfoType, msg );
+		IgnoreMemberLimit( msg.Body().m_eInfoType );
 }
 
 void OnChatActionResult( CUser &user, CClientMsg< MsgClientChatActionResult_t > &msg )

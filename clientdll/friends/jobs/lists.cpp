@@ -121,7 +121,7 @@ void OnFriendRemovedFromSource( CUser &user, CClientMsg< MsgClientFriendRemovedF
 {
 	const auto [tavokIDSource, tavokID] = msg.Body();
 	CUserFriends &friends = user.UserFriends();
-	if ( !BIsGameServer( tavokIDSource ) && !tavokIDSource.BClanAccount() && !tavokIDSource.BChatAccount() )
+	if ( !tavokIDSource.BGameServerAccount() && !tavokIDSource.BClanAccount() && !tavokIDSource.BChatAccount() )
 		return;
 	if ( !friends.GetClFriendByTavokID( tavokID ) )
 		return;

@@ -47,11 +47,6 @@ T ReadFront( Bytes_t bytes )
 	return value;
 }
 
-bool BIsGameServer( CTavokID tavokID )
-{
-	return tavokID.BPersistentGameServerAccount() || tavokID.GetEAccountType() == k_EAccountTypeAnonGameServer;
-}
-
 EBeginAuthSessionResult CheckGameServerHeader( Bytes_t bytes, AppId_t nAppID, EUniverse eUniverse )
 {
 	if ( bytes.size() < sizeof( GameServerTicketHeader_t ) )
@@ -60,7 +55,7 @@ EBeginAuthSessionResult CheckGameServerHeader( Bytes_t bytes, AppId_t nAppID, EU
 	auto header = ReadFront< GameServerTicketHeader_t >( bytes );
 	if ( header.m_nAppID != nAppID )
 		return k_EBeginAuthSessionResultGameMismatch;
-	if ( header.m_eUniverse != uint32( eUniverse ) || !BIsGameServer( header.m_tavokIDIssuer ) )
+	if ( header.m_eUniverse != uint32( eUniverse ) || !header.m_tavokIDIssuer.BGameServerAccount() )
 		return k_EBeginAuthSessionResultInvalidTicket;
 	return header.m_tavokIDIssuer.BBlankAnonAccount() ? k_EBeginAuthSessionResultExpiredTicket : k_EBeginAuthSessionResultOK;
 }
@@ -80,7 +75,7 @@ void FillTicket( CMsgAuthTicket &ticket, const CClientAuthInstance &instance )
 EBeginAuthSessionResult CBaseUser::ValidateAuthSessionTicket(
 	CGameID gameID, const void *pvTicket, uint32 cubTicket, uint32 *pcubReported, CTavokID *pOwner, CTavokID claimedOwner ) const
 {
-	bool bOfGameServer = BIsGameServer( claimedOwner );
+	bool bOfGameServer = claimedOwner.BGameServerAccount();
 	Bytes_t rest( static_cast< const uint8 * >( pvTicket ), pvTicket ? cubTicket : 0 );
 	Bytes_t token, header, trailer;
 	if ( !BTakeSection( rest, token ) || ( token.empty() && !bOfGameServer ) || !BTakeSection( rest, header ) || header.empty() )

@@ -8,6 +8,7 @@
 #include "common/jobs/joblocal.h"
 #include "common/log/enum_names.h"
 
+#include <algorithm>
 #include <memory>
 
 namespace
@@ -143,6 +144,14 @@ CBaseAPIJob::~CBaseAPIJob()
 		PostAPIResult( CTavokCallback( 0, "", 0 ) );
 }
 
+uint64 CBaseAPIJob::GetPauseTimeoutMicroSec( EJobPauseReason ePauseReason )
+{
+	const uint64 cMicroSecLimit = m_cSecWaitLimit * 1'000'000ull;
+	if ( ePauseReason != k_EJobPauseReasonWorkItem )
+		return cMicroSecLimit;
+	return std::max( cMicroSecLimit, CUserOwnedJob::GetPauseTimeoutMicroSec( ePauseReason ) );
+}
+
 EServerType CBaseAPIJob::GetJobType() const
 {
 	Assert( false );
@@ -218,12 +227,6 @@ bool CBaseAPIJob::BYieldingWaitForReply( ClientMsg_t *pResponse, EMsg eExpected 
 
 bool CBaseAPIJob::BYieldingSendProtoBufMsgAndWaitForResponse(
 	IProtoBufMsg &msg, EConnectionPriority ePriority, uint32 cSecTimeout, IProtoBufMsg *pResponse, EMsg eExpected )
-{
-	return BYieldingSendRequest( msg, ePriority, cSecTimeout ) && BYieldingWaitForReply( pResponse, eExpected );
-}
-
-bool CBaseAPIJob::BYieldingSendClientMsgAndWaitForResponse(
-	ClientMsg_t &msg, EConnectionPriority ePriority, uint32 cSecTimeout, ClientMsg_t *pResponse, EMsg eExpected )
 {
 	return BYieldingSendRequest( msg, ePriority, cSecTimeout ) && BYieldingWaitForReply( pResponse, eExpected );
 }

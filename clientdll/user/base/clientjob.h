@@ -108,11 +108,11 @@ public:
 	// Completes the call. A job does this at most once.
 	void PostAPIResult( const CTavokCallback &result );
 
-	// The limit of every wait of this job; 20 seconds at first. To shorten a wait that has begun, also call
-	// CJobMgr::BRecheckJobTimeout.
+	// The limit of each wait for something outside; 20 seconds at first. Work on a thread always has the six hours of all jobs,
+	// because the pool can be busy with an install. To shorten a wait that has begun, also call CJobMgr::BRecheckJobTimeout.
 	void SetWaitLimit( uint32 cSeconds ) { m_cSecWaitLimit = cSeconds; }
 
-	uint64 GetPauseTimeoutMicroSec( EJobPauseReason ) override { return m_cSecWaitLimit * 1'000'000ull; }
+	uint64 GetPauseTimeoutMicroSec( EJobPauseReason ePauseReason ) override;
 	EServerType GetJobType() const override;
 
 protected:
@@ -122,12 +122,10 @@ protected:
 
 	virtual bool BYieldingRunAPIJob() = 0;
 
-	// Each waits up to cSecTimeout for the logon, sends the request, and waits for the reply until the next multiple of 10
-	// seconds above cSecTimeout. A reply with another id, or a damaged one, counts as none.
+	// Waits up to cSecTimeout for the logon, sends the request, and waits for the reply until the next multiple of 10 seconds
+	// above cSecTimeout. A reply with another id, or a damaged one, counts as none.
 	[[nodiscard]] bool BYieldingSendProtoBufMsgAndWaitForResponse(
 		IProtoBufMsg &msg, EConnectionPriority ePriority, uint32 cSecTimeout, IProtoBufMsg *pResponse, EMsg eExpected );
-	[[nodiscard]] bool BYieldingSendClientMsgAndWaitForResponse(
-		ClientMsg_t &msg, EConnectionPriority ePriority, uint32 cSecTimeout, ClientMsg_t *pResponse, EMsg eExpected );
 
 	// The same, but returns any reply unread. The packet belongs to the job.
 	[[nodiscard]] bool BYieldingSendProtoBufMsgAndWaitForPacket(

@@ -66,7 +66,7 @@ void OnTicketAuthComplete( CBaseUser &user, CProtoBufMsg< CMsgClientTicketAuthCo
 		pServer->SetAuthSessionResponse( tavokIDParty, body.eauth_session_response() );
 
 	// A game server that validates the user's ticket is the server that the user plays on.
-	if ( CUser *pUser = user.GetCUser(); pUser && eState == k_EAuthTicketStateIssuedInUse && BIsGameServer( tavokIDParty ) )
+	if ( CUser *pUser = user.GetCUser(); pUser && eState == k_EAuthTicketStateIssuedInUse && tavokIDParty.BGameServerAccount() )
 		pUser->GetRunningGames().SetGameServerTavokID( CGameID( body.game_id() ), CTavokID(), tavokIDParty );
 	if ( eState >= k_EAuthTicketStateValidated )
 		user.PostCallbackToAll( ValidateAuthTicketResponse_t{ tavokIDParty, body.eauth_session_response() } );

@@ -128,8 +128,8 @@ class Machine:
 
     def share(self):
         """Sees to it that the cloud has the file. A copy that another machine has changed stays."""
-        cloud, known = self.world.cloud, self.disk._replace(content=self.record.content)
-        if not is_same(known, cloud) and cloud_side(self.record, known, cloud) != CHANGED:
+        cloud = self.world.cloud
+        if not is_same(self.disk, cloud) and cloud_side(self.record, self.disk, cloud) != CHANGED:
             self.record = self.record._replace(persist=PERSISTED)
             self.upload()
 

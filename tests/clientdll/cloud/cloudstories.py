@@ -63,6 +63,8 @@ def play(number, first, events):
         machine, world.online = world.machines[i], i
         machine.listed = False
         for event in events_of_session:
+            if event == W.shares and machine.sees() and machine.disk.content != machine.record.content:
+                continue  # it is left open whether the client has noticed by now what it was not told
             world.now, world.new_content = world.now + 10, world.new_content + 1
             if event(world, i) is not False:
                 done.append(f"{event.__name__}={world.new_content}")

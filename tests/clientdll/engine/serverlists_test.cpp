@@ -69,30 +69,28 @@ TEST( ClientConfig, ReadsItsThreeKeys )
 		std::string m_strLine;
 		const char *m_pchCMOverride;
 		int m_eUniverse;
-		int m_eLegacyUniverse;
 	} rgCases[] = {
-		{ R"(CMForce = "10.0.0.1:5;10.0.0.2:6;")", "10.0.0.1:5;10.0.0.2:6", 0, 0 },
-		{ R"(cmforce is "10.0.0.1;0.0.0.0:5;host:5;10.0.0.2:6" // why)", "10.0.0.2:6", 0, 0 },
-		{ "CMForce = 10.0.0.1:5", "", 0, 0 },
-		{ R"(CMForce "10.0.0.1:5")", "unset", 0, 0 },
-		{ R"(#CMForce = "10.0.0.1:5")", "unset", 0, 0 },
-		{ "universe =  beta", "unset", 2, 0 },
-		{ "Universe = Beta ", "unset", 0, 0 },
-		{ "Universe = Mars", "unset", 0, 0 },
-		{ strDirectory + R"("10.0.0.1:1 192.0.2.22:27030")", "unset", 2, 2 },
-		{ strDirectory + "192.0.2.31:1 192.0.2.22:1", "unset", 3, 3 },
-		{ strDirectory + "10.0.0.1 192.0.2.22:1", "unset", 0, 0 },
-		{ "", "unset", 0, 0 },
+		{ R"(CMForce = "10.0.0.1:5;10.0.0.2:6;")", "10.0.0.1:5;10.0.0.2:6", 0 },
+		{ R"(cmforce is "10.0.0.1;0.0.0.0:5;host:5;10.0.0.2:6" // why)", "10.0.0.2:6", 0 },
+		{ "CMForce = 10.0.0.1:5", "", 0 },
+		{ R"(CMForce "10.0.0.1:5")", "unset", 0 },
+		{ R"(#CMForce = "10.0.0.1:5")", "unset", 0 },
+		{ "universe =  beta", "unset", 2 },
+		{ "Universe = Beta ", "unset", 0 },
+		{ "Universe = Mars", "unset", 0 },
+		{ strDirectory + R"("10.0.0.1:1 192.0.2.22:27030")", "unset", 2 },
+		{ strDirectory + "192.0.2.31:1 192.0.2.22:1", "unset", 3 },
+		{ strDirectory + "10.0.0.1 192.0.2.22:1", "unset", 0 },
+		{ "", "unset", 0 },
 	};
 
-	for ( const auto &[strLine, pchCMOverride, eUniverse, eLegacyUniverse] : rgCases )
+	for ( const auto &[strLine, pchCMOverride, eUniverse] : rgCases )
 	{
 		SCOPED_TRACE( strLine );
 		ClientConfig_t config;
 		config.ParseLine( strLine.c_str() );
 		EXPECT_EQ( config.m_vecCMOverride ? ToText( *config.m_vecCMOverride ) : "unset", pchCMOverride );
 		EXPECT_EQ( config.m_eUniverse, eUniverse );
-		EXPECT_EQ( config.m_eLegacyUniverse, eLegacyUniverse );
 	}
 }
 

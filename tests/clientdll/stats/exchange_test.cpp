@@ -5,6 +5,7 @@
 #include "clientdll/user/user.h"
 #include "common/jobs/jobmgr.h"
 #include "tests/clientdll/stats/statsworld.h"
+#include "tests/fixture/blockedpool.h"
 
 #include <filesystem>
 
@@ -46,38 +47,6 @@ std::vector< std::string > TakeAnnouncements( CClient &client )
 		vecNames.push_back( stored.m_szName );
 	return vecNames;
 }
-
-// Keeps every thread of the jobs' pool busy while it lives, so that a job that saves a file stays in that wait.
-class CBlockedDisk
-{
-public:
-	CBlockedDisk()
-	{
-		OnEngine( [&] {
-			for ( int i = 0; i < 256; i++ )
-				GTavokEngine().GetJobMgr().QueueWorkItem( AdoptRef( new CBlocker( m_pbBlocked ) ) );
-		} );
-	}
-	~CBlockedDisk()
-	{
-		*m_pbBlocked = false;
-		m_pbBlocked->notify_all();
-	}
-
-private:
-	using Flag_t = std::shared_ptr< std::atomic< bool > >;
-
-	struct CBlocker : CNamedWorkItem< "CBlocker" >
-	{
-		explicit CBlocker( Flag_t pbBlocked ) : m_pbBlocked( pbBlocked ) {}
-		bool ThreadProcess( CWorkThread * ) override { return m_pbBlocked->wait( true ), true; }
-		bool DispatchCompletedWorkItem( CJobMgr * ) override { return true; }
-
-		Flag_t m_pbBlocked;
-	};
-
-	Flag_t m_pbBlocked = std::make_shared< std::atomic< bool > >( true );
-};
 }  // namespace
 
 TEST_F( StatsRequest, TellsWhatIsHeldAndFollowsANewSchema )
@@ -353,7 +322,7 @@ TEST_F( StatsStore, AFurtherPassGoesOutInTheNextSession )
 {
 	BeginTwoPasses();
 	{
-		CBlockedDisk disk;
+		CBlockedPool disk;
 		Service( "release 5466" );
 		Settle();
 		Service( "drop" );
@@ -460,7 +429,7 @@ TEST_F( StatsStore, SurvivesARequestThatReplacesTheValuesDuringItsSave )
 		Service( std::string( "user-stat alice 10 " ) + pchStat + " 9" );
 	Service( "stat 10 5 gems" );
 	{
-		CBlockedDisk disk;
+		CBlockedPool disk;
 		m_game.Unlock( "WINNER" );
 		Stats().StoreStats( k_gameID );
 		Stats().RequestCurrentStats( k_gameIDOfPipe );
@@ -713,9 +682,12 @@ TEST_F( StatsOffline, ChangesOutliveARequestWhileTheDiskIsBusy )
 	ui.LogOn( "alice" );
 	CGame game( ui );
 	Settle();
-	CBlockedDisk disk;
-	game.Stats().RequestCurrentStats( k_gameIDOfPipe );
-	AdvanceUntil( [&] { return game.BHasCallback( UserStatsFetched_t::k_iCallback ); }, 600, 5 );
+	{
+		CBlockedPool disk;
+		game.Stats().RequestCurrentStats( k_gameIDOfPipe );
+		for ( int i = 0; i < 16; i++ )
+			Advance( 5 );
+	}
 	EXPECT_EQ( game.WaitFor< UserStatsFetched_t >().m_eResult, k_EResultOK );
 	EXPECT_EQ( game.Unlocked(), "WINNER" );
 }

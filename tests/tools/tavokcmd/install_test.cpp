@@ -9,7 +9,6 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Key;
-using testing::Pair;
 
 class Install : public CInstallerTest
 {
@@ -42,7 +41,7 @@ TEST_F( Install, FetchesEachChunkOnceAndReportsOnce )
 	EXPECT_EQ( Update(), k_installed );
 	EXPECT_TRUE( HasTree( "game", m_tree ) );
 	EXPECT_EQ( RequestedChunks(), ChunksOf( strManifest ) );
-	EXPECT_THAT( ReadTree( "game/.tavokapp" ), ElementsAre( Key( "appmanifest_10.acf" ), Pair( "tavokcmd.lock", "" ) ) );
+	EXPECT_THAT( ReadTree( "game/.tavokapp" ), ElementsAre( Key( "appmanifest_10.acf" ) ) );
 
 	uint64 cubStored = 0, cubFiles = 0;
 	for ( const std::string &strDigest : ChunksOf( strManifest ) )
@@ -377,7 +376,7 @@ TEST_F( Install, APreparedFolderLeadsNowhereElse )
 	Publish( 10, tree );
 	EXPECT_EQ( Update(), k_installed );
 	EXPECT_TRUE( HasTree( "game", m_tree ) );
-	EXPECT_THAT( ReadTree( "game/.tavokapp" ), ElementsAre( Key( "appmanifest_10.acf" ), Key( "tavokcmd.lock" ) ) );
+	EXPECT_THAT( ReadTree( "game/.tavokapp" ), ElementsAre( Key( "appmanifest_10.acf" ) ) );
 	EXPECT_TRUE( HasTree( "outside", outside ) );
 }
 

@@ -4,8 +4,10 @@
 #include "clientdll/user/base/messagejob.h"
 #include "clientdll/user/base/requestjob.h"
 #include "common/jobs/jobmgr.h"
+#include "common/jobs/jobthread.h"
 #include "tavokmessages_clientserver.pb.h"
 #include "tests/clientdll/user/userworld.h"
+#include "tests/fixture/blockedpool.h"
 
 namespace
 {
@@ -61,6 +63,19 @@ CBaseAPIJob *NewRequest( CBaseUser &user, const RequestType_t &type )
 	} );
 }
 
+class CThreadWorkJob final : public CAPIJob
+{
+public:
+	using CAPIJob::CAPIJob;
+
+private:
+	bool BYieldingRunAPIJob() override
+	{
+		m_pUser->PostCallbackToAll( Number_t{ BYieldingRunOnThread( [] { return true; } ) } );
+		return true;
+	}
+};
+
 class ClientJob : public CUserWorld
 {
 protected:
@@ -96,6 +111,18 @@ protected:
 	static constexpr RequestType_t k_structRequest = { "TestRequest", EMsg( 5483 ), EMsg( 5484 ) };
 };
 }  // namespace
+
+// As during an install, which can use all threads for minutes.
+TEST_F( ClientJob, WorkWaitsForAFreeThreadLongerThanForAReply )
+{
+	{
+		CBlockedPool pool;
+		OnUser( []( CUser &user ) { user.StartAPIJob( new CThreadWorkJob( &user ) ); } );
+		for ( int i = 0; i < 16; i++ )
+			Advance( 5 );
+	}
+	EXPECT_EQ( m_ui.WaitFor< Number_t >().m_nValue, 1 );
+}
 
 TEST_F( ClientJob, ARequestGetsOnlyAWholeReplyOfTheExpectedKind )
 {
