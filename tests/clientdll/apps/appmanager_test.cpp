@@ -441,9 +441,13 @@ TEST_F( AppManager, DlcIsInstalledWhenItIsOwnedAndItsDepotsAreMounted )
 	Advance( 1 );
 	AppManagerOf( ui ).ChangeAppPriority( 10, k_EAppDownloadPriorityFirst );
 	EXPECT_EQ( NextToUpdate(), 10u );
-	Service( R"(app 10 depots/11/manifests/public="1101")" );
-	RefreshApp( ui, 10 );
-	EXPECT_EQ( NextToUpdate(), 0u );
+	for ( std::string strChange :
+		{ "12/AllowAddRemoveWhileRunning=0", "12/AllowAddRemoveWhileRunning=1 depots/11/manifests/public=1101" } )
+	{
+		Service( "app 10 depots/" + strChange );
+		RefreshApp( ui, 10 );
+		EXPECT_EQ( NextToUpdate(), 0u ) << strChange;
+	}
 }
 
 TEST_F( AppManager, ALaunchedGameRunsInItsFolderAndMarksTheApp )

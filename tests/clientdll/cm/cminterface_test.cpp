@@ -202,7 +202,7 @@ TEST_F( Reconnect, ServiceUnavailableSendsTheLogonAgainOnTheSameConnection )
 	Service( "once 5514 reply 751 1=5 10=20" );  // the extended result counts
 	m_ui.BeginLogOn( "alice" );
 	WaitForMessages( 5514 );
-	AdvanceUntil( [&] { return m_ui.User().BLoggedOn(); }, 100 );
+	EXPECT_GT( AdvanceUntil( [&] { return m_ui.User().BLoggedOn(); }, 100 ), 5 );
 	EXPECT_EQ( Count( 5514 ), 3 );
 	EXPECT_EQ( Service( "get connections" ), "1" );
 	EXPECT_THAT( m_ui.TakeAll< TavokServerConnectFailure_t >(), IsEmpty() );

@@ -990,6 +990,11 @@ TEST_F( FriendsList, TheServiceDoesNotReplaceTheKeysOfTheUsersOwnGame )
 	FriendsOf( game ).RequestFriendRichPresence( 0, m_idAlice );
 	EXPECT_EQ( game.WaitFor< FriendRichPresenceUpdate_t >().m_tavokIDFriend, m_idAlice );
 	EXPECT_STREQ( FriendsOf( game ).GetFriendRichPresence( 0, m_idAlice, "connect" ), "+join 7" );
+
+	CClient launcher = m_ui.NewPipe( k_nGame );
+	FriendsOf( launcher ).SetRichPresence( 0, "status", "starting" );
+	launcher.Release();
+	EXPECT_STREQ( FriendsOf( game ).GetFriendRichPresence( 0, m_idAlice, "connect" ), "+join 7" );
 }
 
 TEST_F( FriendsList, ALobbyTellsTheNamesOfItsMembers )
@@ -1000,6 +1005,7 @@ TEST_F( FriendsList, ALobbyTellsTheNamesOfItsMembers )
 	const CTavokID idLobby = game.WaitForResult< LobbyCreated_t >( hCall ).m_tavokIDLobby;
 	Play( "lobby-join " + Text( idLobby ) + " bob" );
 	AdvanceUntil( [&] { return Friends().GetFriendPersonaName( m_idBob ) == std::string( "bob" ); }, 60 );
+	EXPECT_NE( TakeChanges( game, m_idBob ), 0u );
 
 	// A reconnect brings a complete friends list, and that drops all strangers.
 	Play( "send 767" );

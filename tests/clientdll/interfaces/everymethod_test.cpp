@@ -15,7 +15,7 @@
 
 namespace
 {
-constexpr AppId_t k_nGame = 10;
+constexpr AppId_t k_nSampleGame = 10;
 
 // 0: numbers and ids are 0, strings and buffers are empty. 1: numbers are 1, an app id names the user's game, a user id
 // names a friend, and strings hold a word.
@@ -24,7 +24,7 @@ CTavokID s_tavokIDFriend;
 
 AppId_t SampleAppID()
 {
-	return s_nSample ? k_nGame : 0;
+	return s_nSample ? k_nSampleGame : 0;
 }
 
 template < class T >
@@ -95,7 +95,7 @@ CClient LogOnAs( EAccountType eType )
 	}
 	else
 	{
-		EXPECT_TRUE( GetIClientGameServer( host ).InitGameServer( 0, 27015, 0, 0, k_nGame, "1.0" ) );
+		EXPECT_TRUE( GetIClientGameServer( host ).InitGameServer( 0, 27015, 0, 0, k_nSampleGame, "1.0" ) );
 		GetIClientGameServer( host ).LogOnAnonymous();
 	}
 	host.WaitFor< TavokServersConnected_t >();
@@ -122,7 +122,7 @@ public:
 private:
 	EAccountType m_eType;
 	CClient m_host = LogOnAs( m_eType );
-	CClient m_game = m_host.NewPipe( k_nGame );
+	CClient m_game = m_host.NewPipe( k_nSampleGame );
 };
 
 class EveryMethod : public testing::TestWithParam< int >, public CWorld

@@ -188,6 +188,7 @@ TEST_F( P2PSession, RefusesForAnAppThatIsNotRunningAndHearsSuchARefusal )
 	P2PSessionStatus_t status;
 	EXPECT_TRUE( net.GetP2PSessionState( idBob, &status ) );
 	EXPECT_EQ( status.m_cPacketsQueued, 0 );
+	EXPECT_EQ( status.m_cubQueued, 0 );
 	EXPECT_FALSE( m_alice.m_game.BHasCallback( P2PSessionConnectionFailed_t::k_iCallback ) );
 }
 

@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 #include <sstream>
 
-static constexpr CGameID k_gameID( 10 );
+static constexpr CGameID k_indexedGameID( 10 );
 
 static bool BRead( CScreenshotIndex &index, const std::string &strText )
 {
@@ -62,18 +62,18 @@ TEST( ScreenshotIndex, KeepsAnyText )
 	{
 		SCOPED_TRACE( strText.substr( 0, 20 ) );
 		ScreenshotUploadData_t screenshot;
-		screenshot.m_gameID = k_gameID;
+		screenshot.m_gameID = k_indexedGameID;
 		screenshot.m_strFilename = "10/screenshots/a.jpg";
 		screenshot.m_strCaption = screenshot.m_strLocation = screenshot.m_strExternalFilename = strText.c_str();
 		CScreenshotIndex before, after;
 		before.Insert( screenshot );
-		before.SetDisplayName( k_gameID, strText.c_str() );
+		before.SetDisplayName( k_indexedGameID, strText.c_str() );
 
 		EXPECT_TRUE( BRead( after, Written( before ) ) );
-		const ScreenshotUploadData_t *pRead = after.Find( k_gameID, "a.jpg" );
+		const ScreenshotUploadData_t *pRead = after.Find( k_indexedGameID, "a.jpg" );
 		ASSERT_TRUE( pRead );
 		for ( const char *pchRead : { pRead->m_strCaption.Get(), pRead->m_strLocation.Get(), pRead->m_strExternalFilename.Get(),
-				  after.GetDisplayName( k_gameID ) } )
+				  after.GetDisplayName( k_indexedGameID ) } )
 			EXPECT_TRUE( pchRead == strText ) << std::string( pchRead ).substr( 0, 20 );
 	}
 }
@@ -83,22 +83,22 @@ TEST( ScreenshotIndex, AConditionDoesNotGiveACaptionAnotherText )
 	CScreenshotIndex index;
 	ASSERT_TRUE(
 		BRead( index, "screenshots { 10 { 0 { filename 10/screenshots/a.jpg gameid 10 caption +7 [$X360] caption 5 } } }" ) );
-	ASSERT_TRUE( index.Find( k_gameID, "a.jpg" ) );
-	EXPECT_STREQ( index.Find( k_gameID, "a.jpg" )->m_strCaption, "5" );
+	ASSERT_TRUE( index.Find( k_indexedGameID, "a.jpg" ) );
+	EXPECT_STREQ( index.Find( k_indexedGameID, "a.jpg" )->m_strCaption, "5" );
 }
 
 TEST( ScreenshotIndex, AnEnormousCaptionCostsNoOtherValue )
 {
 	ScreenshotUploadData_t screenshot;
-	screenshot.m_gameID = k_gameID;
+	screenshot.m_gameID = k_indexedGameID;
 	screenshot.m_strFilename = "10/screenshots/a.jpg";
 	screenshot.m_strCaption = std::string( 100'000, '"' ).c_str();
 	screenshot.m_hUploadedScreenshot = 77;
 	CScreenshotIndex before, after;
 	before.Insert( screenshot );
 
-	ASSERT_TRUE( BRead( after, Written( before ) ) && after.Find( k_gameID, "a.jpg" ) );
-	EXPECT_EQ( after.Find( k_gameID, "a.jpg" )->m_hUploadedScreenshot, 77u );
+	ASSERT_TRUE( BRead( after, Written( before ) ) && after.Find( k_indexedGameID, "a.jpg" ) );
+	EXPECT_EQ( after.Find( k_indexedGameID, "a.jpg" )->m_hUploadedScreenshot, 77u );
 }
 
 TEST( ScreenshotIndex, TakesNothingFromATextThatIsCutOff )

@@ -78,6 +78,17 @@ TEST_F( UpdateFailure, CommitThatFailsHalfWayIsTakenBack )
 	ExpectRetryToSucceed( client, {} );
 }
 
+TEST_F( UpdateFailure, AFileThatCannotBePutBackCountsAsMissing )
+{
+	CAppClient client;
+	InstallOldAndPublishNew( client );
+	WriteWholeFile( InstallPath( "b/added/in the way" ), "mine" );
+	BeforeMoving( "temp/10/a", [] { fs::remove( BasePath( "tavokapps/temp/10/a" ) ); } );
+
+	EXPECT_NE( client.Update(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( client.State() & k_EAppStateFilesMissing );
+}
+
 TEST_F( UpdateFailure, LostStagedFileStartsTheUpdateAnew )
 {
 	CAppClient client;

@@ -55,8 +55,8 @@ TEST_F( AppUpdate, UpdateFetchesOnlyNewChunks )
 {
 	const std::string strFlags = R"(flags={ "user.cfg"=1 })";
 	Publish( { { "big", Chunks( { 1, 2, 3, 4 } ) }, { "from", Chunks( { 5, 6 } ) }, { "old/deep/er/gone", Chunks( { 7 } ) },
-				 { "same", Chunks( { 8 } ) }, { "user.cfg", "first" } },
-		strFlags );
+				 { "same", Chunks( { 8 } ) }, { "user.cfg", "first" }, { "v1.cfg", "of the old build" } },
+		R"(flags={ "user.cfg"=1 "v1.cfg"=2 })" );
 	CAppClient client;
 	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
 	TakeFetchedChunks();
@@ -69,6 +69,7 @@ TEST_F( AppUpdate, UpdateFetchesOnlyNewChunks )
 
 	tree["user.cfg"] = "edited";
 	tree["mine"] = "no manifest has this";
+	tree["v1.cfg"] = "of the old build";
 	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
 	EXPECT_EQ( TakeFetchedChunks(), DigestsOf( { 20, 21 } ) );
 	EXPECT_EQ( client.State(), k_EAppStateFullyInstalled );

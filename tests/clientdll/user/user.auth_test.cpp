@@ -5,7 +5,6 @@
 
 namespace
 {
-constexpr CGameID k_game = CGameID::FromAppID( 480 );
 constexpr CTavokID k_idServer( 7, k_EUniverseBeta, k_EAccountTypeGameServer );
 
 template < class T >

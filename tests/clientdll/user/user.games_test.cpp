@@ -14,7 +14,6 @@
 
 namespace
 {
-constexpr CGameID k_game = CGameID::FromAppID( 480 );
 constexpr CGameID k_mod( 480, k_EGameIDTypeMod, 0x80000001 );
 
 class UserGames : public CUserWorld

@@ -378,6 +378,12 @@ TEST_F( UserLogon, KeepsAnOldProtocolTicketOnlyIfItNamesTheAccount )
 	std::string strApplied( 2000, '\0' );
 	strApplied.resize( User().GetTavok2FullASTicket( strApplied.data(), strApplied.size() ) );
 	EXPECT_EQ( strApplied, strEndsWithName );
+
+	OnUser( [&]( CUser &user ) {
+		user.GetConfigStore().SetInt( k_EConfigStoreInstall, "Software\\Zorvo\\Tavok\\NoSavePersonalInfo", 1 );
+		user.SaveTavok2Ticket( strEndsWithName.data(), strEndsWithName.size() );
+	} );
+	EXPECT_FALSE( User().BExistsTavok2Ticket() );
 }
 
 TEST_F( UserLogon, HoldsMessagesUntilTheLogonAndSendsThemInOrder )

@@ -18,6 +18,8 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 
+inline constexpr CGameID k_game = CGameID::FromAppID( 480 );
+
 // Calls a function with the engine's own user object, on the main loop.
 inline void OnUser( const std::function< void( CUser & ) > &fn )
 {

@@ -17,7 +17,7 @@ using namespace testing;
 
 namespace
 {
-enum ECallState
+enum
 {
 	dialing = 2,
 	ringing = 3,

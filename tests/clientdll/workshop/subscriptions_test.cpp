@@ -383,7 +383,9 @@ TEST_F( Subscriptions, TheNextAccountInheritsNothing )
 
 	player.Reconnect( "alice" );
 	EXPECT_EQ( player->GetSubscribedFileDownloadCount(), 8 );
+	player->PauseAllSubscribedFileDownloads();
 	player.Reconnect( "bob" );
+	player->ResumeAllSubscribedFileDownloads();
 	EXPECT_EQ( player->GetSubscribedFileDownloadCount(), 0 );
 	EXPECT_EQ( player->GetCachedUGCCount(), 0 );
 	EXPECT_FALSE( player->UpdatePublishedFileTitle( hUpdate, "title" ) );

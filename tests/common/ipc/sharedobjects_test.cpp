@@ -6,6 +6,7 @@
 #include "tests/support/hostprocess.h"
 #include "tests/support/matchers.h"
 #include "tests/support/ownprocess.h"
+#include "tests/support/patience.h"
 #include "tests/support/rawpipe.h"
 #include "tests/support/sharedmemory.h"
 #include "tests/support/spewcapture.h"
@@ -33,8 +34,6 @@ int posix_fallocate( int fd, off_t nOffset, off_t cub )
 
 namespace
 {
-constexpr uint32 k_cMillisecondsPatience = 60000;
-
 using Mutex_t = std::unique_ptr< IPC::IMutex >;
 using Event_t = std::unique_ptr< IPC::IEvent >;
 using Memory_t = std::unique_ptr< IPC::ISharedMem >;

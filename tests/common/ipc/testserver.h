@@ -6,6 +6,7 @@
 #include "common/ipc/ipcserver.h"
 #include "common/ipc/pipes.h"
 #include "tests/support/matchers.h"
+#include "tests/support/patience.h"
 #include "tests/support/rawpipe.h"
 
 #include <chrono>
@@ -157,16 +158,3 @@ public:
 };
 
 inline const std::string k_strPipeFailed = Word( 0 ) + Word( 117 ) + '\1';
-
-// Polls for up to a minute.
-[[nodiscard]] inline bool BEventually( const std::function< bool() > &fnCondition )
-{
-	const auto deadline = std::chrono::steady_clock::now() + 60s;
-	while ( !fnCondition() )
-	{
-		if ( std::chrono::steady_clock::now() > deadline )
-			return false;
-		std::this_thread::sleep_for( 1ms );
-	}
-	return true;
-}

@@ -24,11 +24,6 @@ constexpr int k_nFieldTargetJobName = 12;
 static_assert( k_nFieldTargetJob == CMsgProtoBufHeader::kJobidTargetFieldNumber );
 static_assert( k_nFieldTargetJobName == CMsgProtoBufHeader::kTargetJobNameFieldNumber );
 
-struct MsgByte_t
-{
-	uint8 m_ubValue;
-};
-
 std::string ProtoMsg( uint32 eMsg, JobID_t jobIDTarget, const char *pchJobName = "", const char *pchBody = "b''" )
 {
 	CFormatBuffer< 64 > name( *pchJobName ? "field( %d, b'%s' )" : "b''", k_nFieldTargetJobName, pchJobName );

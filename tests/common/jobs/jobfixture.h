@@ -14,6 +14,11 @@ inline std::string PlainMsg( uint32 eMsg, JobID_t jobIDTarget, JobID_t jobIDSour
 	return BytesOf( &eMsg, 4 ) + BytesOf( &jobIDTarget, 8 ) + BytesOf( &jobIDSource, 8 );
 }
 
+struct MsgByte_t
+{
+	uint8 m_ubValue;
+};
+
 // As a session offers what it has received.
 inline bool BRoutePacket( CJobMgr &jobMgr, IMsgNetPacket *pPacket, void *pvContext, EServerType eServerType = k_EServerTypeClient,
 	int nSender = k_nJobSenderAny )

@@ -25,7 +25,7 @@ constexpr int k_cLocks = 16;
 constexpr int k_cLaps = 3;
 
 constexpr EMsg k_EMsgRequest = EMsg( 61000 );
-constexpr EMsg k_EMsgReply = EMsg( 61001 );
+constexpr EMsg k_EMsgPeerReply = EMsg( 61001 );
 constexpr EMsg k_EMsgAnswer = EMsg( 61002 );
 constexpr EMsg k_EMsgStartJob = EMsg( 61003 );
 constexpr EMsg k_EMsgRound = EMsg( 61004 );  // asks the peer for what is due, and comes back behind it
@@ -40,11 +40,6 @@ enum EWish : uint8
 	k_EWishQuestion,
 	k_EWishQuestionToIgnore,
 	k_EWishCount,
-};
-
-struct MsgByte_t
-{
-	uint8 m_ubValue;
 };
 
 // The network of the storm: packets behind their lengths on one connection.
@@ -162,7 +157,7 @@ private:
 	void YieldingAskPeer( EWish eWish )
 	{
 		Send( k_EMsgRequest, k_GIDNil, GetJobID(), eWish );
-		bool bReplied = BYieldingWaitForMsg( &m_msgReply, k_EMsgReply );
+		bool bReplied = BYieldingWaitForMsg( &m_msgReply, k_EMsgPeerReply );
 		EXPECT_EQ( bReplied, eWish != k_EWishSilence && eWish != k_EWishFailure ) << "wish " << int( eWish );
 		EXPECT_EQ( bool( GetStatusFlags() & k_EJobStatusMsgTimedOut ), eWish == k_EWishSilence ) << "wish " << int( eWish );
 

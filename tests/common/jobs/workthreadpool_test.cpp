@@ -4,6 +4,7 @@
 #include "tests/support/machine.h"
 #include "tests/support/mainloop.h"
 #include "tests/support/matchers.h"
+#include "tests/support/patience.h"
 #include "tests/support/process.h"
 #include "tests/support/spewcapture.h"
 
@@ -18,8 +19,6 @@ using testing::HasSubstr;
 
 namespace
 {
-constexpr uint32 k_cMillisecondsPatience = 60000;
-
 std::atomic< int > s_cItemsAlive = 0;
 
 class CWorkItemProbe : public CNamedWorkItem< "CWorkItemProbe" >
@@ -82,13 +81,6 @@ public:
 private:
 	CThreadEvent m_eventOpen{ true };
 };
-
-bool BEventually( const std::function< bool() > &fnCondition )
-{
-	for ( uint32 iTry = 0; iTry < k_cMillisecondsPatience && !fnCondition(); iTry++ )
-		ThreadSleep( 1 );
-	return fnCondition();
-}
 
 class CThreadFactory final : public IWorkThreadFactory
 {
@@ -562,7 +554,7 @@ TEST_F( WorkThreadPool, ShutdownWaitsForAnItemThatQueuesAnother )
 	m_pPool->SetThreadCount( 1 );
 	bool bRefused = false;
 	CWorkItemProbe *pItem = Add( [&]( CWorkItemProbe & ) {
-		BEventually( [&] { return m_pPool->BIsExiting(); } );
+		EXPECT_TRUE( BEventually( [&] { return m_pPool->BIsExiting(); } ) );
 		bRefused = !m_pPool->BHandOverWorkItem( new CWorkItemProbe );
 	} );
 	ASSERT_TRUE( BEventually( [&] { return pItem->BIsRunning(); } ) );

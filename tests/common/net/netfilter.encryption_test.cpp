@@ -16,8 +16,6 @@ using testing::HasSubstr;
 
 namespace
 {
-constexpr size_t k_cubMiB = 1024 * 1024;
-
 // What the server answers to "digest" when it has received just these.
 std::string DigestOf( const std::vector< std::string > &vecMessages )
 {
@@ -97,7 +95,7 @@ void FillEveryQueue( EncryptedChannel_t &channel, CRecordingOwner &owner )
 
 TEST( NetFilterEncryption, MessagesOfEverySizePassASlowPeerWholeAndInOrder )
 {
-	std::vector< size_t > vecSizes = { 0, 1, 15, 16, 17, 65536, k_cubMiB, k_cubMaxExpectedMsgDataSize - 1,
+	std::vector< size_t > vecSizes = { 0, 1, 15, 16, 17, 65536, 1024 * 1024, k_cubMaxExpectedMsgDataSize - 1,
 		k_cubMaxExpectedMsgDataSize };
 	std::mt19937 random( 1 );
 	while ( vecSizes.size() < 2000 )

@@ -22,8 +22,6 @@ using testing::HasSubstr;
 
 namespace
 {
-constexpr size_t k_cubMiB = 1024 * 1024;
-
 std::string Header( uint32 cubPayload, std::string_view magic = "ZT01" )
 {
 	return AsString( reinterpret_cast< const uint8 * >( &cubPayload ), sizeof( cubPayload ) ) + std::string( magic );
@@ -109,7 +107,7 @@ protected:
 		return cSent;
 	}
 
-	const std::string m_strMiB = RandomBytes( k_cubMiB );
+	const std::string m_strMiB = RandomBytes( 1024 * 1024 );
 	CStandIn m_server{ "cm_tcp", { "window=16384" } };
 	CSpewCapture m_spew;
 	CNetFixture m_net;
@@ -332,7 +330,7 @@ TEST_F( TCP, OrderlyDisconnectFlushesWhatAStalledPeerHadNotTaken )
 	Connect( m_owner, k_uNetFlagRawStream );
 	EXPECT_FALSE( CNet::BIsSendBlocked( m_owner.m_hConnection ) );
 
-	std::vector< std::string > vecSent = { m_strMiB, "", "short", RandomBytes( 3 * k_cubMiB, 2 ), "last" };
+	std::vector< std::string > vecSent = { m_strMiB, "", "short", RandomBytes( 3 * m_strMiB.size(), 2 ), "last" };
 	for ( const std::string &strPiece : vecSent )
 		EXPECT_TRUE( m_owner.BSend( strPiece ) );
 	CNet::AsyncDisconnect( m_owner.m_hConnection );
@@ -363,7 +361,7 @@ TEST_F( TCP, OrderlyDisconnectAlsoFlushesWhatTheFilterHoldsBack )
 	ASSERT_TRUE( m_owner.BSend( "last" ) );
 	CNet::AsyncDisconnect( m_owner.m_hConnection );
 	ASSERT_TRUE( m_net.BRunUntil( [&] { return !CNet::BIsConnected( m_owner.m_hConnection ); } ) );
-	EXPECT_LT( CTCPSendQueue::GetOutstandingBytesOfAll(), int64( 2 * k_cubMiB ) );
+	EXPECT_LT( CTCPSendQueue::GetOutstandingBytesOfAll(), int64( 2 * m_strMiB.size() ) );
 
 	server.Set( "reading=1" );
 	EXPECT_EQ( m_owner.AwaitEvents( m_net ), "disconnected 38" );

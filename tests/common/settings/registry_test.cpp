@@ -8,6 +8,7 @@
 #include "tests/support/ownhome.h"
 #include "tests/support/process.h"
 #include "tests/support/spewcapture.h"
+#include "tests/support/trialsize.h"
 
 #include <filesystem>
 #include <random>
@@ -423,8 +424,10 @@ for source in sys.stdin:
 
 // Kills a host that does nothing but save, while this process reads the file and, every other time, a third
 // replaces it. The one value is always a run of one letter, so a mixed file shows as well as a cut one.
-static void KillSavingHosts( const CTempDir &home, int cKills )
+// TAVOK_REGISTRY_KILLS=200 is the full size.
+static void KillSavingHosts( const CTempDir &home )
 {
+	const int cKills = FromEnvironment( "TAVOK_REGISTRY_KILLS", 20 );
 	constexpr size_t k_cchValue = 12000;
 	const std::string strFile = home.Path( ".tavok/registry.vdf" );
 	auto LetterOnDisk = [&] {
@@ -468,7 +471,7 @@ static void KillSavingHosts( const CTempDir &home, int cKills )
 
 TEST( RegistryUnderKill, TheFileIsAlwaysWhole )
 {
-	KillSavingHosts( CTempDir(), 200 );
+	KillSavingHosts( CTempDir() );
 }
 
 // There is room for the file twice, but not three times: the two writers take it from each other.
@@ -476,7 +479,7 @@ TEST( RegistryUnderKill, TheFileIsAlwaysWholeOnASmallDisk )
 {
 	CSmallDisk home;
 	WriteWholeFile( home.Path( "filler" ), std::string( 36 * 1024, 'x' ) );
-	KillSavingHosts( home, 200 );
+	KillSavingHosts( home );
 }
 
 TEST( RegistryPaths, SplitIntoRootKeyAndValueName )

@@ -66,6 +66,7 @@ class BrowserTest(Story):
         ports = list(map(int, self.ask("queried-ports all").split()))
         browser = self.enterContext(socket.socket(type=socket.SOCK_DGRAM))
         browser.settimeout(60)
+        browser.sendto(b"of another program", ("127.0.0.1", ports[0]))
         for port in (*ports, ports[2]):
             browser.sendto(DETAILS, ("127.0.0.1", port))
         senders = {browser.recvfrom(8192)[1][1] for _ in range(2)}
@@ -73,9 +74,6 @@ class BrowserTest(Story):
         self.assertEqual([select.select([browser], [], [], 0)[0], self.ask("queried-counts all")], [[], "1 1 2"])
         self.ask("queried-noise 0 1")
         self.assertEqual(browser.recvfrom(8192)[1][1], ports[0])
-        browser.sendto(b"what?", ("127.0.0.1", ports[0]))
-        self.violations = 1
-        self.await_answer("get violations", "1")
 
     def test_a_master_pages_and_filters(self):
         self.ask("queried 1200")

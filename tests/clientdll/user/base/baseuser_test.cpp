@@ -58,7 +58,6 @@ std::string EventFile( int nAccountID )
 	return HomePath( "config/tavokevents_" + std::to_string( nAccountID ) + ".pkv" );
 }
 
-constexpr CGameID k_game = CGameID::FromAppID( 480 );
 constexpr CGameID k_otherGame = CGameID::FromAppID( 490 );
 
 class BaseUser : public CUserWorld

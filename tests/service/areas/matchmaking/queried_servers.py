@@ -73,19 +73,18 @@ class UdpServer:
         (self.area.service.queried_servers.stranger() if is_from_stranger else self.endpoint).send(datagram, to)
 
     def _on_query(self, query, sender):
-        service, traits = self.area.service, self.traits
-        self.queries.append((int(service.loop.time() * 1000), query))
-        self.asker = sender
+        loop, traits = self.area.service.loop, self.traits
         if (message := self.answer(query)) is None:
-            service.report_violation(f"the query {query.hex()}")
-            return
+            return  # from another program, for whoever had this port before
+        self.queries.append((int(loop.time() * 1000), query))
+        self.asker = sender
         if traits.silent or traits.skip:
             traits.skip = max(0, traits.skip - 1)
             return
         message = traits.raw or message[: max(0, len(message) - traits.cut)]
         options = Options(form=traits.form, id=next(self.split_ids), parts=traits.parts)
         datagrams = [SINGLE + message] if traits.form == "single" else list(split(message, options))
-        service.loop.call_later(traits.delay / 1000, self._deliver, datagrams, sender, traits.wrong_port)
+        loop.call_later(traits.delay / 1000, self._deliver, datagrams, sender, traits.wrong_port)
 
     def _deliver(self, datagrams, to, is_from_stranger):
         for datagram in datagrams:
