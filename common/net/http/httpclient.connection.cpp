@@ -19,8 +19,7 @@ constexpr int64 k_cMicroSecPerSecond = 1'000'000;
 constexpr uint32 k_cSecTimeoutWithoutRequest = 60;
 constexpr int64 k_nTunnelTimeoutFactor = 200;
 constexpr int64 k_cMicroSecTLSShutdownWait = 20'000;
-constexpr int64 k_cMicroSecBetweenBodyPieces = 5'000;
-constexpr uint32 k_cubBodyPiece = 1024 * 1024;
+constexpr uint32 k_cubBodyPiece = 256 * 1024;  // a slow line must send it within the timeout
 
 // Returns the first name in the certificate that matches the host, or NULL.
 const char *FindNameCovering( const CUtlVector< CUtlString > &vecNames, const char *pchHost )
@@ -216,33 +215,33 @@ bool CHTTPClientConnection::BCertificateCoversHost() const
 
 bool CHTTPClientConnection::BSendRequestHeadAndBody( const CUtlBuffer &bufHead )
 {
-	m_cubBodySent = 0;
-	return BSend( bufHead.Base(), bufHead.TellPut() ) && BSendBody();
+	if ( !BSend( bufHead.Base(), bufHead.TellPut() ) )
+		return false;
+	m_cubBodyLeft = GetRequest().GetBody().TellPut();
+	return BSendBody();
 }
 
-// Sends the next piece of the body, and schedules the rest. CNet would copy a large body as a whole, and close the
-// connection if too much data waits there.
+// Sends the next piece of the body. CNet would copy a large body as a whole, and close the connection if too much data waits
+// there. After a failure the rest is not sent: the connection is closing, but a response may still arrive.
 bool CHTTPClientConnection::BSendBody()
 {
 	const CUtlBuffer &bufBody = GetRequest().GetBody();
-	const uint32 cubPiece = std::min( bufBody.TellPut() - m_cubBodySent, k_cubBodyPiece );
-	if ( !BSend( static_cast< const uint8 * >( bufBody.Base() ) + m_cubBodySent, cubPiece ) )
-		return false;
-	m_cubBodySent += cubPiece;
-	if ( m_cubBodySent < uint32( bufBody.TellPut() ) )
-		m_ScheduledBody.Schedule( k_cMicroSecBetweenBodyPieces );
-	return true;
+	const uint8 *pubRest = static_cast< const uint8 * >( bufBody.Base() ) + bufBody.TellPut() - m_cubBodyLeft;
+	const uint32 cubPiece = std::min( m_cubBodyLeft, k_cubBodyPiece );
+	const bool bSent = BSend( pubRest, cubPiece );
+	m_cubBodyLeft = bSent ? m_cubBodyLeft - cubPiece : 0;
+	return bSent;
 }
 
 // Each piece that has left counts as activity, since nothing is received during an upload.
-void CHTTPClientConnection::ContinueBody()
+bool CHTTPClientConnection::BContinueBody()
 {
 	const bool bEncrypting = m_pSSLConnection && m_pSSLConnection->BHasPendingWork();
-	if ( bEncrypting || CNet::BIsSendBlocked( m_hConnection ) )
-		return m_ScheduledBody.Schedule( k_cMicroSecBetweenBodyPieces );
+	if ( m_cubBodyLeft == 0 || bEncrypting || CNet::BHasQueuedSends( m_hConnection ) )
+		return false;
 
 	RestartTimeout();
-	std::ignore = BSendBody();  // if it fails, the connection is closing, but a response may still arrive
+	return BSendBody();
 }
 
 // Sends the bytes in pieces that CNet accepts.
@@ -400,11 +399,11 @@ void CHTTPClientConnection::CompleteRequest()
 {
 	// If the proxy has refused the tunnel, its response may have a body that was not read, and the next response would
 	// begin with that. A server that has responded early still expects the rest of this request's body.
-	bool bReusable = !m_ScheduledBody.BIsScheduled() && !m_bTunnelRequested && m_eLife == k_EInPool && BIsConnected() &&
+	bool bReusable = m_cubBodyLeft == 0 && !m_bTunnelRequested && m_eLife == k_EInPool && BIsConnected() &&
 		( !m_pSSLConnection || m_pSSLConnection->BAcceptsSends() );
 	bool bKeep = bReusable && m_pClient->GetKeepAliveSeconds() != 0 && m_parser.BServerKeepsConnection();
 
-	m_ScheduledBody.Cancel();
+	m_cubBodyLeft = 0;
 	CRefPtr< CHTTPRequestHandle > pHandle = std::move( m_pRequestHandle );
 	pHandle->m_bTunnelRefused = m_bTunnelRequested;
 	if ( bKeep )
@@ -509,7 +508,7 @@ bool CHTTPClientConnection::BMayRetryRequest() const
 // What has ended the connection first counts.
 void CHTTPClientConnection::LeavePool( ELife eEnd )
 {
-	m_ScheduledBody.Cancel();
+	m_cubBodyLeft = 0;
 	if ( m_eLife != k_EInPool )
 		return;
 	m_eLife = eEnd;

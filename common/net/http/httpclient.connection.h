@@ -28,6 +28,10 @@ public:
 	// to the client, which sends it again.
 	bool BAsyncSendRequest( CHTTPRequestHandle *pHandle );
 
+	// Sends the next piece of the request's body, if the socket has taken the last one. Returns true if it did. Then the socket
+	// may have room for more.
+	bool BContinueBody();
+
 	// These close the connection now and fail its request. Only AbortConnection logs that.
 	void AbortConnection();
 	void Destroy();
@@ -70,7 +74,6 @@ private:
 	bool BCertificateCoversHost() const;
 	bool BSendRequestHeadAndBody( const CUtlBuffer &bufHead );
 	bool BSendBody();
-	void ContinueBody();
 	bool BSend( const void *pubData, uint32 cubData );
 	void AwaitResponse();
 
@@ -104,7 +107,7 @@ private:
 	EHTTPClientConnectionState m_eConnectionState = k_EHTTPClientConnectionState_CONNECTING;
 	HConnection m_hConnection = k_hConnectionInvalid;
 	CRefPtr< CHTTPRequestHandle > m_pRequestHandle;  // NULL while idle
-	uint32 m_cubBodySent = 0;                        // by BSendBody
+	uint32 m_cubBodyLeft = 0;                        // what BSendBody has not sent yet
 	CHTTPResponseParser m_parser;
 	CRefPtr< IHTTPStreamingResponseHandler > m_pStream;  // from the head to the end of a streamed response
 	bool m_bConnectedThisRequest = false;                // false on a reused connection, where a request may be retried
@@ -120,7 +123,6 @@ private:
 	int64 m_cTLSShutdownWaits = 0;
 
 	CSTime m_timeTimeout;  // m_ScheduledTimeout is due no later
-	CScheduledFunction< CHTTPClientConnection > m_ScheduledBody{ this, &CHTTPClientConnection::ContinueBody };
 	CScheduledFunction< CHTTPClientConnection > m_ScheduledFinish{ this, &CHTTPClientConnection::FinishCloseAfterTLS };
 	CScheduledFunction< CHTTPClientConnection > m_ScheduledTimeout{ this, &CHTTPClientConnection::OnActivityTimeout };
 	CScheduledFunction< CHTTPClientConnection > m_ScheduledAbort{ this, &CHTTPClientConnection::OnAbortTimer };

@@ -163,10 +163,12 @@ bool CHTTPClient::BFrameFuncHandleCompletedWorkItems( const CCycleTimer &budget 
 		bWorkLeft = true;
 
 	// A callback may shut the client down.
-	const bool bTLSWorkLeft = m_OwnTLSThreadPool.BDispatchCompletedWorkItems( budget, NULL );
+	bool bSendsLeft = m_OwnTLSThreadPool.BDispatchCompletedWorkItems( budget, NULL );
 	if ( m_bIsShutdown )
 		return false;
-	return bWorkLeft || m_ThreadPool.BDispatchCompletedWorkItems( budget, NULL ) || bTLSWorkLeft;
+	for ( CHTTPClientConnection *pConnection : m_vecConnections )
+		bSendsLeft |= pConnection->BContinueBody();
+	return bWorkLeft || m_ThreadPool.BDispatchCompletedWorkItems( budget, NULL ) || bSendsLeft;
 }
 
 // Returns true if there was not enough time.

@@ -319,12 +319,9 @@ TEST_F( HTTPClient, AnUploadMayTakeLongerThanTheTimeoutUnlessItStalls )
 	for ( int iRound = 0; iRound < 3; iRound++ )
 	{
 		Plat_MoveClocks( 0, 10 );
-		const int64 cubAwaited = server.Get( "bytes" ) + 6'000'000;
+		const int64 cubAwaited = server.Get( "bytes" ) + 1'000'000;
 		server.Set( "reading=1" );
-		ASSERT_TRUE( m_http.BRunUntil( [&] {
-			Plat_MoveClocks( 0, 0.005 );
-			return server.Get( "bytes" ) >= cubAwaited;
-		} ) );
+		ASSERT_TRUE( m_http.BRunUntil( [&] { return server.Get( "bytes" ) >= cubAwaited; } ) );
 		server.Set( "reading=0" );
 		ASSERT_EQ( Outcome( pHandle ), "pending" );
 	}
