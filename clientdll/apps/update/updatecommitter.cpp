@@ -49,6 +49,11 @@ bool CUpdateCommitter::BFoldersAreSet() const
 // have.
 bool CUpdateCommitter::BPrepareStagingFolder()
 {
+	// A folder must come before its contents, also before those of another depot.
+	std::ranges::sort( m_vecCommitFiles, []( const FileMove_t &lhs, const FileMove_t &rhs ) {
+		return Q_stricmp( lhs.m_pFile->GetName(), rhs.m_pFile->GetName() ) < 0;
+	} );
+
 	const char *pchStaging = m_context.m_strStagingFolder;
 	std::unordered_set< std::string > setWanted;
 	for ( const FileMove_t &move : m_vecCommitFiles )

@@ -89,6 +89,40 @@ TEST_F( UpdateFailure, AFileThatCannotBePutBackCountsAsMissing )
 	EXPECT_TRUE( client.State() & k_EAppStateFilesMissing );
 }
 
+// New folders are moved as a whole, also behind a link. Two depots may spell one in different ways.
+TEST_F( UpdateFailure, NewFoldersAreTakenBackWithAllThatTheyHold )
+{
+	Publish( { { "data/old", Chunks( { 7 } ) } }, "depot=12" );
+	CAppClient client;
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	const CTempDir otherFolder;
+	fs::rename( InstallPath( "data/old" ), otherFolder.Path( "old" ) );
+	fs::remove( InstallPath( "data" ) );
+	fs::create_directory_symlink( otherFolder.Path(), InstallPath( "data" ) );
+
+	Publish( { { "a", Chunks( { 4 } ) }, { "New/Inner/x", Chunks( { 5 } ) }, { "New/empty/", "" } } );
+	Publish( { { "data/old", Chunks( { 7 } ) }, { "data/new/inner/y", Chunks( { 6 } ) }, { "new/inner/z", Chunks( { 8 } ) },
+				 { "zone", Chunks( { 9 } ) } },
+		"depot=12" );
+	TakeFetchedChunks();
+	WriteWholeFile( InstallPath( "zone/in the way" ), "mine" );
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorDiskWriteFailure );
+	EXPECT_EQ( TakeFetchedChunks(), DigestsOf( { 4, 5, 6, 8, 9 } ) );
+	EXPECT_EQ( fs::remove_all( InstallPath( "zone" ) ), 2u );
+	EXPECT_TRUE( HasTree( otherFolder.Path(), { { "old", Chunks( { 7 } ) } } ) );
+	fs::remove( InstallPath( "data" ) );
+	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
+
+	fs::create_directory_symlink( otherFolder.Path(), InstallPath( "data" ) );
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	EXPECT_EQ( TakeFetchedChunks(), Digests_t() );
+	EXPECT_TRUE( HasTree( otherFolder.Path(), { { "old", Chunks( { 7 } ) }, { "new/inner/y", Chunks( { 6 } ) } } ) );
+	fs::remove( InstallPath( "data" ) );
+	EXPECT_TRUE( HasTree( InstallPath(),
+		{ { "a", Chunks( { 4 } ) }, { "New/Inner/x", Chunks( { 5 } ) }, { "New/Inner/z", Chunks( { 8 } ) }, { "New/empty/", "" },
+			{ "zone", Chunks( { 9 } ) } } ) );
+}
+
 TEST_F( UpdateFailure, LostStagedFileStartsTheUpdateAnew )
 {
 	CAppClient client;
