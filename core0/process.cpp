@@ -6,9 +6,9 @@
 #include <errno.h>
 #include <list>
 #include <mutex>
-#include <set>
 #include <signal.h>
 #include <spawn.h>
+#include <stdlib.h>
 #include <string.h>
 #include <unistd.h>
 #include <vector>
@@ -64,28 +64,29 @@ const char *Plat_GetCommandLine()
 
 void Plat_SetEnvironmentVariable( const char *pchName, const char *pchValue )
 {
-	// All entries and arrays that this function has made.
-	static auto &s_setEntries = *new std::set< std::string >;
-	static auto &s_listArrays = *new std::list< std::vector< char * > >;
 	static std::mutex s_mutex;
-
 	const std::lock_guard lock( s_mutex );
-	const std::string strNameAndEquals = std::string( pchName ) + '=';
-	char *pchEntry = const_cast< char * >( s_setEntries.insert( strNameAndEquals + pchValue ).first->c_str() );
 
-	char **ppchEnd = environ;
-	for ( ; ppchEnd && *ppchEnd; ppchEnd++ )
+	// For a variable that exists, setenv() frees nothing, and takes the lock that the host's own calls take.
+	if ( getenv( pchName ) )
 	{
-		if ( std::string_view( *ppchEnd ).starts_with( strNameAndEquals ) )
-		{
-			std::atomic_ref( *ppchEnd ).store( pchEntry );
-			return;
-		}
+		setenv( pchName, pchValue, true );
+		return;
 	}
-	std::vector< char * > &vecArray = s_listArrays.emplace_back( environ, ppchEnd );
-	vecArray.push_back( pchEntry );
-	vecArray.push_back( NULL );
-	std::atomic_ref( environ ).store( vecArray.data() );
+
+	// A new array takes the place of the old one. Neither is ever freed.
+	struct Addition_t
+	{
+		std::string m_strEntry;
+		std::vector< char * > m_vecArray;
+	};
+	static auto &s_listAdditions = *new std::list< Addition_t >;
+	Addition_t &addition = s_listAdditions.emplace_back( std::string( pchName ) + '=' + pchValue );
+	for ( char **ppchEntry = environ; ppchEntry && *ppchEntry; ppchEntry++ )
+		addition.m_vecArray.push_back( *ppchEntry );
+	addition.m_vecArray.push_back( addition.m_strEntry.data() );
+	addition.m_vecArray.push_back( NULL );
+	std::atomic_ref( environ ).store( addition.m_vecArray.data() );
 }
 
 uint32 ThreadShellExecute( const char *pchProgram, const char *pchArguments, const char *pchFolder )

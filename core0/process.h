@@ -15,7 +15,8 @@ CORE0_INTERFACE bool ThreadIsProcessActive( uint32 unProcessID );
 CORE0_INTERFACE const char *Plat_GetCommandLine();
 
 // Sets a variable of this process's environment. Unlike setenv(), it never frees what a getenv() on another thread may be
-// reading. localtime() and getaddrinfo() call getenv() too.
+// reading. localtime() and getaddrinfo() call getenv() too. Only while it adds a variable, a setenv() of the host may collide
+// with it.
 CORE0_INTERFACE void Plat_SetEnvironmentVariable( const char *pchName, const char *pchValue );
 
 // Starts a program with the environment of this process, and returns its process id without waiting for it to end.
