@@ -232,7 +232,7 @@ TEST_F( UpdateFailure, ASlowManifestOfTheInstalledBuildIsWaitedFor )
 	Publish( { { "a", Chunks( { 4 } ) }, { "c", Chunks( { 2 } ) } } );
 
 	client.BeginUpdate();
-	WaitForService( "http-count " + strManifest, "2" );
+	WaitForService( "http-count " + strManifest, "3" );
 	Advance( 20 );
 	Service( "http-clear" );
 	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError );
