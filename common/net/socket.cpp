@@ -2,6 +2,7 @@
 
 #include "common/net/socketthread.h"
 #include "core0/strtools.h"
+#include "core1/validate.h"
 
 #include <fcntl.h>
 #include <mutex>
@@ -76,11 +77,7 @@ bool CMsgHandler::BMatches( CMsgBuffer *pMsg ) const
 	return pchLeading[0] && Q_stricmp( pchLeading, m_strKey.Get() ) == 0;
 }
 
-void CMsgHandler::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CMsgHandler", this, pchName );
-	ValidateObj( m_strKey );
-}
+DEFINE_VALIDATE( CMsgHandler, m_strKey )
 
 CSocket::CSocket( const char *pszName, int nPort )
 	: m_pszName( pszName ), m_hSocket( OpenSocket( nPort ) ), m_SendBuffer( pszName )
@@ -237,7 +234,7 @@ void CSocket::Validate( CValidator &validator, const char *pchName )
 	thread.Unlock();
 
 	std::lock_guard lock( m_mutex );
-	ValidateObj( m_MsgBuffers );
+	ValidateOwned( m_MsgBuffers );
 	for ( const auto &pMessage : m_MsgBuffers )
 		validator.ClaimMemory( pMessage.get() );
 }
