@@ -2,6 +2,7 @@
 
 #include "common/net/socketthread.h"
 #include "core0/strtools.h"
+#include "core1/validate.h"
 #include "public/servertime.h"
 
 #include <fcntl.h>
@@ -79,11 +80,7 @@ bool CMsgHandler::BMatches( CMsgBuffer *pMsg ) const
 	return pchLeading[0] && Q_stricmp( pchLeading, m_strKey.Get() ) == 0;
 }
 
-void CMsgHandler::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CMsgHandler", this, pchName );
-	ValidateObj( m_strKey );
-}
+DEFINE_VALIDATE( CMsgHandler, m_strKey )
 
 CSocket::CSocket( const char *pszName, int nPort )
 	: m_pszName( pszName ), m_hSocket( OpenSocket( nPort ) ), m_SendBuffer( pszName )
@@ -247,7 +244,7 @@ void CSocket::Validate( CValidator &validator, const char *pchName )
 	thread.Unlock();
 
 	std::lock_guard lock( m_mutex );
-	ValidateObj( m_queueMessages );
+	ValidateOwned( m_queueMessages );
 	for ( const auto &pMessage : m_queueMessages )
 		validator.ClaimMemory( pMessage.get() );
 }
