@@ -14,13 +14,6 @@
 static constexpr char k_szAppIDFile[] = "tavok_appid.txt";
 static constexpr AppId_t k_nMaxReservedAppID = 1000;
 
-void CUserGameRecord::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CUserGameRecord", this, pchName );
-	ValidateObj( m_vecToken );
-	ValidateObj( m_sPlayerName );
-}
-
 CGameServer::CGameServer( HTavokUser hTavokUser )
 	: CBaseUser( hTavokUser ), m_CallbackServersConnected( hTavokUser, this, &CGameServer::OnServersConnected ),
 	  m_CallbackPolicyResponse( hTavokUser, this, &CGameServer::OnPolicyResponse )
@@ -293,9 +286,9 @@ void CGameServer::HoldConnectionPriority( bool bHold )
 void CGameServer::OnServersConnected( TavokServersConnected_t * )
 {
 	SendServerType();
-	SendPlayerList();
+	m_players.SendPlayerList();
 	ScheduleClientAuthListUpdate( false );
-	HoldConnectionPriority( GetUserCount() > 0 );
+	HoldConnectionPriority( m_players.GetUserCount() > 0 );
 }
 
 void CGameServer::SendServerType()
@@ -340,15 +333,11 @@ void CGameServer::Validate( CValidator &validator, const char *pchName )
 	CValidateScope scope( validator, "CGameServer", this, pchName );
 	CBaseUser::Validate( validator, pchName );
 	ValidatePtr( m_pUserStats );
+	ValidateObj( m_players );
 	ValidateObj( m_sVersion );
 	ValidateObj( m_sProduct );
 	ValidateObj( m_sRegion );
 	ValidateObj( m_dictKeyValues );
-	ValidateObj( m_VecUserGameRecord );
-	ValidateObj( m_VecUserGameRecordFromNewAuthAPI );
-	ValidateObj( m_VecUnauthenticatedUserGameRecord );
-	ValidateObj( m_Tavok2GameServerAuth );
-	ValidateObj( m_VecTavok2AuthOutstanding );
 	ValidateObj( m_challenges );
 	ValidateObj( m_bufReply );
 	ValidateObj( m_queueOutgoingPackets );

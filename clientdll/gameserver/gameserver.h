@@ -12,22 +12,15 @@
 //	// ValidateAuthTicketResponse_t has the verdict
 //	server.EndAuthSession( tavokIDPlayer );
 //
-// A player comes in one of four ways, and the server keeps a record until the game says that they have left:
+// Misuse is reported by an API warning (apidebug.h). Everything here belongs to the main loop, so nothing is locked.
 //
-//	with a session ticket      BeginAuthSession                     verdict: ValidateAuthTicketResponse_t
-//	with a connect token       SendUserConnectAndAuthenticate       GSUserApproved_t, GSUserDenied_t, later GSUserKicked_t
-//	with an old-protocol key   _GSSendTavok2UserConnect             GSTavok2UserAccepted_t, and then as with a token
-//	as a bot or a guest        CreateUnauthenticatedUserConnection  none; the id is made up here
-//
-// No verdict removes a record: the game disconnects the player. Misuse is reported by an API warning (apidebug.h).
-// Everything here belongs to the main loop, so nothing is locked.
-//
-// The sources: gameserver.cpp (life, properties, logon), .players, .oldprotocol, .auth (session tickets), .jobs and .survey;
-// masterserverupdater.cpp (heartbeats) and masterserverupdater.queries.cpp (the server browser's protocol).
+// The players are in serverplayers.h. The sources here: gameserver.cpp (life, properties, logon), .auth (the server's own
+// tickets), .jobs and .survey; masterserverupdater.cpp (heartbeats) and masterserverupdater.queries.cpp (the server browser's
+// protocol).
 
 #include "clientdll/engine/internalcallbacks.h"
 #include "clientdll/gameserver/challengetable.h"
-#include "clientdll/gameserver/tavok2auth.h"
+#include "clientdll/gameserver/serverplayers.h"
 #include "clientdll/user/base/baseuser.h"
 #include "common/net/udpsocket.h"
 #include "core1/utlbuffer.h"
@@ -35,26 +28,7 @@
 #include "interfaces/iclientgameserver.h"
 #include "public/callbacks/session.h"
 
-#include <array>
-
-// A player, bot or guest on the server.
-struct CUserGameRecord
-{
-	void Validate( CValidator &validator, const char *pchName );
-
-	CTavokID m_TavokIDUser;
-	CTavokID m_TavokIDOwner;  // for a guest: the player whose account it shares
-	int32 m_cGuests = 0;
-	uint32 m_unIPPublic = 0;
-	CUtlVector< uint8 > m_vecToken;  // sent again after each logon
-	CUtlString m_sPlayerName;
-	uint32 m_unScore = 0;
-	double m_flConnectTime = 0;  // a reading of Plat_FloatTime
-	EUserAuthState m_eAuthState = k_EUserAuthStatePending;
-	int32 m_eDenyReason = k_EDenyReasonNone;
-};
-
-class CGameServer final : public CBaseUser, public IClientGameServer, public ITavok2AuthServerFunctions, public IUDPSocketCallback
+class CGameServer final : public CBaseUser, public IClientGameServer, public IUDPSocketCallback
 {
 public:
 	explicit CGameServer( HTavokUser hTavokUser );
@@ -64,16 +38,14 @@ public:
 
 	CGameID GetGameID() const { return CGameID::FromAppID( m_nAppID ); }
 	uint16 GetGamePort() const { return m_usGamePort; }
+	bool BHasServerFlag( EServerFlags eFlag ) const { return m_unServerFlags & eFlag; }
+	CServerPlayers &GetPlayers() { return m_players; }
 
-	// Returns false for an unknown player, a bot or a guest.
-	bool BGetUserGameRecord( CTavokID tavokID, ConnectedUserInfo_t *pInfo ) const;
+	// While the server has players, its connection has a raised priority.
+	void HoldConnectionPriority( bool bHold );
 
 	// For the service's messages.
 
-	void OnUserApproved( CTavokID tavokID );
-	void OnUserDenied( CTavokID tavokID, int32 eDenyReason, const char *pchText );
-	void OnUserKicked( CTavokID tavokID, int32 eDenyReason );
-	void SetAuthSessionResponse( CTavokID tavokID, uint32 eResponse );
 	void SetRestartRequested( bool bRequested ) { m_bRestartRequested |= bRequested; }
 	void SendHardwareSurvey();
 
@@ -142,40 +114,63 @@ public:
 	bool HandleIncomingPacket( const void *pvData, int32 cubData, uint32 unIP, uint16 usPort ) override;
 	int32 GetNextOutgoingPacket( void *pvOut, int32 cubMaxOut, uint32 *punIP, uint16 *pusPort ) override;
 
-	// IClientGameServer: players with a connect token. A second player with the same account becomes a guest under a made-up
-	// id, if the limit allows it.
+	// IClientGameServer: players (serverplayers.h).
 
-	// The blob is that of IClientUser::InitiateGameConnection. Returns 1 or 0.
-	uint32 SendUserConnectAndAuthenticate(
-		uint32 unIPClient, const void *pvAuthBlob, int32 cubAuthBlob, CTavokID *pTavokID ) override;
-	bool _GSSendTavok3UserConnect( CTavokID tavokID, uint32 unIPClient, const void *pvCookie, int32 cubCookie ) override;
-	void SetCountOfSimultaneousGuestUsersPerTavokAccount( int32 cGuests ) override { m_cMaxGuestsPerAccount = cGuests; }
+	uint32 SendUserConnectAndAuthenticate( uint32 unIPClient, const void *pvBlob, int32 cubBlob, CTavokID *pTavokID ) override
+	{
+		return m_players.SendUserConnectAndAuthenticate( unIPClient, pvBlob, cubBlob, pTavokID );
+	}
+	bool _GSSendTavok3UserConnect( CTavokID tavokID, uint32 unIPClient, const void *pvCookie, int32 cubCookie ) override
+	{
+		return m_players._GSSendTavok3UserConnect( tavokID, unIPClient, pvCookie, cubCookie );
+	}
+	void SetCountOfSimultaneousGuestUsersPerTavokAccount( int32 cGuests ) override
+	{
+		m_players.SetCountOfSimultaneousGuestUsersPerTavokAccount( cGuests );
+	}
+	CTavokID CreateUnauthenticatedUserConnection() override { return m_players.CreateUnauthenticatedUserConnection(); }
+	bool _GSCreateUnauthenticatedUser( CTavokID *pTavokID ) override
+	{
+		return m_players._GSCreateUnauthenticatedUser( pTavokID );
+	}
+	void SendUserDisconnect( CTavokID tavokID ) override { m_players.SendUserDisconnect( tavokID ); }
+	bool _GSSendUserDisconnect( CTavokID tavokID, uint32 unUserID ) override
+	{
+		return m_players._GSSendUserDisconnect( tavokID, unUserID );
+	}
+	EBeginAuthSessionResult BeginAuthSession( const void *pvTicket, int32 cubTicket, CTavokID tavokID ) override
+	{
+		return m_players.BeginAuthSession( pvTicket, cubTicket, tavokID );
+	}
+	void EndAuthSession( CTavokID tavokID ) override { m_players.EndAuthSession( tavokID ); }
+	bool BUpdateUserData( CTavokID tavokID, const char *pchPlayerName, uint32 unScore ) override
+	{
+		return m_players.BUpdateUserData( tavokID, pchPlayerName, unScore );
+	}
+	bool EnumerateConnectedUsers( int32 iUser, ConnectedUserInfo_t *pInfo ) override
+	{
+		return m_players.EnumerateConnectedUsers( iUser, pInfo );
+	}
+	bool _GSSendUserConnect( uint32 unUserID, uint32 unIPClient, uint16 usPort, const void *pvData, int32 cubData ) override
+	{
+		return m_players._GSSendUserConnect( unUserID, unIPClient, usPort, pvData, cubData );
+	}
+	bool _GSSendTavok2UserConnect( uint32 unUserID, const void *pvRawKey, int32 cubRawKey, uint32 unIPClient, uint16 usPort,
+		const void *pvCookie, int32 cubCookie ) override
+	{
+		return m_players._GSSendTavok2UserConnect( unUserID, pvRawKey, cubRawKey, unIPClient, usPort, pvCookie, cubCookie );
+	}
+	bool _GSRemoveUserConnect( uint32 unUserID ) override { return m_players._GSRemoveUserConnect( unUserID ); }
+	bool _GSGetTavok2GetEncryptionKeyToSendToNewClient( void *pvKey, uint32 *pcubKey, int32 cubMaxKey ) override
+	{
+		return m_players._GSGetTavok2GetEncryptionKeyToSendToNewClient( pvKey, pcubKey, cubMaxKey );
+	}
+	void _GSSetSpawnCount( uint32 cSpawns ) override { m_players._GSSetSpawnCount( cSpawns ); }
 
-	CTavokID CreateUnauthenticatedUserConnection() override { return AddUnauthenticatedUser( CTavokID() ); }
-	bool _GSCreateUnauthenticatedUser( CTavokID *pTavokID ) override;
-
-	// _GSSendUserDisconnect returns false if the service could not be told.
-	void SendUserDisconnect( CTavokID tavokID ) override;
-	bool _GSSendUserDisconnect( CTavokID tavokID, uint32 unUserID ) override;
-
-	bool BUpdateUserData( CTavokID tavokID, const char *pchPlayerName, uint32 unScore ) override;
-	bool EnumerateConnectedUsers( int32 iUser, ConnectedUserInfo_t *pInfo ) override;  // without bots and guests
-
-	// IClientGameServer: session tickets.
+	// IClientGameServer: the server's own session tickets.
 
 	HAuthTicket GetAuthSessionTicket( void *pvTicket, int32 cubMaxTicket, uint32 *pcubTicket ) override;
-	EBeginAuthSessionResult BeginAuthSession( const void *pvTicket, int32 cubTicket, CTavokID tavokID ) override;
-	void EndAuthSession( CTavokID tavokID ) override;
 	void CancelAuthTicket( HAuthTicket hAuthTicket ) override;
-
-	// IClientGameServer: players of the old protocol. The user id is the game's own number for a player.
-
-	bool _GSSendUserConnect( uint32 unUserID, uint32 unIPClient, uint16 usPort, const void *pvData, int32 cubData ) override;
-	bool _GSSendTavok2UserConnect( uint32 unUserID, const void *pvRawKey, int32 cubRawKey, uint32 unIPClient, uint16 usPort,
-		const void *pvCookie, int32 cubCookie ) override;
-	bool _GSRemoveUserConnect( uint32 unUserID ) override;
-	bool _GSGetTavok2GetEncryptionKeyToSendToNewClient( void *pvKey, uint32 *pcubKey, int32 cubMaxKey ) override;
-	void _GSSetSpawnCount( uint32 cSpawns ) override { m_Tavok2GameServerAuth.SetSpawnCount( cSpawns ); }
 
 	// IClientGameServer: questions to the service. public/callbacks/gameserver.h has the record of each outcome.
 
@@ -194,23 +189,8 @@ public:
 	void Validate( CValidator &validator, const char *pchName ) override;
 
 private:
-	using Bytes_t = std::span< const uint8 >;
-	using Records_t = CUtlVector< CUserGameRecord >;
-
 	static constexpr uint16 k_usQueryPortShared = 0xFFFF;
 	static constexpr int32 k_cSecDefaultHeartbeatInterval = 300;
-
-	// A player whose old-protocol key is being validated.
-	struct Tavok2Auth_s
-	{
-		void Validate( CValidator &validator, const char *pchName ) { m_vecCookie.Validate( validator, pchName ); }
-
-		uint32 m_hAuth = 0;
-		uint32 m_unUserID = 0;
-		uint32 m_unIPPublic = 0;
-		double m_flTimeAdded = 0;
-		CUtlVector< uint8 > m_vecCookie;  // becomes the player's connect token
-	};
 
 	struct OutgoingPacket_t
 	{
@@ -221,7 +201,6 @@ private:
 	};
 
 	// gameserver.cpp
-	bool BHasServerFlag( EServerFlags eFlag ) const { return m_unServerFlags & eFlag; }
 	void SetServerFlag( EServerFlags eFlag, bool bSet );
 	template < class T >
 	void SetPublished( T &field, const T &value )
@@ -234,24 +213,9 @@ private:
 	AppId_t FindAppID( const char *pchGameDir );
 	bool BPrepareLogOn( EAccountType eAccountType, const char *pchMethod );
 	void StartLogOn();
-	void HoldConnectionPriority( bool bHold );
 	void OnServersConnected( TavokServersConnected_t * );
 	void OnPolicyResponse( GSPolicyResponse_t * ) { ForceHeartbeat(); }
 	void SendServerType();
-
-	// gameserver.players.cpp
-	int GetUserCount() const;
-	std::array< const Records_t *, 3 > GetAllRecords() const;  // in the order in which they are published
-	bool InternalSendUserConnect( CTavokID *pTavokID, uint32 unIPPublic, Bytes_t token, double flConnectTime );
-	CTavokID AddUnauthenticatedUser( CTavokID tavokIDOwner );
-	void RemoveUnauthenticatedUser( CTavokID tavokID );
-	void KickGuestsOf( CTavokID tavokIDOwner );
-	void RemovePlayer( Records_t &vecRecords, CTavokID tavokID );
-	void SendPlayerList();
-	void CheckPendingAuthTimeouts();
-
-	// gameserver.oldprotocol.cpp
-	void OnTavok2AuthResponse( uint32 hValidator, const Tavok2UserID_t *pUserID, uint32 eError ) override;
 
 	// masterserverupdater.cpp
 	bool BIsPublished() const { return m_bHeartbeatsActive && m_szServerName[0]; }
@@ -279,7 +243,8 @@ private:
 	CInternalCallback< CGameServer, TavokServersConnected_t > m_CallbackServersConnected;
 	CInternalCallback< CGameServer, GSPolicyResponse_t > m_CallbackPolicyResponse;
 	std::unique_ptr< CUserStats > m_pUserStats;  // of the players
-	int m_hConnectionPriority = 0;               // held from the start of a logon, and then while the server has players
+	CServerPlayers m_players{ *this };
+	int m_hConnectionPriority = 0;  // held from the start of a logon, and then while the server has players
 
 	// What the server publishes.
 	AppId_t m_nAppID = k_uAppIdInvalid;
@@ -301,16 +266,6 @@ private:
 	CUtlString m_sProduct;
 	CUtlString m_sRegion;
 	CUtlMap< CUtlString, CUtlString, int, CCaselessLess > m_dictKeyValues;
-
-	// Players, oldest first. An id is in each list at most once.
-	Records_t m_VecUserGameRecord;                 // with a connect token
-	Records_t m_VecUserGameRecordFromNewAuthAPI;   // with a session ticket
-	Records_t m_VecUnauthenticatedUserGameRecord;  // bots and guests
-	uint32 m_unNextAnonAccountID = 0;
-	int32 m_cMaxGuestsPerAccount = 0;
-	CScheduledFunction< CGameServer > m_ScheduledCheckPendingAuth{ this, &CGameServer::CheckPendingAuthTimeouts };
-	CTavok2GameServerAuth m_Tavok2GameServerAuth{ this };
-	CUtlVector< Tavok2Auth_s > m_VecTavok2AuthOutstanding;
 
 	// Heartbeats.
 	bool m_bHeartbeatsActive = false;

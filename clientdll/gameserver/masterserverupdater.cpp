@@ -104,7 +104,7 @@ void CGameServer::SendHeartbeat()
 	body.set_game_data_version( m_nGameDataVersion );
 	body.set_game_type( m_szGameTags );
 	body.set_map( m_szMapName );
-	for ( const Records_t *pRecords : GetAllRecords() )
+	for ( const CServerPlayers::Records_t *pRecords : m_players.GetAllRecords() )
 	{
 		for ( const CUserGameRecord &record : *pRecords )
 			body.add_players()->set_tavok_id( record.m_TavokIDUser.ToUint64() );

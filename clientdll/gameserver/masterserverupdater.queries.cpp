@@ -154,7 +154,7 @@ void CGameServer::ReplyInfo( const netadr_t &adrTo )
 	buf.PutString( m_szModDir );
 	buf.PutString( m_szGameDescription );
 	buf.PutUnsignedShort( m_nAppID <= UINT16_MAX ? m_nAppID : 0 );
-	buf.PutUnsignedChar( ClampToByte( GetUserCount() ) );
+	buf.PutUnsignedChar( ClampToByte( m_players.GetUserCount() ) );
 	buf.PutUnsignedChar( ClampToByte( m_cPlayersMax ) );
 	buf.PutUnsignedChar( ClampToByte( m_cBotPlayers ) );
 	buf.PutChar( BHasServerFlag( k_EServerFlagDedicated ) ? 'd' : 'l' );  // dedicated, or a listen server
@@ -183,15 +183,15 @@ void CGameServer::ReplyInfo( const netadr_t &adrTo )
 
 void CGameServer::ReplyPlayers( const netadr_t &adrTo )
 {
-	if ( GetUserCount() > k_cMaxPlayersInReply )
+	if ( m_players.GetUserCount() > k_cMaxPlayersInReply )
 		WarnGame( "> 255 players in ReplyPlayers." );
 
-	int cLeft = std::min( GetUserCount(), k_cMaxPlayersInReply );
+	int cLeft = std::min( m_players.GetUserCount(), k_cMaxPlayersInReply );
 	CUtlBuffer &buf = BeginReply( 'D' );
 	buf.PutUnsignedChar( cLeft );
 
 	const double flNow = Plat_FloatTime();
-	for ( const Records_t *pRecords : GetAllRecords() )
+	for ( const CServerPlayers::Records_t *pRecords : m_players.GetAllRecords() )
 	{
 		const int cTaken = std::min( pRecords->Count(), cLeft );
 		cLeft -= cTaken;
