@@ -38,13 +38,13 @@ HAuthTicket CGameServer::GetAuthSessionTicket( void *pvTicket, int32 cubMaxTicke
 		return k_hAuthTicketInvalid;
 
 	GameServerTicket_t ticket{ .m_tavokIDIssuer = GetTavokID(),
-		.m_nAppID = m_nAppID,
+		.m_nAppID = m_properties.m_nAppID,
 		.m_eUniverse = uint32( GTavokEngine().GetConnectedUniverse() ),
 		.m_bSecure = BSecure(),
-		.m_unGameIP = m_unGameIP,
-		.m_unGamePort = m_usGamePort,
-		.m_unSpectatorPort = m_usSpectatorPort,
-		.m_unServerFlags = m_unServerFlags };
+		.m_unGameIP = m_properties.m_unGameIP,
+		.m_unGamePort = m_properties.m_usGamePort,
+		.m_unSpectatorPort = m_properties.m_usSpectatorPort,
+		.m_unServerFlags = m_properties.m_unServerFlags };
 
 	// The service tells tickets apart by their CRC, so one that equals a recent CRC is written anew.
 	for ( int iAttempt = 0; iAttempt < k_cMaxTicketAttempts; iAttempt++ )

@@ -14,32 +14,55 @@
 //
 // Misuse is reported by an API warning (apidebug.h). Everything here belongs to the main loop, so nothing is locked.
 //
-// The players are in serverplayers.h. The sources here: gameserver.cpp (life, properties, logon), .auth (the server's own
-// tickets), .jobs and .survey; masterserverupdater.cpp (heartbeats) and masterserverupdater.queries.cpp (the server browser's
-// protocol).
+// Its players are in serverplayers.h, and its answers to the server browser in serverqueries.h. The sources here: gameserver.cpp
+// (life, properties, logon), .auth (the server's own tickets), .jobs and .survey; masterserverupdater.cpp (heartbeats).
 
 #include "clientdll/engine/internalcallbacks.h"
-#include "clientdll/gameserver/challengetable.h"
 #include "clientdll/gameserver/serverplayers.h"
+#include "clientdll/gameserver/serverqueries.h"
 #include "clientdll/user/base/baseuser.h"
-#include "common/net/udpsocket.h"
-#include "core1/utlbuffer.h"
-#include "core1/utlqueue.h"
 #include "interfaces/iclientgameserver.h"
 #include "public/callbacks/session.h"
 
-class CGameServer final : public CBaseUser, public IClientGameServer, public IUDPSocketCallback
+// What a game server tells the service, the master servers and the server browser about itself.
+struct ServerProperties_t
+{
+	AppId_t m_nAppID = k_uAppIdInvalid;
+	uint32 m_unServerFlags = 0;
+	int32 m_cPlayersMax = 0;
+	int32 m_cBotPlayers = 0;
+	uint32 m_unGameIP = 0;
+	uint16 m_usGamePort = 0;
+	uint16 m_usSpectatorPort = 0;
+	char m_szServerName[64] = {};
+	char m_szSpectatorServerName[64] = {};
+	char m_szModDir[32] = {};
+	char m_szMapName[32] = {};
+	char m_szGameDescription[64] = {};
+	char m_szGameTags[128] = {};
+	char m_szGameData[2048] = {};
+	int32 m_nGameDataVersion = 0;
+	CUtlString m_sVersion;
+	CUtlString m_sProduct;
+	CUtlString m_sRegion;
+};
+
+class CGameServer final : public CBaseUser, public IClientGameServer
 {
 public:
 	explicit CGameServer( HTavokUser hTavokUser );
-	~CGameServer() override;  // tells the service nothing about players or heartbeats
 
 	// For other components.
 
-	CGameID GetGameID() const { return CGameID::FromAppID( m_nAppID ); }
-	uint16 GetGamePort() const { return m_usGamePort; }
-	bool BHasServerFlag( EServerFlags eFlag ) const { return m_unServerFlags & eFlag; }
+	CGameID GetGameID() const { return CGameID::FromAppID( m_properties.m_nAppID ); }
+	uint16 GetGamePort() const { return m_properties.m_usGamePort; }
+	const ServerProperties_t &GetProperties() const { return m_properties; }
+	bool BHasServerFlag( EServerFlags eFlag ) const { return m_properties.m_unServerFlags & eFlag; }
 	CServerPlayers &GetPlayers() { return m_players; }
+	CServerQueries &GetQueries() { return m_queries; }
+
+	// Only while this holds do the master servers list the server, and browsers get answers.
+	bool BIsPublished() const { return m_bHeartbeatsActive && m_properties.m_szServerName[0]; }
 
 	// While the server has players, its connection has a raised priority.
 	void HoldConnectionPriority( bool bHold );
@@ -89,8 +112,8 @@ public:
 	void SetRegion( const char *pchRegion ) override;
 	void SetModDir( const char *pchModDir ) override;
 	void SetMaxPlayerCount( int32 cPlayersMax ) override;
-	void SetBotPlayerCount( int32 cBots ) override { SetPublished( m_cBotPlayers, cBots ); }
-	void SetSpectatorPort( uint16 usPort ) override { SetPublished( m_usSpectatorPort, usPort ); }
+	void SetBotPlayerCount( int32 cBots ) override { SetPublished( m_properties.m_cBotPlayers, cBots ); }
+	void SetSpectatorPort( uint16 usPort ) override { SetPublished( m_properties.m_usSpectatorPort, usPort ); }
 	void SetPasswordProtected( bool bProtected ) override { SetServerFlag( k_EServerFlagPassworded, bProtected ); }
 	void SetDedicatedServer( bool bDedicated ) override;
 	bool _GSUpdateStatus(
@@ -98,21 +121,25 @@ public:
 	void _SetBasicServerData( uint16, bool bDedicated, const char *pchRegion, const char *pchProduct, uint16 cPlayersMax,
 		bool bPasswordProtected, const char *pchDescription ) override;
 
-	// The rules. Keys match without case, and keep their first spelling.
-	void SetKeyValue( const char *pchKey, const char *pchValue ) override;
-	void ClearAllKeyValues() override { m_dictKeyValues.RemoveAll(); }
-
-	// IClientGameServer: heartbeats and queries. Queries are answered only while heartbeats are on.
+	// IClientGameServer: heartbeats. Queries are answered only while they are on.
 
 	void EnableHeartbeats( bool bActive ) override;
 	void SetHeartbeatInterval( int32 cSeconds ) override;  // a negative number restores the default
 	void ForceHeartbeat() override;
 	bool WasRestartRequested() override { return std::exchange( m_bRestartRequested, false ); }
 
-	// With a shared socket, the game hands in each query and sends the replies itself. The last 20 replies are kept, and
-	// one that does not fit the game's buffer is dropped.
-	bool HandleIncomingPacket( const void *pvData, int32 cubData, uint32 unIP, uint16 usPort ) override;
-	int32 GetNextOutgoingPacket( void *pvOut, int32 cubMaxOut, uint32 *punIP, uint16 *pusPort ) override;
+	// IClientGameServer: queries and rules (serverqueries.h).
+
+	bool HandleIncomingPacket( const void *pvData, int32 cubData, uint32 unIP, uint16 usPort ) override
+	{
+		return m_queries.HandleIncomingPacket( pvData, cubData, unIP, usPort );
+	}
+	int32 GetNextOutgoingPacket( void *pvOut, int32 cubMaxOut, uint32 *punIP, uint16 *pusPort ) override
+	{
+		return m_queries.GetNextOutgoingPacket( pvOut, cubMaxOut, punIP, pusPort );
+	}
+	void SetKeyValue( const char *pchKey, const char *pchValue ) override { m_queries.SetKeyValue( pchKey, pchValue ); }
+	void ClearAllKeyValues() override { m_queries.ClearAllKeyValues(); }
 
 	// IClientGameServer: players (serverplayers.h).
 
@@ -189,16 +216,7 @@ public:
 	void Validate( CValidator &validator, const char *pchName ) override;
 
 private:
-	static constexpr uint16 k_usQueryPortShared = 0xFFFF;
 	static constexpr int32 k_cSecDefaultHeartbeatInterval = 300;
-
-	struct OutgoingPacket_t
-	{
-		void Validate( CValidator &validator, const char *pchName ) { m_vecPayload.Validate( validator, pchName ); }
-
-		netadr_t m_adrTo;
-		CUtlVector< uint8 > m_vecPayload;
-	};
 
 	// gameserver.cpp
 	void SetServerFlag( EServerFlags eFlag, bool bSet );
@@ -218,54 +236,19 @@ private:
 	void SendServerType();
 
 	// masterserverupdater.cpp
-	bool BIsPublished() const { return m_bHeartbeatsActive && m_szServerName[0]; }
 	void CheckPacketsAndHeartbeats();
 	void SendHeartbeatIfDue();
 	void SendHeartbeat();
 	void SendGameServerRemove();
 
-	// masterserverupdater.queries.cpp
-	bool BSetQueryPort( uint16 usQueryPort );
-	uint16 GetQueryPort() const { return m_hQuerySocket != INVALID_SOCKET ? m_usQueryPort : m_usGamePort; }
-	void ResetQuerySocket();
-	void SetReadingQuerySocket( bool bRead );
-	bool BFrameFuncReadQueries( const CCycleTimer & );
-	void UDPRecvPkt( int, const netadr_t &adrFrom, const void *pvData, int cubData ) override;
-	void OnFatalUDPError( int, int ) override {}
-	void HandleQueryPacket( const void *pvData, int cubData, const netadr_t &adrFrom );
-	CUtlBuffer &BeginReply( char chType );
-	void ReplyChallenge( const netadr_t &adrTo );
-	void ReplyInfo( const netadr_t &adrTo );
-	void ReplyPlayers( const netadr_t &adrTo );
-	void ReplyRules( const netadr_t &adrTo );
-	void SendPacket( const CUtlBuffer &buf, const netadr_t &adrTo );
-
 	CInternalCallback< CGameServer, TavokServersConnected_t > m_CallbackServersConnected;
 	CInternalCallback< CGameServer, GSPolicyResponse_t > m_CallbackPolicyResponse;
 	std::unique_ptr< CUserStats > m_pUserStats;  // of the players
-	CServerPlayers m_players{ *this };
-	int m_hConnectionPriority = 0;  // held from the start of a logon, and then while the server has players
+	int m_hConnectionPriority = 0;               // held from the start of a logon, and then while the server has players
 
-	// What the server publishes.
-	AppId_t m_nAppID = k_uAppIdInvalid;
-	uint32 m_unServerFlags = 0;
-	int32 m_cPlayersMax = 0;
-	int32 m_cBotPlayers = 0;
-	uint32 m_unGameIP = 0;
-	uint16 m_usGamePort = 0;
-	uint16 m_usSpectatorPort = 0;
-	char m_szServerName[64] = {};
-	char m_szSpectatorServerName[64] = {};
-	char m_szModDir[32] = {};
-	char m_szMapName[32] = {};
-	char m_szGameDescription[64] = {};
-	char m_szGameTags[128] = {};
-	char m_szGameData[2048] = {};
-	int32 m_nGameDataVersion = 0;
-	CUtlString m_sVersion;
-	CUtlString m_sProduct;
-	CUtlString m_sRegion;
-	CUtlMap< CUtlString, CUtlString, int, CCaselessLess > m_dictKeyValues;
+	ServerProperties_t m_properties;
+	CServerPlayers m_players{ *this };
+	CServerQueries m_queries{ *this };
 
 	// Heartbeats.
 	bool m_bHeartbeatsActive = false;
@@ -274,13 +257,4 @@ private:
 	RTime32 m_rtLastHeartbeat = 0;       // 0 while the master servers do not list the server
 	RTime32 m_rtFirstPendingChange = 0;  // 0 while the last heartbeat is up to date
 	CScheduledFunction< CGameServer > m_ScheduledCheckPacketsAndHeartbeats{ this, &CGameServer::CheckPacketsAndHeartbeats };
-
-	// Queries.
-	int m_hQuerySocket = INVALID_SOCKET;  // invalid while the game shares its socket
-	uint16 m_usQueryPort = 0;
-	CChallengeTable m_challenges;
-	CUtlBuffer m_bufReply;  // a member, so that a reply costs no allocation
-	CUtlQueue< OutgoingPacket_t > m_queueOutgoingPackets;
-	CFrameFunction< CGameServer > m_FrameFuncReadQueries{ "CGameServer::BFrameFuncReadQueries", k_EFrameTypeRunUntilCompleted,
-		this, &CGameServer::BFrameFuncReadQueries };
 };
