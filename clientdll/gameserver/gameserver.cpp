@@ -34,12 +34,6 @@ CGameServer::~CGameServer()
 	ResetQuerySocket();
 }
 
-void CGameServer::KillDependentJobs()
-{
-	GetConfigStore().FlushToDisk( true );
-	CBaseUser::KillDependentJobs();
-}
-
 bool CGameServer::InitGameServer(
 	uint32 unIP, uint16 usGamePort, uint16 usQueryPort, uint32 unFlags, AppId_t nAppID, const char *pchVersion )
 {
