@@ -468,7 +468,7 @@ void CCMInterface::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_vecNetadrCS );
 	ValidateObj( m_VecNetAdrBadCMs );
 	ValidateObj( m_listConnectionPriority );
-	ValidateObj( m_vecClientStatsChanges );
+	ValidateObj( m_clientStats );
 	ValidateObj( m_vecTavok2Ticket );
 	ValidateObj( m_vecTavok2FullASTicket );
 	ValidateObj( m_sPersonaNameSentToServer );

@@ -24,8 +24,9 @@
 // gave a result that another attempt cannot change (a wrong password). Every step is a line in logs/connection_log.txt.
 //
 // All of it belongs to the main loop. The sources are split by topic: cminterface.cpp (connect and disconnect), .logon,
-// .recv, .send, .servers, .reconnect, .stats and .web.
+// .recv, .send, .servers, .reconnect and .web.
 
+#include "clientdll/cm/clientstats.h"
 #include "common/jobs/scheduledfunction.h"
 #include "common/log/logfile.h"
 #include "common/messages/connectioncallback.h"
@@ -44,7 +45,6 @@ class CMsgClientCMList;
 class CMsgClientGameConnectTokens;
 class CMsgClientLogon;
 class CMsgClientLogonResponse;
-class CMsgClientRequestedClientStats;
 class CMsgClientServerList;
 class CMsgClientUpdateUserGameInfo;
 class CMsgGSStatusReply;
@@ -203,16 +203,11 @@ public:
 	uint32 GetLocalIP() const;  // of the connection; 0 without one
 	EOSType GetOSType() const { return m_eOSType; }
 
-	// Client statistics. Only the kinds that the service has asked for are uploaded.
-
-	// Moves a running total.
-	void AddClientStat( EClientStat eClientStat, int32 nDelta );
-	// Reports one value. The three ids may each be their "invalid" constant.
-	void AddClientStat2( EClientStat eClientStat, int64 llValue, AppId_t nAppID, CellID_t nCellID, DepotId_t nDepotID );
-
 	// A game server's verdicts on old-protocol tickets, posted to every pipe.
 	void PostTavok2AuthDenied( uint32 unUserID, uint32 eDenyReason );
 	void PostTavok2AuthApproved( uint32 unUserID, const CTavokID &tavokID );
+
+	CClientStats &GetClientStats() { return m_clientStats; }
 
 	// Appends a line to the connection log. Never pass a secret.
 	void LogConnectionState( const char *pchText );
@@ -264,24 +259,6 @@ private:
 		HTavokPipe m_hPipe;
 	};
 
-	struct ClientStat_t
-	{
-		int64 m_llTotal = 0;
-		bool m_bUpload = false;
-		uint16 m_eAggregation = 0;
-	};
-
-	// A value that waits for its upload. An id that is "invalid" is not sent.
-	struct ClientStat2Detail_t
-	{
-		EClientStat m_eClientStat;
-		int64 m_llValue;
-		RTime32 m_rtimeOfDay;
-		CellID_t m_nCellID = k_uCellIDInvalid;
-		DepotId_t m_nDepotID = k_uDepotIdInvalid;
-		AppId_t m_nAppID = k_uAppIdInvalid;
-	};
-
 	// cminterface.cpp
 	void Connect();
 	bool BLogOnHeldBack() const;
@@ -324,6 +301,7 @@ private:
 	bool BMayCarrySessionID( int32 nSessionID ) const;
 	bool BMayCarryTavokID( CTavokID tavokID ) const;
 	void OnReliableSend();
+	void SendConnectionStats();
 	void SetHeartbeatRate( int nInGameRateSec );
 	void HeartBeat();
 	void ScheduledSendClientAuthList();
@@ -343,13 +321,6 @@ private:
 	void StartAutoReconnect();
 	void ScheduledAttemptReconnect();
 	void ApplyConnectionPriority();
-
-	// cminterface.stats.cpp
-	void SendConnectionStats();
-	void RecvMsgClientRequestedClientStats( const CMsgClientRequestedClientStats &body );
-	void AggregateClientStat( const ClientStat2Detail_t &detail );
-	void ScheduleUploadClientStats();
-	void ScheduledUploadClientStats();
 
 	CBaseUser *m_pBaseUser = NULL;
 	SessionState_t m_SessionState;
@@ -425,11 +396,9 @@ private:
 	double m_flSessionCreateTime = 0;
 	double m_flLogonResponseTime = 0;
 
-	ClientStat_t m_rgClientStats[k_EClientStatMax];
-	CUtlVector< ClientStat2Detail_t > m_vecClientStatsChanges;
+	CClientStats m_clientStats{ *this };
 
 	using Timer_t = CScheduledFunction< CCMInterface >;
-	Timer_t m_ScheduledUploadClientStats{ this, &CCMInterface::ScheduledUploadClientStats };
 	Timer_t m_ScheduledHeartBeat{ this, &CCMInterface::HeartBeat };
 	Timer_t m_ScheduledAttemptReconnect{ this, &CCMInterface::ScheduledAttemptReconnect };
 	Timer_t m_ScheduledRetryLogon{ this, &CCMInterface::ScheduledRetryLogon };

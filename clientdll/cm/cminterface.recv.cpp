@@ -133,7 +133,8 @@ void CCMInterface::HandleMsg( IMsgNetPacket *pPacket )
 	case k_EMsgClientServerList:
 		return Dispatch( pPacket, this, &CCMInterface::HandleServerList );
 	case k_EMsgClientRequestedClientStats:
-		return Dispatch( pPacket, this, &CCMInterface::RecvMsgClientRequestedClientStats );
+		return WithBody< CMsgClientRequestedClientStats >(
+			pPacket, [this]( const auto &body ) { m_clientStats.RecvMsgClientRequestedClientStats( body ); } );
 
 	case k_EMsgClientGameConnectDeny:
 		return Dispatch( pPacket, this, &CCMInterface::HandleGameConnectDeny );

@@ -7,6 +7,7 @@
 #include "common/messages/msgbase.h"
 #include "common/messages/msgprotobuf.h"
 #include "common/net/net.h"
+#include "common/net/udpstats.h"
 #include "public/stat.h"
 #include "tavokmessages_clientserver.pb.h"
 
@@ -83,6 +84,29 @@ bool CCMInterface::BSendProtoBufMsgDatagram( IProtoBufMsg &msg )
 		return false;
 	s_statSentMsg.Increment();
 	return true;
+}
+
+void CCMInterface::SendConnectionStats()
+{
+	CProtoBufMsg< CMsgClientConnectionStats > msg( k_EMsgClientConnectionStats );
+
+	auto &logon = *msg.Body().mutable_stats_logon();
+	logon.set_connect_attempts( m_cConnectAttempts );
+	logon.set_connect_successes( m_cConnectSuccesses );
+	logon.set_connect_failures( m_cConnectFailures );
+	logon.set_connections_dropped( m_cConnectionsDropped );
+
+	auto &connections = *msg.Body().mutable_stats_vconn();
+	auto &socket = *connections.mutable_stats_udp();
+#define SET_CONNECTION_FIELD( type, name ) connections.set_##name( g_UDPConnectionStats.name );
+#define SET_SOCKET_FIELD( type, name ) socket.set_##name( g_UDPConnectionStats.name );
+	UDP_CONNECTION_STATS( SET_CONNECTION_FIELD )
+	UDP_SOCKET_STATS( SET_SOCKET_FIELD )
+#undef SET_SOCKET_FIELD
+#undef SET_CONNECTION_FIELD
+	connections.set_connections_tcp( CNet::GetConnectionCount( k_EConnectionTypeTCP ) );
+
+	BSendProtoBufMsg( msg );
 }
 
 // Any reliable message proves that we are alive, so the next heartbeat can wait a whole interval.

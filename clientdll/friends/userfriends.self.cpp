@@ -250,10 +250,7 @@ void CUserFriends::OnFriendsSignIn()
 
 void CUserFriends::OnFriendsSignOut()
 {
-	// The service reports on friends until it hears that the user is offline. Its confirmation comes here too, and sets them
-	// offline again.
-	const bool bWasSignedIn = std::exchange( m_state.m_bSignedInToFriends, false );
-	if ( bWasSignedIn || m_state.m_ePersonaState == k_EPersonaStateOffline )
+	if ( std::exchange( m_state.m_bSignedInToFriends, false ) )
 	{
 		ZPROF_SCOPE( "CUserFriends::OnFriendsSignOut", ClientDLL );
 		MarkFriendsOffline();

@@ -20,11 +20,11 @@ int32 GetConfigInt( CUser &user, EUserConfigSection eSection, const char *pchKey
 void CountConnectionType( CCMInterface &session, int eType, int32 nDelta )
 {
 	if ( eType == 0 )
-		session.AddClientStat( k_EClientStatP2PVoiceConnections, -nDelta );
+		session.GetClientStats().AddClientStat( k_EClientStatP2PVoiceConnections, -nDelta );
 	else if ( eType == 1 )
-		session.AddClientStat( k_EClientStatP2PConnectionsDirect, nDelta );
+		session.GetClientStats().AddClientStat( k_EClientStatP2PConnectionsDirect, nDelta );
 	else if ( eType == 2 )
-		session.AddClientStat( k_EClientStatP2PConnectionsRelay, nDelta );
+		session.GetClientStats().AddClientStat( k_EClientStatP2PConnectionsRelay, nDelta );
 }
 }  // namespace
 

@@ -123,11 +123,11 @@ void CClientNetworkingAPI::UpdateP2PConnectionStats( EP2PConnectionState eNewSta
 	auto Count = [this]( EP2PConnectionState eState, int32 nDelta ) {
 		CCMInterface &session = m_user.GetCMInterface();
 		if ( eState == k_EP2PConnectionStateNone )
-			session.AddClientStat( k_EClientStatP2PGameConnections, -nDelta );
+			session.GetClientStats().AddClientStat( k_EClientStatP2PGameConnections, -nDelta );
 		else if ( eState == k_EP2PConnectionStateDirect )
-			session.AddClientStat( k_EClientStatP2PConnectionsDirect, nDelta );
+			session.GetClientStats().AddClientStat( k_EClientStatP2PConnectionsDirect, nDelta );
 		else
-			session.AddClientStat( k_EClientStatP2PConnectionsRelay, nDelta );
+			session.GetClientStats().AddClientStat( k_EClientStatP2PConnectionsRelay, nDelta );
 	};
 	Count( eOldState, -1 );
 	Count( eNewState, +1 );

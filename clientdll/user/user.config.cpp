@@ -101,7 +101,7 @@ void CUser::TrackNatTraversalStat( const NatTraversalStat_t *pStat )
 
 void CUser::SetClientStat( EClientStat eStat, int64 llValue, AppId_t nAppID, CellID_t unCellID, DepotId_t unDepotID )
 {
-	GetCMInterface().AddClientStat2( eStat, llValue, nAppID, unCellID, unDepotID );
+	GetCMInterface().GetClientStats().AddClientStat2( eStat, llValue, nAppID, unCellID, unDepotID );
 }
 
 static CFormatBuffer< 64 > BuildDepotKeyName( DepotId_t unDepotID )

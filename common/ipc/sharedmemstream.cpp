@@ -2,6 +2,7 @@
 
 #include "common/ipc/sharedobjects.h"
 #include "core0/strtools.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 #include <algorithm>
@@ -269,7 +270,7 @@ bool CSharedMemStream::WaitForData()
 void CSharedMemStream::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CSharedMemStream", this, pchName );
-	ValidateObj( m_vecReadAhead );
+	ValidateOwned( m_vecReadAhead );
 	ValidateHandle( validator, m_pSpaceAvail, "m_pSpaceAvail" );
 	ValidateHandle( validator, m_pMutex, "m_pMutex" );
 	ValidateHandle( validator, m_pDataWritten, "m_pDataWritten" );

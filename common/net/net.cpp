@@ -10,7 +10,7 @@
 #include "common/net/tcpconnection.h"
 #include "common/net/udpconnection.h"
 #include "core0/memalloc.h"
-#include "core0/validator.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 #include <sys/epoll.h>
@@ -176,10 +176,7 @@ void CNet::DrainPools()
 void CNet::ValidateStatics( CValidator &validator )
 {
 	CValidateScope scope( validator, "CNet", NULL, "CNet Globals" );
-	ValidateObj( sm_ListHConnectionToPoll );
-	ValidateObj( sm_ListHConnectionToWakeUp );
-	ValidateObj( sm_THashSocketOwnerCallback );
-	ValidateObj( sm_ListLookups );
+	ValidateOwned( sm_ListHConnectionToPoll, sm_ListHConnectionToWakeUp, sm_THashSocketOwnerCallback, sm_ListLookups );
 	ValidatePool( validator, sm_pWorkThreadPool, "sm_pWorkThreadPool" );
 	ValidatePool( validator, sm_pResolverThreadPool, "sm_pResolverThreadPool" );
 	for ( const Transport_t &transport : k_rgTransports )

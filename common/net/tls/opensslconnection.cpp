@@ -6,7 +6,7 @@
 #include "common/jobs/jobmgr.h"
 #include "common/jobs/workthreadpool.h"
 #include "common/messages/netpacket.h"
-#include "core0/validator.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 #include <openssl/ssl.h>
@@ -308,11 +308,11 @@ void COpenSSLConnection::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "COpenSSLConnection", this, pchName );
 	validator.ClaimMemory( this );
-	ValidateObj( m_listJobsToWakeOnSendsComplete );
+	ValidateOwned( m_listJobsToWakeOnSendsComplete );
 	if ( !validator.IsClaimed( m_pSSLContext ) )
 	{
 		validator.ClaimMemory( m_pSSLContext );
-		ValidateObj( *m_pSSLContext );
+		ValidateOwned( *m_pSSLContext );
 	}
 
 	m_queuePendingWrites.Validate(
@@ -320,11 +320,8 @@ void COpenSSLConnection::Validate( CValidator &validator, const char *pchName )
 	if ( BRunInFlight() )
 		return;
 
-	ValidateObj( m_bufPendingCiphertext );
-	ValidateObj( m_bufThreadCiphertext );
-	ValidateObj( m_listThreadBufDataToWrite );
+	ValidateOwned( m_bufPendingCiphertext, m_bufThreadCiphertext, m_listThreadBufDataToWrite );
 	for ( CUtlBuffer *pBuf : m_listThreadBufDataToWrite )
 		ValidateSend( validator, pBuf );
-	ValidateObj( m_bufDecryptedRecvBuffer );
-	ValidateObj( m_bufEncryptedSendBuffer );
+	ValidateOwned( m_bufDecryptedRecvBuffer, m_bufEncryptedSendBuffer );
 }

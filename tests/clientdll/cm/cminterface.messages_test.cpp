@@ -212,9 +212,9 @@ TEST_F( ClientStats, ValuesAreCombinedAsTheServiceAsks )
 		for ( int64 llValue : { 10, 5 } )
 		{
 			for ( int iStat = 0; iStat < k_EClientStatMax; iStat++ )
-				session.AddClientStat2( EClientStat( iStat ), llValue, 480, k_uCellIDInvalid, 0 );
+				session.GetClientStats().AddClientStat2( EClientStat( iStat ), llValue, 480, k_uCellIDInvalid, 0 );
 		}
-		session.AddClientStat2( EClientStat( 1 ), -1, 481, 0, 482 );
+		session.GetClientStats().AddClientStat2( EClientStat( 1 ), -1, 481, 0, 482 );
 	} );
 	EXPECT_THAT( NextUpload(), ElementsAre( "0:5/480", "1:15/480", "2:10/480", "4:15/480", "2:5/480", "1:-1/0/482/481" ) );
 
@@ -229,7 +229,7 @@ TEST_F( ClientStats, ValuesAreCombinedAsTheServiceAsks )
 TEST_F( ClientStats, TotalsWaitForTheNextLogonUnlessNoLongerWanted )
 {
 	auto Add = [&]( int iStat, int32 nDelta ) {
-		Session( [&]( CCMInterface &session ) { session.AddClientStat( EClientStat( iStat ), nDelta ); } );
+		Session( [&]( CCMInterface &session ) { session.GetClientStats().AddClientStat( EClientStat( iStat ), nDelta ); } );
 	};
 
 	Add( 0, 10 );

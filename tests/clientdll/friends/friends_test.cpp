@@ -836,6 +836,24 @@ TEST_F( FriendsList, PlayersOfAGameServerAreRememberedWhenItIsLeft )
 	EXPECT_EQ( Friends().GetFriendCoplayTime( m_idBob ), 0u );
 }
 
+// After a change of name, the service reports the user's own state too.
+TEST_F( FriendsList, AnInvisibleUserKeepsThePlayersOfHisServer )
+{
+	const CTavokID idServer( 7, 1, k_EUniverseBeta, k_EAccountTypeAnonGameServer );
+	SignIn();
+	Friends().SetPersonaState( k_EPersonaStateOffline );
+	Settle();
+
+	CClient game = m_ui.NewPipe( k_nGame );
+	game.User().AdvertiseGame( CGameID::FromAppID( k_nGame ), idServer, 0x0A000001, 27015 );
+	Play( "send 766 1=9 2={ 1=id:bob 2=1 25=u64:" + Text( idServer ) + " }" );
+	Friends().SetPersonaName( "Ghost" );
+	WaitForService( "persona-of alice name", "Ghost" );
+	Settle();
+	EXPECT_EQ( Friends().GetFriendGameServer( m_idBob ), idServer );
+	EXPECT_EQ( Friends().GetFriendPersonaState( m_idBob ), k_EPersonaStateOnline );
+}
+
 TEST_F( FriendsList, NothingOfOneAccountReachesTheNext )
 {
 	const CTavokID rgidRooms[] = { ID( "room one" ), ID( "room two" ) };

@@ -1,11 +1,7 @@
-// What the session reports about itself: its connection counters after each logon, and the client statistics that the
-// service asks for.
+#include "clientdll/cm/clientstats.h"
 
 #include "clientdll/cm/cminterface.h"
-
 #include "common/messages/msgprotobuf.h"
-#include "common/net/net.h"
-#include "common/net/udpstats.h"
 #include "core0/system.h"
 #include "core1/convar.h"
 #include "public/rtime.h"
@@ -25,31 +21,8 @@ enum EClientStatAggregateMethod
 };
 }  // namespace
 
-void CCMInterface::SendConnectionStats()
-{
-	CProtoBufMsg< CMsgClientConnectionStats > msg( k_EMsgClientConnectionStats );
-
-	auto &logon = *msg.Body().mutable_stats_logon();
-	logon.set_connect_attempts( m_cConnectAttempts );
-	logon.set_connect_successes( m_cConnectSuccesses );
-	logon.set_connect_failures( m_cConnectFailures );
-	logon.set_connections_dropped( m_cConnectionsDropped );
-
-	auto &connections = *msg.Body().mutable_stats_vconn();
-	auto &socket = *connections.mutable_stats_udp();
-#define SET_CONNECTION_FIELD( type, name ) connections.set_##name( g_UDPConnectionStats.name );
-#define SET_SOCKET_FIELD( type, name ) socket.set_##name( g_UDPConnectionStats.name );
-	UDP_CONNECTION_STATS( SET_CONNECTION_FIELD )
-	UDP_SOCKET_STATS( SET_SOCKET_FIELD )
-#undef SET_SOCKET_FIELD
-#undef SET_CONNECTION_FIELD
-	connections.set_connections_tcp( CNet::GetConnectionCount( k_EConnectionTypeTCP ) );
-
-	BSendProtoBufMsg( msg );
-}
-
 // Each request replaces the one before. Only the low 16 bits of its numbers count.
-void CCMInterface::RecvMsgClientRequestedClientStats( const CMsgClientRequestedClientStats &body )
+void CClientStats::RecvMsgClientRequestedClientStats( const CMsgClientRequestedClientStats &body )
 {
 	for ( ClientStat_t &stat : m_rgClientStats )
 		stat.m_bUpload = false;
@@ -64,7 +37,7 @@ void CCMInterface::RecvMsgClientRequestedClientStats( const CMsgClientRequestedC
 	}
 }
 
-void CCMInterface::AddClientStat( EClientStat eClientStat, int32 nDelta )
+void CClientStats::AddClientStat( EClientStat eClientStat, int32 nDelta )
 {
 	AssertOrReturn( eClientStat >= 0 && eClientStat < k_EClientStatMax );
 	ClientStat_t &stat = m_rgClientStats[eClientStat];
@@ -76,14 +49,14 @@ void CCMInterface::AddClientStat( EClientStat eClientStat, int32 nDelta )
 	ScheduleUploadClientStats();
 }
 
-void CCMInterface::AddClientStat2( EClientStat eClientStat, int64 llValue, AppId_t nAppID, CellID_t nCellID, DepotId_t nDepotID )
+void CClientStats::AddClientStat2( EClientStat eClientStat, int64 llValue, AppId_t nAppID, CellID_t nCellID, DepotId_t nDepotID )
 {
 	AssertOrReturn( eClientStat >= 0 && eClientStat < k_EClientStatMax );
 	if ( m_rgClientStats[eClientStat].m_bUpload )
 		AggregateClientStat( { eClientStat, llValue, CRTime::RTime32TimeCur(), nCellID, nDepotID, nAppID } );
 }
 
-void CCMInterface::AggregateClientStat( const ClientStat2Detail_t &detail )
+void CClientStats::AggregateClientStat( const ClientStat2Detail_t &detail )
 {
 	ClientStat2Detail_t *pFound = std::ranges::find_if( m_vecClientStatsChanges, [&]( const ClientStat2Detail_t &waiting ) {
 		return waiting.m_eClientStat == detail.m_eClientStat && waiting.m_nCellID == detail.m_nCellID &&
@@ -113,18 +86,18 @@ void CCMInterface::AggregateClientStat( const ClientStat2Detail_t &detail )
 	}
 }
 
-void CCMInterface::ScheduleUploadClientStats()
+void CClientStats::ScheduleUploadClientStats()
 {
 	if ( !m_ScheduledUploadClientStats.BIsScheduled() )
 		m_ScheduledUploadClientStats.Schedule( int64( s_cSecUploadRate.GetInt() * 1e6 * WeakRandomFloat( 0.5f, 1.5f ) ) );
 }
 
-void CCMInterface::ScheduledUploadClientStats()
+void CClientStats::ScheduledUploadClientStats()
 {
 	ZPROF_SCOPE( "CCMInterface::ScheduledUploadClientStats", ClientDLL );
 	if ( m_vecClientStatsChanges.IsEmpty() )
 		return;
-	if ( !BLoggedOn() )
+	if ( !m_session.BLoggedOn() )
 	{
 		ScheduleUploadClientStats();
 		return;
@@ -147,6 +120,12 @@ void CCMInterface::ScheduledUploadClientStats()
 		if ( detail.m_nAppID != k_uAppIdInvalid )
 			sent.set_app_id( detail.m_nAppID );
 	}
-	BSendProtoBufMsg( msg );
+	m_session.BSendProtoBufMsg( msg );
 	m_vecClientStatsChanges.RemoveAll();
+}
+
+void CClientStats::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CClientStats", this, pchName );
+	ValidateObj( m_vecClientStatsChanges );
 }
