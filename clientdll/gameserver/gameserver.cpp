@@ -22,12 +22,6 @@ CGameServer::CGameServer( HTavokUser hTavokUser )
 	m_pUserStats = std::make_unique< CUserStats >( *this );
 }
 
-void CGameServer::KillDependentJobs()
-{
-	GetConfigStore().FlushToDisk( true );
-	CBaseUser::KillDependentJobs();
-}
-
 bool CGameServer::InitGameServer(
 	uint32 unIP, uint16 usGamePort, uint16 usQueryPort, uint32 unFlags, AppId_t nAppID, const char *pchVersion )
 {

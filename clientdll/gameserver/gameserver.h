@@ -212,7 +212,6 @@ public:
 
 	CGameServer *GetCGameServer() override { return this; }
 	CUserStats *UserStats() override { return m_pUserStats.get(); }
-	void KillDependentJobs() override;
 	void Validate( CValidator &validator, const char *pchName ) override;
 
 private:

@@ -58,7 +58,6 @@ void CUser::KillDependentJobs()
 	m_pUserFriends->DetachVoiceSystem();
 	m_pUserFriends->SaveUserSettings();
 	m_pRemoteStorage->AbortSyncJob();  // it may hold the file of the roaming store
-	GetConfigStore().FlushToDisk( true );
 	CBaseUser::KillDependentJobs();
 }
 
