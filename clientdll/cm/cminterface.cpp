@@ -2,7 +2,6 @@
 
 #include "clientdll/cm/cminterface.h"
 
-#include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokclient.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/base/baseuser.h"
@@ -22,7 +21,6 @@
 
 namespace
 {
-constexpr uint16 k_usDefaultCMPort = 27017;
 constexpr uint32 k_uCMNetFlags = k_uNetFlagNoIOCP | k_uNetFlagBindPortRange | k_uNetFlagEncrypt | k_uNetFlagUnboundSocket;
 
 // Over TCP, only the CM's answer ends an orderly close. A CM that cannot be reached any more gives none. The jobs that log
@@ -72,17 +70,10 @@ CUtlString DescribeConnection( HConnection hConnection )
 	return sDescription;
 }
 
-// As opposed to a failure of the server, which the other transport would meet too.
-bool BIsTransportFailure( EResult eResult )
-{
-	return eResult == k_EResultNoConnection || eResult == k_EResultInvalidState || eResult == k_EResultConnectionFailed ||
-		eResult == k_EResultIOFailure;
-}
 }  // namespace
 
 CCMInterface::CCMInterface()
 	: m_ConnectionLog( "connection_log", k_ELogGroupNetwork, k_cubConnectionLogMax, k_nConnectionLogLevel ),
-	  m_bNCTF( GTavokEngine().GetConfigStore().GetBool( k_EConfigStoreInstall, k_pchKeyNCTF, false ) ),
 	  m_flSessionCreateTime( Plat_FloatTime() )
 {
 	m_listConnectionPriority.AddToTail( { k_EConnectionPriorityNone, k_hNoPipe } );
@@ -110,6 +101,7 @@ CCMInterface::~CCMInterface()
 bool CCMInterface::Init( CBaseUser *pUser )
 {
 	m_pBaseUser = pUser;
+	m_cmChooser.SetUser( pUser );
 	if ( GetIPThisBoxCount() == 0 )
 		RefreshIPThisBox();
 	InitPublicAndPrivateIPThisBox();
@@ -283,12 +275,8 @@ void CCMInterface::Connect()
 	m_ScheduledAttemptReconnect.Cancel();  // this is the next attempt
 
 	const ENetQOSLevel eQOSLevel = GetConnectionQoSLevel();
-	m_eConnectionType = ChooseConnectionType();
-	CUtlVector< netadr_t > vecCMs;
-	vecCMs.AddVectorToTail( m_VecNetAdrCMs );
-	for ( netadr_t &adr : vecCMs )
-		adr.port = adr.port ? adr.port : k_usDefaultCMPort;
-
+	m_eConnectionType = m_cmChooser.ChooseConnectionType();
+	const CUtlVector< netadr_t > vecCMs = m_cmChooser.GetCMsToTry();
 	if ( !vecCMs.IsEmpty() )
 	{
 		const netadr_t adrLocal = GTavokClient().GetLocalIPBinding();
@@ -319,7 +307,7 @@ void CCMInterface::ConnectSucceeded( HConnection hConnection )
 	LogConnectionStateF( "ConnectionCompleted() (%s)", DescribeConnection( hConnection ).Get() );
 	Assert( m_hConnection == hConnection );
 
-	OnTransportConnected( CNet::GetConnectionType( hConnection ) );
+	m_cmChooser.OnTransportConnected( CNet::GetConnectionType( hConnection ) );
 	m_bLoggedInElsewhere = false;
 	m_netadrCM = CNet::GetRemoteAddress( hConnection );
 	m_cConnectSuccesses++;
@@ -330,7 +318,7 @@ void CCMInterface::ConnectFailed( HConnection hConnection, EResult eResult )
 {
 	Assert( !BLoggedOn() );
 	LogConnectionStateF( "ConnectFailed('%s') (%s)", PchNameFromEResult( eResult ), DescribeConnection( hConnection ).Get() );
-	MarkCMBad( CNet::GetRemoteAddress( hConnection ) );
+	m_cmChooser.MarkCMBad( CNet::GetRemoteAddress( hConnection ) );
 
 	Assert( m_hConnection == hConnection );
 	DestroyConnection();
@@ -340,8 +328,7 @@ void CCMInterface::ConnectFailed( HConnection hConnection, EResult eResult )
 
 void CCMInterface::OnConnectAttemptFailed( EResult eResult )
 {
-	if ( BIsTransportFailure( eResult ) )
-		( m_eConnectionType == k_EConnectionTypeUDP ? m_cUDPConnectFailures : m_cTCPConnectFailures )++;
+	m_cmChooser.OnConnectFailed( m_eConnectionType, eResult );
 	StartAutoReconnect();
 	m_pBaseUser->PostCallbackToAll( TavokServerConnectFailure_t{ k_EResultNoConnection } );
 }
@@ -362,10 +349,7 @@ void CCMInterface::ConnectionDisconnected( HConnection hConnection, EResult eRes
 	if ( !sDisconnectText.IsEmpty() )
 		LogConnectionState( sDisconnectText.Get() );
 
-	if ( CNet::GetConnectionType( hConnection ) == k_EConnectionTypeUDP && eResult == k_EResultIOFailure )
-		m_cUDPIOFailures++;
-	m_ScheduledClearForceTCP.Cancel();
-
+	m_cmChooser.OnDisconnected( CNet::GetConnectionType( hConnection ), eResult );
 	if ( !ended.m_bDisconnectRequested )
 		m_cConnectionsDropped++;
 	const EResult eSessionResult = ended.m_bDisconnectRequested ? ended.m_eResultLogonSession : k_EResultNoConnection;
@@ -422,6 +406,12 @@ bool CCMInterface::Test_FakeConnectionTimeout()
 	return CNet::Test_FakeConnectionTimeout( m_hConnection );
 }
 
+void CCMInterface::ForceConnectionType( EConnectionType eType )
+{
+	AssertAsOrReturn( m_hConnection == k_hConnectionInvalid, "Cannot force connection type once connection is already opened" );
+	m_cmChooser.ForceConnectionType( eType );
+}
+
 uint32 CCMInterface::GetLocalIP() const
 {
 	return CNet::GetLocalAddress( m_hConnection ).ip;
@@ -464,9 +454,8 @@ void CCMInterface::LogConnectionStateF( const char *pchFormat, ... )
 void CCMInterface::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CCMInterface", this, pchName );
-	ValidateObj( m_VecNetAdrCMs );
+	ValidateObj( m_cmChooser );
 	ValidateObj( m_vecNetadrCS );
-	ValidateObj( m_VecNetAdrBadCMs );
 	ValidateObj( m_listConnectionPriority );
 	ValidateObj( m_clientStats );
 	ValidateObj( m_vecTavok2Ticket );

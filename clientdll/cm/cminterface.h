@@ -27,6 +27,7 @@
 // .recv, .send, .servers, .reconnect and .web.
 
 #include "clientdll/cm/clientstats.h"
+#include "clientdll/cm/cmchooser.h"
 #include "common/jobs/scheduledfunction.h"
 #include "common/log/logfile.h"
 #include "common/messages/connectioncallback.h"
@@ -41,7 +42,6 @@
 
 class CBaseUser;
 class CMachineIDInfo;
-class CMsgClientCMList;
 class CMsgClientGameConnectTokens;
 class CMsgClientLogon;
 class CMsgClientLogonResponse;
@@ -178,10 +178,9 @@ public:
 
 	// Servers and transport.
 
-	// From the forced list, else the list that the service last sent, else the universe's built-in list.
+	CCMChooser &GetCMChooser() { return m_cmChooser; }
+	// Has the chooser build its list, and reads the stored list of content servers.
 	void BuildCMList();
-	void SetCMList( const netadr_t *pAddresses, int nCount );
-	void AddCMAddressIfAbsent( uint32 unIP, uint16 usPort );
 	// 0 returns to the automatic choice. Refused while there is a connection.
 	void ForceConnectionType( EConnectionType eType );
 
@@ -233,7 +232,6 @@ public:
 
 private:
 	static constexpr int k_cBeatsPerReliableBeat = 3;
-	static constexpr char k_pchKeyNCTF[] = "Software\\Zorvo\\Tavok\\NCTF";
 
 	// What belongs to one connection, and starts afresh with the next.
 	struct SessionState_t
@@ -245,12 +243,6 @@ private:
 		bool m_bDisconnectRequested = false;  // by this side
 		bool m_bTokenReceived = false;
 		EResult m_eResultLogonSession = k_EResultFail;  // the service's last word on the session
-	};
-
-	struct BadCMData_t
-	{
-		netadr_t m_adrCM;
-		RTime32 m_rtimePenaltyEnd;
 	};
 
 	struct ConnectionPriority_t
@@ -307,15 +299,7 @@ private:
 	void ScheduledSendClientAuthList();
 
 	// cminterface.servers.cpp
-	void HandleCMList( const CMsgClientCMList &body );
 	void HandleServerList( const CMsgClientServerList &body );
-	void MarkCMBad( const netadr_t &adrCM );
-	void RestoreDefaultAndBadCMs();
-	void ScheduledRestoreBadCMs();
-	EConnectionType ChooseConnectionType();
-	void OnTransportConnected( EConnectionType eType );
-	void SetNCTF( bool bTCPHasWorked );
-	void ScheduledClearForceTCP();
 
 	// cminterface.reconnect.cpp
 	void StartAutoReconnect();
@@ -363,20 +347,9 @@ private:
 	uint8 m_ePersonaStateSentToServer = 0;
 	CUtlString m_sPersonaNameSentToServer;
 
-	// Which CM to try. Failed ones sit out a penalty in the second list.
-	CUtlVector< netadr_t > m_VecNetAdrCMs;
-	CUtlVector< BadCMData_t > m_VecNetAdrBadCMs;
-	uint32 m_unCMListCRC = 0;  // of the built-in list; a cached list is used only if it was stored under this number
-	netadr_t m_netadrCM;
-
-	// Which transport to try.
+	CCMChooser m_cmChooser;
+	netadr_t m_netadrCM;  // of the latest connection; before the first, where it may go
 	EConnectionType m_eConnectionType = k_EConnectionTypeUDP;
-	EConnectionType m_eForcedConnectionType = {};
-	uint32 m_cUDPConnectFailures = 0;
-	uint32 m_cUDPIOFailures = 0;
-	uint32 m_cTCPConnectFailures = 0;
-	bool m_bNCTF = false;  // TCP has worked on this machine, so UDP is given up sooner; kept in the configuration store
-	bool m_bSwitchedToTCP = false;
 
 	// When to try again.
 	bool m_bLoggedInElsewhere = false;
@@ -404,8 +377,6 @@ private:
 	Timer_t m_ScheduledRetryLogon{ this, &CCMInterface::ScheduledRetryLogon };
 	Timer_t m_ScheduledCutConnection{ this, &CCMInterface::ScheduledCutConnection };
 	Timer_t m_ScheduledSendClientAuthList{ this, &CCMInterface::ScheduledSendClientAuthList };
-	Timer_t m_ScheduledRestoreBadCMs{ this, &CCMInterface::ScheduledRestoreBadCMs };
-	Timer_t m_ScheduledClearForceTCP{ this, &CCMInterface::ScheduledClearForceTCP };
 };
 
 // A priority request for the length of a scope. In a job that waits meanwhile, wrap it in a CJobLocal.

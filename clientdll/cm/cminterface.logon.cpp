@@ -349,7 +349,7 @@ void CCMInterface::HandleLogOnFailure( EResult eResult )
 	}
 
 	if ( eResult == k_EResultTryAnotherCM )
-		MarkCMBad( m_netadrCM );
+		m_cmChooser.MarkCMBad( m_netadrCM );
 
 	// Offline mode needs the remembered id, so only a refusal of the account itself forgets it. If the id is wrong, every logon
 	// with it would be refused.
