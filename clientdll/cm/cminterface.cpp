@@ -204,6 +204,43 @@ bool CCMInterface::BLogOnUnderWay() const
 	return GetLogonState() != k_ELogonStateNotLoggedOn || ( BConnected() && m_ScheduledRetryLogon.BIsScheduled() );
 }
 
+ESessionState CCMInterface::GetSessionState() const
+{
+	const SessionState_t &state = m_SessionState;
+	if ( state.m_eLogonState == k_ELogonStateLoggedOn )
+		return k_ESessionStateLoggedOn;
+	if ( state.m_eLogonState == k_ELogonStateLoggingOff )
+		return state.m_bUserInitiatedLogoff ? k_ESessionStateLoggingOff : k_ESessionStateLoggedOffByService;
+	if ( state.m_bDisconnectRequested )
+		return k_ESessionStateRefused;
+	if ( state.m_bWaitingForLogonResponse )
+		return k_ESessionStateLogonSent;
+	if ( state.m_eLogonState == k_ELogonStateLoggingOn )
+		return BConnected() ? k_ESessionStateHeldBack : k_ESessionStateConnecting;
+	if ( m_hConnection != k_hConnectionInvalid )
+		return k_ESessionStateRetryingLogon;
+	return m_ScheduledAttemptReconnect.BIsScheduled() ? k_ESessionStateWaitingToReconnect : k_ESessionStateOffline;
+}
+
+// The queries that callers still use must say the same as the session state.
+void CCMInterface::CheckSessionState() const
+{
+	const ESessionState eState = GetSessionState();
+	const bool bNotLoggedOn = eState <= k_ESessionStateWaitingToReconnect || eState == k_ESessionStateRetryingLogon;
+	const bool bLoggingOff = eState == k_ESessionStateLoggingOff || eState == k_ESessionStateLoggedOffByService;
+
+	Assert( ( GetLogonState() == k_ELogonStateNotLoggedOn ) == bNotLoggedOn );
+	Assert( ( GetLogonState() == k_ELogonStateLoggingOff ) == bLoggingOff );
+	Assert( BLoggedOn() == ( eState == k_ESessionStateLoggedOn ) );
+	Assert( !BConnected() || eState >= k_ESessionStateHeldBack );
+	Assert( BTryingToLogin() == ( eState == k_ESessionStateWaitingToReconnect ) );
+	Assert( BLogOnHeldBack() == ( eState == k_ESessionStateHeldBack ) );
+	if ( eState != k_ESessionStateRetryingLogon || BConnected() )  // a connection may have ended a moment ago
+		Assert( BLogOnUnderWay() == ( eState > k_ESessionStateHeldBack ) );
+	Assert( BAccountInUse() == ( eState == k_ESessionStateLogonSent || eState == k_ESessionStateLoggedOn ) );
+	Assert( !BTokenReceived() || eState >= k_ESessionStateLoggedOn );
+}
+
 void CCMInterface::LogOn()
 {
 	const bool bHasCredentials = m_rgchAccountName[0] && ( m_rgchPassword[0] || m_rgchLoginKey[0] );

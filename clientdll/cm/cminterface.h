@@ -58,6 +58,25 @@ struct MsgClientPing_t;
 template < class THeader >
 class CMsgBase_t;
 
+// How far a session has come. CCMInterface::LogOn works up to k_ESessionStateHeldBack; later, a logon is under way already. The
+// service knows the session by its account in k_ESessionStateLogonSent and k_ESessionStateLoggedOn.
+enum ESessionState
+{
+	k_ESessionStateOffline,
+	k_ESessionStateWaitingToReconnect,
+	k_ESessionStateHeldBack,  // connected, but without credentials to send
+
+	k_ESessionStateConnecting,
+	k_ESessionStateRetryingLogon,  // connected; the service was unavailable, and gets the logon again in a few seconds
+	k_ESessionStateLogonSent,
+	k_ESessionStateLoggedOn,
+
+	// The connection is being closed.
+	k_ESessionStateLoggingOff,  // by the user
+	k_ESessionStateLoggedOffByService,
+	k_ESessionStateRefused,  // the logon was refused, or not answered in time
+};
+
 class CCMInterface final : public IConnectionCallback
 {
 public:
@@ -112,6 +131,8 @@ public:
 	// k_EResultServiceUnavailable sends the logon again on the same connection in 5 seconds; any other result disconnects.
 	void HandleLogOnFailure( EResult eResult );
 
+	ESessionState GetSessionState() const;
+	void CheckSessionState() const;
 	ELogonState GetLogonState() const { return m_SessionState.m_eLogonState; }
 	bool BLoggedOn() const { return GetLogonState() == k_ELogonStateLoggedOn; }
 	bool BConnected() const;

@@ -230,6 +230,7 @@ void CCMInterface::FillLogOnSecondFactor( CMsgClientLogon &body, CUser &user ) c
 void CCMInterface::SendLogOnAndWait( IProtoBufMsg &msg )
 {
 	BSendProtoBufMsg( msg );
+	m_SessionState.m_eLogonState = k_ELogonStateLoggingOn;  // also when the message is sent again
 	m_SessionState.m_bWaitingForLogonResponse = true;
 	m_ScheduledRetryLogon.Schedule( k_cMicroSecLogonTimeout );
 }

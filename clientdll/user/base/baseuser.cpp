@@ -99,6 +99,7 @@ void CBaseUser::StartJob( CJob *pJob )
 
 void CBaseUser::RunFrame()
 {
+	m_pCMInterface->CheckSessionState();
 	m_pClientNetworkingAPI->RunFrame();
 	GTavokEngine().GetProductInfoSchedule().RunFrame( *this );
 }

@@ -208,6 +208,15 @@ TEST_F( Reconnect, ServiceUnavailableSendsTheLogonAgainOnTheSameConnection )
 	EXPECT_THAT( m_ui.TakeAll< TavokServerConnectFailure_t >(), IsEmpty() );
 }
 
+TEST_F( Reconnect, ALogonThatIsSentAgainCountsAsLoggingOn )
+{
+	Service( "once 5514 reply 751 1=20" );
+	Service( "once 5514 silence" );
+	m_ui.BeginLogOn( "alice" );
+	AdvanceUntil( [&] { return Count( 5514 ) == 2; }, 100 );
+	EXPECT_EQ( m_ui.User().GetLogonState(), k_ELogonStateLoggingOn );
+}
+
 TEST_F( Reconnect, ServiceUnavailableDoesNotReviveASessionThatIsEnding )
 {
 	m_ui.LogOn( "alice" );
