@@ -163,7 +163,7 @@ void CUpdatePlan::YieldingPrepareStaging( CDepotReconstructCtx &ctx, bool bResum
 		ctx.DeletePatchState();
 
 		m_unPreallocatingBytesTotal += ctx.m_cbBytesToStage;
-		if ( !GJobCur().BYieldingCallThreadFunctor( CreateFunctor( &CUpdatePlan::PreallocateFiles, this, &ctx ) ) )
+		if ( !GJobCur().BYieldingCallThreadFunctor( CreateFunctor( &CUpdatePlan::PreallocateFiles, this, &ctx, bResume ) ) )
 			m_failure = { k_EAppUpdateErrorUnspecified, "No details" };
 	}
 
@@ -175,8 +175,8 @@ void CUpdatePlan::YieldingPrepareStaging( CDepotReconstructCtx &ctx, bool bResum
 }
 
 // This reserves no space. Chunks overwrite what another build has left in a staged file, but they never shorten it. That build
-// may also have had a folder where this one has a file, or the reverse.
-void CUpdatePlan::PreallocateFiles( const CDepotReconstructCtx *pCtx )
+// may also have had a folder where this one has a file, or the reverse. Without bResume there is no staged file yet.
+void CUpdatePlan::PreallocateFiles( const CDepotReconstructCtx *pCtx, bool bResume )
 {
 	for ( const ChangedFile_t &changedFile : pCtx->m_vecChangedFiles )
 	{
@@ -184,6 +184,10 @@ void CUpdatePlan::PreallocateFiles( const CDepotReconstructCtx *pCtx )
 			return;
 
 		const CManifestFileMapping &file = *changedFile.pFile;
+		m_unPreallocatingBytesProcessed += file.GetSize();
+		if ( !bResume && !file.BIsDirectory() )
+			continue;
+
 		const CUtlString strPath = file.GetPathIn( m_context.m_strStagingFolder );
 		if ( file.BIsDirectory() )
 		{
@@ -201,7 +205,6 @@ void CUpdatePlan::PreallocateFiles( const CDepotReconstructCtx *pCtx )
 				k_EAppUpdateErrorNotEnoughDiskSpace, "Failed to delete file \"%s\" (%lld bytes)", strPath.Get(), cubStaged );
 			return;
 		}
-		m_unPreallocatingBytesProcessed += file.GetSize();
 	}
 }
 
