@@ -169,7 +169,7 @@ void CUpdatePlan::YieldingPrepareStaging( CDepotReconstructCtx &ctx, bool bResum
 
 	if ( !BShouldStop() && !ctx.BWritePatchState() )
 	{
-		m_failure = UpdateFailure( k_EAppUpdateErrorDiskWriteFailure, "Failed to write patch state file for depotID %u",
+		m_failure = UpdateFailure( k_EAppUpdateErrorDiskWriteFailure, "Failed to write patch state file for depotID %u: %m",
 			ctx.m_pTargetManifest->GetDepotID() );
 	}
 }
@@ -202,7 +202,7 @@ void CUpdatePlan::PreallocateFiles( const CDepotReconstructCtx *pCtx, bool bResu
 		if ( cubStaged > 0 && uint64( cubStaged ) > file.GetSize() && !BDeleteFileExact( strPath ) )
 		{
 			m_failure = UpdateFailure(
-				k_EAppUpdateErrorNotEnoughDiskSpace, "Failed to delete file \"%s\" (%lld bytes)", strPath.Get(), cubStaged );
+				k_EAppUpdateErrorNotEnoughDiskSpace, "Failed to delete file \"%s\" (%lld bytes): %m", strPath.Get(), cubStaged );
 			return;
 		}
 	}
