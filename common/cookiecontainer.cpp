@@ -3,7 +3,7 @@
 #include "core0/dbg.h"
 #include "core0/strtools.h"
 #include "core0/urltools.h"
-#include "core0/validator.h"
+#include "core1/validate.h"
 
 static CUtlString Trimmed( std::string_view text )
 {
@@ -123,11 +123,7 @@ bool CCookieContainer::CCookieInfo::BGoesToHost( const char *pchHost ) const
 void CCookieContainer::CCookieInfo::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CCookieInfo", this, pchName );
-	ValidateObj( m_strName );
-	ValidateObj( m_strValue );
-	ValidateObj( m_strDomain );
-	ValidateObj( m_strPath );
-	ValidateObj( m_strExpirationDate );
+	ValidateOwned( m_strName, m_strValue, m_strDomain, m_strPath, m_strExpirationDate );
 }
 
 bool CCookieContainer::BSetCookieFromHeader( const char *pchHost, const char *pchPath, const char *pchSetCookie )
@@ -204,8 +200,4 @@ CUtlString CCookieContainer::GetCookieHeader( const char *pchHost, const char *p
 	return strHeader.Get();
 }
 
-void CCookieContainer::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CCookieContainer", this, pchName );
-	ValidateObj( m_vecCookies );
-}
+DEFINE_VALIDATE( CCookieContainer, m_vecCookies )

@@ -2,6 +2,7 @@
 
 #include "core0/dbg.h"
 
+#include <string.h>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -23,7 +24,8 @@ CValidator::~CValidator()
 void CValidator::Push( const char *pchType, const void *, const char *pchName )
 {
 	std::string strOuter = m_pClaims->m_vecPath.empty() ? "" : m_pClaims->m_vecPath.back() + " / ";
-	m_pClaims->m_vecPath.push_back( strOuter + pchType + ' ' + pchName );
+	const size_t cchName = strcspn( pchName, "," );  // of a list of names, the object has the first: see core1/validate.h
+	m_pClaims->m_vecPath.push_back( strOuter + pchType + ' ' + std::string( pchName, cchName ) );
 }
 
 void CValidator::Pop()

@@ -2,8 +2,8 @@
 
 #include "core0/dbg.h"
 #include "core0/memalloc.h"
-#include "core0/validator.h"
 #include "core1/utlbuffer.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 
@@ -57,11 +57,7 @@ void CVariableBitStringBase::ValidateOperandSize( const CVariableBitStringBase &
 	Assert( Size() == operand.Size() );
 }
 
-void CVariableBitStringBase::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CVariableBitStringBase", this, pchName );
-	validator.ClaimMemory( m_pInt );
-}
+DEFINE_VALIDATE( CVariableBitStringBase, m_pInt )
 
 void SaveBitStringToBuffer( const uint32 *pInts, int numInts, CUtlBuffer &buf )
 {

@@ -1,7 +1,7 @@
 #include "core1/dirwatcher.h"
 
 #include "core0/strtools.h"
-#include "core0/validator.h"
+#include "core1/validate.h"
 
 void CDirWatcher::AddChangedFile( const char *pchName )
 {
@@ -21,8 +21,4 @@ bool CDirWatcher::GetChangedFile( CUtlString *pstrName )
 	return true;
 }
 
-void CDirWatcher::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CDirWatcher", this, pchName );
-	ValidateObj( m_listChangedFiles );
-}
+DEFINE_VALIDATE( CDirWatcher, m_listChangedFiles )

@@ -5,11 +5,11 @@
 #include "core0/plattime.h"
 #include "core0/strtools.h"
 #include "core0/unicode.h"
-#include "core0/validator.h"
 #include "core1/filedescriptor.h"
 #include "core1/pathmatch.h"
 #include "core1/utlbuffer.h"
 #include "core1/utlstring.h"
+#include "core1/validate.h"
 
 #include <errno.h>
 #include <fcntl.h>
@@ -69,12 +69,7 @@ void CPathString::PrecomputeWidePath()
 	Q_UTF8ToUTF32( m_pchPath, m_pwchPath, cubWide );
 }
 
-void CPathString::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CPathString", this, pchName );
-	validator.ClaimMemory( m_pchPath );
-	validator.ClaimMemory( m_pwchPath );
-}
+DEFINE_VALIDATE( CPathString, m_pchPath, m_pwchPath )
 
 // All 0 when the path cannot be examined; anything that can has a kind in st_mode.
 static struct stat StatusOf( const char *pchPath )

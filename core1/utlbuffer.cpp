@@ -1,7 +1,7 @@
 #include "core1/utlbuffer.h"
 
 #include "core0/dbg.h"
-#include "core0/validator.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 
@@ -310,8 +310,4 @@ void CUtlBuffer::PutString( const char *pString )
 		Put( pString, int( strlen( pString ) ) + 1 );
 }
 
-void CUtlBuffer::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CUtlBuffer", this, pchName );
-	ValidateObj( m_Memory );
-}
+DEFINE_VALIDATE( CUtlBuffer, m_Memory )

@@ -2,7 +2,7 @@
 
 #include "core0/dbg.h"
 #include "core0/memalloc.h"
-#include "core0/validator.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 
@@ -229,11 +229,7 @@ int CUtlString::Trim()
 	return m_pString ? Q_StrTrim( m_pString ) : 0;
 }
 
-void CUtlString::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CUtlString", this, pchName );
-	validator.ClaimMemory( m_pString );
-}
+DEFINE_VALIDATE( CUtlString, m_pString )
 
 CUtlStringBuilder::CUtlStringBuilder( const char *pchFormat, ... )
 {

@@ -2,6 +2,7 @@
 
 #include "core0/memalloc.h"
 #include "core0/pathtools.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 #include <atomic>
@@ -80,10 +81,10 @@ void CUtlSymbolTable::RemoveAll()
 void CUtlSymbolTable::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CUtlSymbolTable", this, pchName );
-	ValidateObj( m_StringPools );
+	ValidateOwned( m_StringPools );
 	for ( const StringPool_t &pool : m_StringPools )
 		validator.ClaimMemory( pool.m_pchTexts );
-	ValidateObj( m_Lookup );
+	ValidateOwned( m_Lookup );
 }
 
 namespace

@@ -71,6 +71,11 @@ CUtlString CAppLibrary::GetTempFolder( AppId_t nAppID ) const
 	return GetPathTo( CUtlStringBuilder( "temp/%u", nAppID ) );
 }
 
+CUtlString CAppLibrary::GetListOfAddedFiles( AppId_t nAppID ) const
+{
+	return GetPathTo( CUtlStringBuilder( "temp/%u.added", nAppID ) );
+}
+
 CUtlString CAppLibrary::GetPatchStateFile( AppId_t nAppID, DepotId_t unDepotID ) const
 {
 	return GetPathTo( CUtlStringBuilder( "staging/state_%u_%u.patch", nAppID, unDepotID ) );

@@ -8,6 +8,7 @@
 //	app record        L/appmanifest_<app>.acf
 //	staging folder    L/staging/<app>
 //	temp folder       L/temp/<app>
+//	added files       L/temp/<app>.added
 //	patch state       L/staging/state_<app>_<depot>.patch
 //
 // So staging and temp lie on the file system of the install folder, and committing an update only renames.
@@ -36,6 +37,7 @@ public:
 	CUtlString GetRecordFile( AppId_t nAppID ) const;
 	CUtlString GetStagingFolder( AppId_t nAppID ) const;
 	CUtlString GetTempFolder( AppId_t nAppID ) const;
+	CUtlString GetListOfAddedFiles( AppId_t nAppID ) const;
 	CUtlString GetPatchStateFile( AppId_t nAppID, DepotId_t unDepotID ) const;
 
 	// Deletes the app's temp and staging folders and its patch state files, and then the library's own folders if they

@@ -11,10 +11,9 @@ namespace
 {
 struct RemoteFileCacheDataInfo_t
 {
-	void ThreadReadRemoteCacheFile();
+	void ThreadReadRemoteCacheFile( bool bLoaded );
 	void ThreadValidateRemoteCache();
-	bool BValidateFile( RemoteFileCacheData_t &file ) const;
-	void OnNewContent( RemoteFileCacheData_t &file ) const;
+	bool BValidateFile( RemoteFileCacheData_t *pFile ) const;
 	void ResolveRoots( CUserRemoteStorage &storage, AppId_t nAppID );
 
 	AppId_t m_nStorageAppID = k_uAppIdInvalid;
@@ -29,13 +28,17 @@ struct RemoteFileCacheDataInfo_t
 	bool m_bChanged = false;
 };
 
-// Without a cache file, nothing says that the folder is this app's to manage, so it is not scanned.
-void RemoteFileCacheDataInfo_t::ThreadReadRemoteCacheFile()
+// Without a cache file, nothing says that the folder is this app's to manage, so it is not scanned. If the records have been
+// loaded, those in memory hold.
+void RemoteFileCacheDataInfo_t::ThreadReadRemoteCacheFile( bool bLoaded )
 {
 	AssertAs( m_nStorageAppID != k_uAppIdInvalid, "unAppIDRedirect != k_uAppIdInvalid" );
-	if ( !m_filesBefore.BReadFile( m_nStorageAppID, m_sCacheFilePath ) )
+	CRemoteFileList files;
+	if ( !files.BReadFile( m_nStorageAppID, m_sCacheFilePath ) )
 		return;
 
+	if ( !bLoaded )
+		m_filesBefore = std::move( files );
 	m_filesFound = m_filesBefore.MakeCopy();
 	m_filesFound.ScanDefaultRootForUnknownFiles( m_nStorageAppID, m_rgsRootPaths[k_ERemoteStorageFileRootDefault] );
 }
@@ -58,56 +61,21 @@ void RemoteFileCacheDataInfo_t::ThreadValidateRemoteCache()
 	for ( const RemoteFileCacheData_t &listed : m_bChanged ? m_filesFound : m_filesBefore )
 	{
 		RemoteFileCacheData_t file = listed;
-		const bool bKeep = BValidateFile( file );
+		const bool bKeep = BValidateFile( &file );
 		m_bChanged |= !bKeep || file != listed;
 		if ( bKeep )
 			m_filesAfter.AddIfAbsent( std::move( file ) );
 	}
 }
 
-void RemoteFileCacheDataInfo_t::OnNewContent( RemoteFileCacheData_t &file ) const
+// A file whose root does not exist on this machine stays as it is.
+bool RemoteFileCacheDataInfo_t::BValidateFile( RemoteFileCacheData_t *pFile ) const
 {
-	file.m_TimeStamp = file.m_LocalTimeStamp + m_cSecServerAhead;
-	if ( !file.BKeptHere() )
-		file.MarkFileChangedLocally( file.BDeleted() ? k_ERemoteFilePersistStatePersisted : file.m_ePersistState );
-}
-
-// Brings the record up to date with the disk. Returns false if the record is to be dropped.
-bool RemoteFileCacheDataInfo_t::BValidateFile( RemoteFileCacheData_t &file ) const
-{
-	if ( !BIsUsableFileRoot( file.m_eFileRoot ) || m_rgsRootPaths[file.m_eFileRoot].IsEmpty() )
+	if ( !BIsUsableFileRoot( pFile->m_eFileRoot ) || m_rgsRootPaths[pFile->m_eFileRoot].IsEmpty() )
 		return true;
 
-	const CUtlStringBuilder sPath( "%s%s", m_rgsRootPaths[file.m_eFileRoot].Get(), file.m_sFileName.Get() );
-	struct stat status;
-	if ( PathMatchStat( sPath, &status ) == 0 )
-	{
-		// A file that the game has deleted can be back: the player restored it, or the client was killed after a download.
-		const bool bIsBack = file.BDeleted() && file.m_eSyncState != k_ERemoteFileSyncStateNeedsDownload;
-		if ( file.BDescribes( status ) && !bIsBack )
-			return true;
-
-		const CSHA shaBefore = file.m_shaFile;
-		if ( BDescribeLocalFile( sPath, &file ) )
-		{
-			// A copied file has another time, but nothing that the cloud lacks.
-			if ( file.m_shaFile != shaBefore || bIsBack )
-				OnNewContent( file );
-			return true;
-		}
-		AssertMsg( false, "Unable to load file even though BFileExits returned true" );
-	}
-
-	// The file is missing. If the cloud has yet to hear that the game wants that, the record stays.
-	file.m_LocalTimeStamp = 0;
-	if ( !file.BPersisted() )
-		return file.m_eSyncState == k_ERemoteFileSyncStateNeedsUpload || file.m_eSyncState == k_ERemoteFileSyncStateConflict;
-
-	// If the cloud has the file, but its list is still to come, that list will bring the record back.
-	if ( !m_bFileListReceived || file.m_RemoteTimeStamp == 0 )
-		return false;
-	file.m_eSyncState = k_ERemoteFileSyncStateNeedsDownload;
-	return true;
+	const CUtlStringBuilder sPath( "%s%s", m_rgsRootPaths[pFile->m_eFileRoot].Get(), pFile->m_sFileName.Get() );
+	return ::BValidateFile( pFile, sPath, true, m_bFileListReceived, m_cSecServerAhead );
 }
 }  // namespace
 
@@ -124,6 +92,7 @@ void CClientJobRemoteStorageSync::YieldingLoadRemoteCache( AppId_t nAppID )
 	RemoteFileCacheDataInfo_t *pInfo = pOwnedInfo->get(), &info = *pInfo;
 
 	const RemoteFileAppData_t *pLoaded = m_storage.GetAppData( nAppID );
+	const bool bLoaded = pLoaded != NULL;
 	if ( pLoaded )
 	{
 		info.m_filesBefore = pLoaded->m_files.MakeCopy();
@@ -135,7 +104,7 @@ void CClientJobRemoteStorageSync::YieldingLoadRemoteCache( AppId_t nAppID )
 		info.m_sCacheFilePath = m_storage.GetRemoteCacheFilePath( nAppID );
 		m_storage.BResolvePath(
 			nAppID, k_ERemoteStorageFileRootDefault, "", &info.m_rgsRootPaths[k_ERemoteStorageFileRootDefault] );
-		std::ignore = BYieldingRunOnThread( [=] { return pInfo->ThreadReadRemoteCacheFile(), true; } );
+		std::ignore = BYieldingRunOnThread( [=] { return pInfo->ThreadReadRemoteCacheFile( bLoaded ), true; } );
 	}
 
 	info.ResolveRoots( m_storage, nAppID );

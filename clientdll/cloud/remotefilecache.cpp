@@ -261,18 +261,61 @@ CSHA ComputeCloudFileDigest( const void *pvData, uint32 cubData )
 	return FinishDigest( sha1 );
 }
 
-bool BDescribeLocalFile( const char *pchPath, RemoteFileCacheData_t *pFile )
+bool BDescribeLocalFile( const char *pchPath, RemoteFileCacheData_t *pFile, bool bReadContent )
 {
 	// The time is taken first, so that a write during the hashing shows as a change at the next check.
 	struct stat status;
 	CSHA1 sha1;
 	if ( PathMatchStat( pchPath, &status ) != 0 || !S_ISREG( status.st_mode ) || status.st_size >= INT32_MAX ||
-		!sha1.HashFile( pchPath ) )
+		( bReadContent && !sha1.HashFile( pchPath ) ) )
 		return false;
 
-	pFile->m_shaFile = FinishDigest( sha1 );
+	pFile->m_shaFile = bReadContent ? FinishDigest( sha1 ) : CSHA();
 	pFile->m_unFileSize = status.st_size;
 	pFile->m_LocalTimeStamp = status.st_mtime;
+	return true;
+}
+
+static void OnNewContent( RemoteFileCacheData_t *pFile, int64 cSecServerAhead )
+{
+	pFile->m_TimeStamp = pFile->m_LocalTimeStamp + cSecServerAhead;
+	if ( !pFile->BKeptHere() )
+		pFile->MarkFileChangedLocally( pFile->BDeleted() ? k_ERemoteFilePersistStatePersisted : pFile->m_ePersistState );
+}
+
+bool BValidateFile(
+	RemoteFileCacheData_t *pFile, const char *pchPath, bool bReadContent, bool bFileListReceived, int64 cSecServerAhead )
+{
+	struct stat status;
+	if ( PathMatchStat( pchPath, &status ) == 0 )
+	{
+		// A file that the game has deleted can be back: the player restored it, or the client was killed after a download.
+		const bool bIsBack = pFile->BDeleted() && pFile->m_eSyncState != k_ERemoteFileSyncStateNeedsDownload;
+		if ( pFile->BDescribes( status ) && !bIsBack )
+			return true;
+
+		const CSHA shaBefore = pFile->m_shaFile;
+		if ( BDescribeLocalFile( pchPath, pFile, bReadContent ) )
+		{
+			// A copied file has another time, but nothing that the cloud lacks.
+			if ( pFile->m_shaFile != shaBefore || bIsBack )
+				OnNewContent( pFile, cSecServerAhead );
+			if ( !bReadContent )
+				pFile->m_LocalTimeStamp = 1;  // no file has this time, so the next check reads the content
+			return true;
+		}
+		AssertMsg( false, "Unable to load file even though BFileExits returned true" );
+	}
+
+	// The file is missing. If the cloud has yet to hear that the game wants that, the record stays.
+	pFile->m_LocalTimeStamp = 0;
+	if ( !pFile->BPersisted() )
+		return pFile->m_eSyncState == k_ERemoteFileSyncStateNeedsUpload || pFile->m_eSyncState == k_ERemoteFileSyncStateConflict;
+
+	// If the cloud has the file, but its list is still to come, that list will bring the record back.
+	if ( !bFileListReceived || pFile->m_RemoteTimeStamp == 0 )
+		return false;
+	pFile->m_eSyncState = k_ERemoteFileSyncStateNeedsDownload;
 	return true;
 }
 

@@ -126,8 +126,13 @@ CSHA ComputeCloudFileDigest( const void *pvData, uint32 cubData );
 CSHA FinishDigest( CSHA1 &sha1 );
 
 // Takes digest, size and modification time from the file on disk. Returns false, with no change, unless that is a regular
-// file that can be read. Blocks.
-bool BDescribeLocalFile( const char *pchPath, RemoteFileCacheData_t *pFile );
+// file that can be read. Blocks. Without bReadContent it does not, and the digest becomes all zero.
+bool BDescribeLocalFile( const char *pchPath, RemoteFileCacheData_t *pFile, bool bReadContent = true );
+
+// Brings the record up to date with the file on disk, and describes that anew if it has changed. Returns false if the record is
+// to be dropped: the file is missing, and the cloud need not hear of it, or will list it again.
+[[nodiscard]] bool BValidateFile(
+	RemoteFileCacheData_t *pFile, const char *pchPath, bool bReadContent, bool bFileListReceived, int64 cSecServerAhead );
 
 // Creates the folders and replaces the file whole: after a kill or a failure it has its old or its new content.
 [[nodiscard]] bool BReplaceCloudFile( const CUtlBuffer &buf, const char *pchPath );

@@ -227,22 +227,16 @@ RemoteFileAppData_t *CUserRemoteStorage::LoadAppData( AppId_t nAppID )
 		!files.BReadFile( GetRemoteStorageAppID( nAppID ), GetRemoteCacheFilePath( nAppID ) ) )
 		return NULL;
 
-	// A file can be newer than its saved record. Its content is unknown until the next synchronization, which reads every file
-	// that has another time than its record.
+	// Reading files would hold up the main loop. The next synchronization reads those that have changed.
+	constexpr bool k_bReadContent = false, k_bFileListReceived = false;
+	RemoteFileAppData_t &appData = GetOrCreateAppData( nAppID );
 	for ( RemoteFileCacheData_t &file : files )
 	{
 		CUtlString sPath;
-		struct stat status;
-		if ( !file.BOnDisk() || !BResolvePath( file, &sPath ) || PathMatchStat( sPath, &status ) != 0 ||
-			file.BDescribes( status ) )
-			continue;
-		file.m_shaFile = CSHA();
-		file.m_unFileSize = status.st_size;
-		file.m_LocalTimeStamp = 1;
+		if ( !BResolvePath( file, &sPath ) ||
+			BValidateFile( &file, sPath, k_bReadContent, k_bFileListReceived, CSecServerAhead() ) )
+			appData.m_files.AddIfAbsent( std::move( file ) );
 	}
-
-	RemoteFileAppData_t &appData = GetOrCreateAppData( nAppID );
-	appData.m_files = std::move( files );
 	return &appData;
 }
 

@@ -244,16 +244,13 @@ void CUserFriends::OnFriendsSignIn()
 	}
 	m_state.m_bSignedInToFriends = true;
 	SendPersonaFeedSubscriptions();
-	RepeatRichPresenceUpload();
+	m_richPresence.OnFriendsSignIn();
 	PostOutstandingRequestFriendshipCallbacks();  // those that came while the user was offline
 }
 
 void CUserFriends::OnFriendsSignOut()
 {
-	// The service reports on friends until it hears that the user is offline. Its confirmation comes here too, and sets them
-	// offline again.
-	const bool bWasSignedIn = std::exchange( m_state.m_bSignedInToFriends, false );
-	if ( bWasSignedIn || m_state.m_ePersonaState == k_EPersonaStateOffline )
+	if ( std::exchange( m_state.m_bSignedInToFriends, false ) )
 	{
 		ZPROF_SCOPE( "CUserFriends::OnFriendsSignOut", ClientDLL );
 		MarkFriendsOffline();

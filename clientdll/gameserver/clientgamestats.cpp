@@ -87,6 +87,13 @@ bool BIsValidReport( const char *pchText, const void *pvData, int32 cubData, int
 }
 }  // namespace
 
+// The service has begun the sessions for the former account.
+void CGameStats::OnAccountChanged( CTavokID )
+{
+	m_mapSessions.RemoveAll();
+	m_mapRows.RemoveAll();
+}
+
 TavokAPICall_t CGameStats::GetNewSession( int8 nAccountType, uint64 ulAccountID, uint32 nAppID, RTime32 rtTimeStarted )
 {
 	auto OnReply = [this]( CBaseAPIJob &job, CClientMsg< MsgClientOGSBeginSessionResponse_t > *pReply ) {

@@ -17,14 +17,15 @@
 //    then never completes.
 
 #include "clientdll/gameserver/tavokvariant.h"
+#include "clientdll/user/base/userpart.h"
 #include "interfaces/iclientgamestats.h"
 
 class CBaseUser;
 
-class CGameStats final : public IClientGameStats
+class CGameStats final : public IClientGameStats, public CUserPart
 {
 public:
-	explicit CGameStats( CBaseUser *pUser ) : m_pUser( pUser ) {}
+	explicit CGameStats( CBaseUser *pUser ) : CUserPart( *pUser ), m_pUser( pUser ) {}
 
 	TavokAPICall_t GetNewSession( int8 nAccountType, uint64 ulAccountID, uint32 nAppID, RTime32 rtTimeStarted ) override;
 
@@ -83,6 +84,7 @@ private:
 		AttributeDict_t m_dictAttributes;
 	};
 
+	void OnAccountChanged( CTavokID tavokIDFormer ) override;
 	EResult SendReportString(
 		bool bAccumulated, uint64 ulSessionID, uint32 nSeverity, const char *pchFormat, int32 cubArgs, const void *pvArgs );
 

@@ -91,7 +91,7 @@ void CClientGameCoordinator::OnMessageReceived( AppId_t unAppID, uint32 unMsgTyp
 	m_pUser->PostCallbackToApp( unAppID, GCMessageQueued_t{ uint32( queue.Element( queue.Head() ).m_memory.Count() ) } );
 }
 
-void CClientGameCoordinator::DropMessages()
+void CClientGameCoordinator::OnAccountChanged( CTavokID )
 {
 	for ( auto &[unAppID, queue] : m_mapMessageQueues )
 		queue.RemoveAll();

@@ -10,6 +10,7 @@
 //
 // App 0 stands for the app of the calling pipe. Messages are kept only for apps that run, and wait without a limit.
 
+#include "clientdll/user/base/userpart.h"
 #include "core1/utlmap.h"
 #include "core1/utlqueue.h"
 #include "core1/utlvector.h"
@@ -18,10 +19,10 @@
 
 class CBaseUser;
 
-class CClientGameCoordinator final : public IClientGameCoordinator
+class CClientGameCoordinator final : public IClientGameCoordinator, public CUserPart
 {
 public:
-	explicit CClientGameCoordinator( CBaseUser *pUser ) : m_pUser( pUser ) {}
+	explicit CClientGameCoordinator( CBaseUser *pUser ) : CUserPart( *pUser ), m_pUser( pUser ) {}
 
 	// IClientGameCoordinator
 	EGCResult SendMessage( AppId_t unAppID, uint32 unMsgType, const void *pvData, int32 cubData ) override;
@@ -31,9 +32,6 @@ public:
 	// For the user, when an app starts and stops. Registering twice keeps the messages; unregistering deletes them.
 	void RegisterApp( AppId_t unAppID ) { m_mapMessageQueues.FindOrInsert( unAppID ); }
 	void UnregisterApp( AppId_t unAppID ) { m_mapMessageQueues.Remove( unAppID ); }
-
-	// For another account. The apps stay registered.
-	void DropMessages();
 
 	void OnMessageReceived( AppId_t unAppID, uint32 unMsgType, const void *pvData, uint32 cubData );
 
@@ -49,6 +47,7 @@ private:
 	};
 	using Queue_t = CUtlQueue< CGCMessage >;
 
+	void OnAccountChanged( CTavokID tavokIDFormer ) override;  // drops the messages; the apps stay registered
 	Queue_t *FindQueueWithMessages( AppId_t unAppID );
 
 	CBaseUser *const m_pUser;

@@ -1,4 +1,4 @@
-// Session tickets: the server's own, and those of its players. CBaseUser keeps the auth list that the service judges.
+// The server's own session tickets. CBaseUser keeps the auth list that the service judges.
 
 #include "clientdll/gameserver/gameserver.internal.h"
 
@@ -29,11 +29,6 @@ struct GameServerTicket_t
 static_assert( sizeof( GameServerTicket_t ) == 64 );
 
 constexpr uint32 k_cubReported = offsetof( GameServerTicket_t, m_cubTrailer );
-
-bool BMayBePlayer( CTavokID tavokID )
-{
-	return !tavokID.BPersistentGameServerAccount() && !BIsBotOrGuest( tavokID ) && !tavokID.BBlankAnonAccount();
-}
 }  // namespace
 
 HAuthTicket CGameServer::GetAuthSessionTicket( void *pvTicket, int32 cubMaxTicket, uint32 *pcubTicket )
@@ -43,13 +38,13 @@ HAuthTicket CGameServer::GetAuthSessionTicket( void *pvTicket, int32 cubMaxTicke
 		return k_hAuthTicketInvalid;
 
 	GameServerTicket_t ticket{ .m_tavokIDIssuer = GetTavokID(),
-		.m_nAppID = m_nAppID,
+		.m_nAppID = m_properties.m_nAppID,
 		.m_eUniverse = uint32( GTavokEngine().GetConnectedUniverse() ),
 		.m_bSecure = BSecure(),
-		.m_unGameIP = m_unGameIP,
-		.m_unGamePort = m_usGamePort,
-		.m_unSpectatorPort = m_usSpectatorPort,
-		.m_unServerFlags = m_unServerFlags };
+		.m_unGameIP = m_properties.m_unGameIP,
+		.m_unGamePort = m_properties.m_usGamePort,
+		.m_unSpectatorPort = m_properties.m_usSpectatorPort,
+		.m_unServerFlags = m_properties.m_unServerFlags };
 
 	// The service tells tickets apart by their CRC, so one that equals a recent CRC is written anew.
 	for ( int iAttempt = 0; iAttempt < k_cMaxTicketAttempts; iAttempt++ )
@@ -66,58 +61,6 @@ HAuthTicket CGameServer::GetAuthSessionTicket( void *pvTicket, int32 cubMaxTicke
 	AddClientAuthInstance(
 		k_EAuthTicketStateIssued, GetGameID(), &ticket, sizeof( ticket ), k_cubReported, CTavokID(), &hAuthTicket );
 	return hAuthTicket;
-}
-
-EBeginAuthSessionResult CGameServer::BeginAuthSession( const void *pvTicket, int32 cubTicket, CTavokID tavokID )
-{
-	const Bytes_t ticket = BytesOf( pvTicket, cubTicket );
-	uint32 cubReported = 0;
-	CTavokID tavokIDOwner;
-	const EBeginAuthSessionResult eResult =
-		ValidateAuthSessionTicket( GetGameID(), ticket.data(), ticket.size(), &cubReported, &tavokIDOwner, tavokID );
-	if ( eResult != k_EBeginAuthSessionResultOK )
-		return eResult;
-	if ( tavokIDOwner != tavokID || !BMayBePlayer( tavokID ) )
-		return k_EBeginAuthSessionResultInvalidTicket;
-
-	if ( !FindRecord( m_VecUserGameRecordFromNewAuthAPI, tavokID ) )
-	{
-		CUserGameRecord &record = m_VecUserGameRecordFromNewAuthAPI[m_VecUserGameRecordFromNewAuthAPI.AddToTail()];
-		record.m_TavokIDUser = tavokID;
-		record.m_flConnectTime = Plat_FloatTime();
-	}
-
-	HAuthTicket hAuthTicket = k_hAuthTicketInvalid;
-	return AddClientAuthInstance(
-		k_EAuthTicketStateValidating, GetGameID(), ticket.data(), ticket.size(), cubReported, tavokID, &hAuthTicket );
-}
-
-void CGameServer::EndAuthSession( CTavokID tavokID )
-{
-	if ( FindRecord( m_VecUserGameRecordFromNewAuthAPI, tavokID ) )
-	{
-		RemovePlayer( m_VecUserGameRecordFromNewAuthAPI, tavokID );
-		AssertAs( !FindRecord( m_VecUserGameRecord, tavokID ),
-			"m_VecUserGameRecord.Find( userGameRecord ) == m_VecUserGameRecord.InvalidIndex()" );
-	}
-	else if ( BIsBotOrGuest( tavokID ) )
-	{
-		WarnGame( "CGameServer::EndAuthSession(%s) -- called on anonymous tavok ID\n", tavokID.FormatText() );
-		RemoveUnauthenticatedUser( tavokID );
-	}
-	else if ( FindRecord( m_VecUserGameRecord, tavokID ) )
-	{
-		WarnGame( "CGameServer::EndAuthSession(%s) -- registered with old auth system\n", tavokID.FormatText() );
-	}
-	else
-	{
-		WarnGame( "CGameServer::EndAuthSession(%s) -- wasn't in auth list\n", tavokID.FormatText() );
-	}
-
-	if ( tavokID.IsValid() )
-		CBaseUser::EndAuthSession( tavokID, GetGameID() );
-	else
-		WarnGame( "CGameServer::EndAuthSession called with invalid tavokid " );
 }
 
 void CGameServer::CancelAuthTicket( HAuthTicket hAuthTicket )

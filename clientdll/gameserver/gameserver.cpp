@@ -14,30 +14,12 @@
 static constexpr char k_szAppIDFile[] = "tavok_appid.txt";
 static constexpr AppId_t k_nMaxReservedAppID = 1000;
 
-void CUserGameRecord::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CUserGameRecord", this, pchName );
-	ValidateObj( m_vecToken );
-	ValidateObj( m_sPlayerName );
-}
-
 CGameServer::CGameServer( HTavokUser hTavokUser )
 	: CBaseUser( hTavokUser ), m_CallbackServersConnected( hTavokUser, this, &CGameServer::OnServersConnected ),
 	  m_CallbackPolicyResponse( hTavokUser, this, &CGameServer::OnPolicyResponse )
 {
-	GetCMInterface().SetConnectionLogPort( m_usGamePort );
+	GetCMInterface().SetConnectionLogPort( m_properties.m_usGamePort );
 	m_pUserStats = std::make_unique< CUserStats >( *this );
-}
-
-CGameServer::~CGameServer()
-{
-	ResetQuerySocket();
-}
-
-void CGameServer::KillDependentJobs()
-{
-	GetConfigStore().FlushToDisk( true );
-	CBaseUser::KillDependentJobs();
 }
 
 bool CGameServer::InitGameServer(
@@ -47,27 +29,27 @@ bool CGameServer::InitGameServer(
 	if ( nAppID == k_uAppIdInvalid )
 		return false;
 
-	if ( nAppID != m_nAppID )
+	if ( nAppID != m_properties.m_nAppID )
 	{
-		GetGameCoordinator().UnregisterApp( m_nAppID );
+		GetGameCoordinator().UnregisterApp( m_properties.m_nAppID );
 		GetGameCoordinator().RegisterApp( nAppID );
-		m_nAppID = nAppID;
+		m_properties.m_nAppID = nAppID;
 	}
-	m_unGameIP = unIP;
-	m_usGamePort = usGamePort;
-	m_unServerFlags = unFlags;
-	m_sVersion = pchVersion;
+	m_properties.m_unGameIP = unIP;
+	m_properties.m_usGamePort = usGamePort;
+	m_properties.m_unServerFlags = unFlags;
+	m_properties.m_sVersion = pchVersion;
 	GetCMInterface().SetConnectionLogPort( usGamePort );
 
 	Assert( usGamePort != usQueryPort );
-	return BSetQueryPort( usQueryPort );
+	return m_queries.BSetQueryPort( usQueryPort );
 }
 
 // For a game that names no app.
 AppId_t CGameServer::FindAppID( const char *pchGameDir )
 {
-	if ( m_nAppID != k_uAppIdInvalid )
-		return m_nAppID;
+	if ( m_properties.m_nAppID != k_uAppIdInvalid )
+		return m_properties.m_nAppID;
 
 	AppId_t nAppID = k_uAppIdInvalid;
 	if ( pchGameDir )
@@ -95,7 +77,7 @@ bool CGameServer::_GSSetServerType( AppId_t nAppID, uint32 unFlags, uint32 unIP,
 
 	// The oldest interfaces know one port, and pass it for all three. The game has its own socket on that port.
 	if ( usQueryPort == usGamePort )
-		usQueryPort = k_usQueryPortShared;
+		usQueryPort = CServerQueries::k_usQueryPortShared;
 	if ( nAppID == k_uAppIdInvalid || !InitGameServer( unIP, usGamePort, usQueryPort, unFlags, nAppID, pchVersion ) )
 		return false;
 
@@ -141,64 +123,65 @@ static const char *OrEmptyAndWarn( const char *pchText, const char *pchWarning )
 void CGameServer::SetServerName( const char *pchName )
 {
 	if ( BIsGivenElseWarn( pchName, "Empty server name" ) )
-		BSetPublishedText( m_szServerName, pchName, "Server name" );
+		BSetPublishedText( m_properties.m_szServerName, pchName, "Server name" );
 }
 
 void CGameServer::SetGameDescription( const char *pchDescription )
 {
 	if ( BIsGivenElseWarn( pchDescription, "Game server passed empty GameDescription." ) )
-		BSetPublishedText( m_szGameDescription, pchDescription, "Game description" );
+		BSetPublishedText( m_properties.m_szGameDescription, pchDescription, "Game description" );
 }
 
 void CGameServer::SetProduct( const char *pchProduct )
 {
 	if ( BIsGivenElseWarn( pchProduct, "Game server passed empty product." ) )
-		SetPublished< CUtlString >( m_sProduct, pchProduct );
+		SetPublished< CUtlString >( m_properties.m_sProduct, pchProduct );
 }
 
 void CGameServer::SetMapName( const char *pchMap )
 {
-	BSetPublishedText( m_szMapName, OrEmptyAndWarn( pchMap, "NULL map name" ), "Map name" );
+	BSetPublishedText( m_properties.m_szMapName, OrEmptyAndWarn( pchMap, "NULL map name" ), "Map name" );
 }
 
 void CGameServer::SetSpectatorServerName( const char *pchName )
 {
 	BSetPublishedText(
-		m_szSpectatorServerName, OrEmptyAndWarn( pchName, "NULL spectator server name" ), "Spectator Server name" );
+		m_properties.m_szSpectatorServerName, OrEmptyAndWarn( pchName, "NULL spectator server name" ), "Spectator Server name" );
 }
 
 void CGameServer::SetGameTags( const char *pchTags )
 {
-	BSetPublishedText( m_szGameTags, OrEmptyAndWarn( pchTags, "NULL game tags" ), "Game tags" );
+	BSetPublishedText( m_properties.m_szGameTags, OrEmptyAndWarn( pchTags, "NULL game tags" ), "Game tags" );
 }
 
 void CGameServer::SetGameData( const char *pchData )
 {
-	if ( BSetPublishedText( m_szGameData, OrEmptyAndWarn( pchData, "NULL game data" ), "Game data" ) )
-		m_nGameDataVersion++;
+	if ( BSetPublishedText( m_properties.m_szGameData, OrEmptyAndWarn( pchData, "NULL game data" ), "Game data" ) )
+		m_properties.m_nGameDataVersion++;
 }
 
 void CGameServer::SetRegion( const char *pchRegion )
 {
-	SetPublished< CUtlString >( m_sRegion, pchRegion );
+	SetPublished< CUtlString >( m_properties.m_sRegion, pchRegion );
 }
 
 void CGameServer::SetModDir( const char *pchModDir )
 {
-	if ( pchModDir && strlen( pchModDir ) > sizeof( m_szModDir ) )
+	if ( pchModDir && strlen( pchModDir ) > sizeof( m_properties.m_szModDir ) )
 		WarnGame( "SetModDir() - too long!\n" );
-	Q_strncpy( m_szModDir, pchModDir ? pchModDir : "", sizeof( m_szModDir ) );
+	Q_strncpy( m_properties.m_szModDir, pchModDir ? pchModDir : "", sizeof( m_properties.m_szModDir ) );
 }
 
 void CGameServer::SetMaxPlayerCount( int32 cPlayersMax )
 {
 	Assert( cPlayersMax >= 0 );
-	SetPublished( m_cPlayersMax, std::max( cPlayersMax, 0 ) );
+	SetPublished( m_properties.m_cPlayersMax, std::max( cPlayersMax, 0 ) );
 }
 
 void CGameServer::SetServerFlag( EServerFlags eFlag, bool bSet )
 {
-	SetPublished< uint32 >( m_unServerFlags, bSet ? m_unServerFlags | eFlag : m_unServerFlags & ~eFlag );
+	SetPublished< uint32 >(
+		m_properties.m_unServerFlags, bSet ? m_properties.m_unServerFlags | eFlag : m_properties.m_unServerFlags & ~eFlag );
 }
 
 void CGameServer::SetDedicatedServer( bool bDedicated )
@@ -206,12 +189,6 @@ void CGameServer::SetDedicatedServer( bool bDedicated )
 	if ( BConnected() || BTryingToLogin() )
 		WarnGame( "Calling ITavokGameServer::SetDedicatedServer after CM connection already initiated." );
 	SetServerFlag( k_EServerFlagDedicated, bDedicated );
-}
-
-void CGameServer::SetKeyValue( const char *pchKey, const char *pchValue )
-{
-	if ( pchKey )
-		m_dictKeyValues.FindOrInsert( pchKey ) = pchValue;
 }
 
 bool CGameServer::_GSUpdateStatus(
@@ -241,7 +218,7 @@ bool CGameServer::BPrepareLogOn( EAccountType eAccountType, const char *pchMetho
 {
 	if ( GetLogonState() != k_ELogonStateNotLoggedOn )
 		WarnGame( "ITavokGameServer::%s called when we're already loggon on", pchMethod );
-	if ( m_nAppID == k_uAppIdInvalid )
+	if ( m_properties.m_nAppID == k_uAppIdInvalid )
 		WarnGame( "ITavokGameServer::%s called but we don't know our AppID", pchMethod );
 
 	CCMInterface &session = GetCMInterface();
@@ -252,7 +229,7 @@ bool CGameServer::BPrepareLogOn( EAccountType eAccountType, const char *pchMetho
 	session.ForceConnectionType( bForceUDP ? k_EConnectionTypeUDP : EConnectionType() );
 	CTavokID tavokID( 0, 0, GTavokEngine().GetConnectedUniverse(), eAccountType );
 	session.SetTavokID( tavokID );
-	session.SetGameServerAppID( m_nAppID );
+	session.SetGameServerAppID( m_properties.m_nAppID );
 	return true;
 }
 
@@ -293,25 +270,25 @@ void CGameServer::HoldConnectionPriority( bool bHold )
 void CGameServer::OnServersConnected( TavokServersConnected_t * )
 {
 	SendServerType();
-	SendPlayerList();
+	m_players.SendPlayerList();
 	ScheduleClientAuthListUpdate( false );
-	HoldConnectionPriority( GetUserCount() > 0 );
+	HoldConnectionPriority( m_players.GetUserCount() > 0 );
 }
 
 void CGameServer::SendServerType()
 {
-	if ( m_nAppID == k_uAppIdInvalid )
+	if ( m_properties.m_nAppID == k_uAppIdInvalid )
 		return;
 
 	CProtoBufMsg< CMsgGSServerType > msg( k_EMsgGSServerType );
 	CMsgGSServerType &body = msg.Body();
-	body.set_app_id_served( m_nAppID );
-	body.set_flags( m_unServerFlags );
-	body.set_game_ip_address( m_unGameIP );
-	body.set_game_port( m_usGamePort );
-	body.set_game_dir( m_szModDir );
-	body.set_game_version( m_sVersion.Get() );
-	body.set_game_query_port( GetQueryPort() );
+	body.set_app_id_served( m_properties.m_nAppID );
+	body.set_flags( m_properties.m_unServerFlags );
+	body.set_game_ip_address( m_properties.m_unGameIP );
+	body.set_game_port( m_properties.m_usGamePort );
+	body.set_game_dir( m_properties.m_szModDir );
+	body.set_game_version( m_properties.m_sVersion.Get() );
+	body.set_game_query_port( m_queries.GetQueryPort() );
 	GetCMInterface().BSendProtoBufMsgIfLoggedOn( msg );
 }
 
@@ -340,16 +317,9 @@ void CGameServer::Validate( CValidator &validator, const char *pchName )
 	CValidateScope scope( validator, "CGameServer", this, pchName );
 	CBaseUser::Validate( validator, pchName );
 	ValidatePtr( m_pUserStats );
-	ValidateObj( m_sVersion );
-	ValidateObj( m_sProduct );
-	ValidateObj( m_sRegion );
-	ValidateObj( m_dictKeyValues );
-	ValidateObj( m_VecUserGameRecord );
-	ValidateObj( m_VecUserGameRecordFromNewAuthAPI );
-	ValidateObj( m_VecUnauthenticatedUserGameRecord );
-	ValidateObj( m_Tavok2GameServerAuth );
-	ValidateObj( m_VecTavok2AuthOutstanding );
-	ValidateObj( m_challenges );
-	ValidateObj( m_bufReply );
-	ValidateObj( m_queueOutgoingPackets );
+	ValidateObj( m_players );
+	ValidateObj( m_queries );
+	ValidateObj( m_properties.m_sVersion );
+	ValidateObj( m_properties.m_sProduct );
+	ValidateObj( m_properties.m_sRegion );
 }

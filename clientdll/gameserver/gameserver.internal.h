@@ -10,19 +10,6 @@
 
 #include <algorithm>
 
-// Returns the user's record in one of the server's lists, or NULL.
-inline auto *FindRecord( auto &vecRecords, CTavokID tavokID )
-{
-	auto *pRecord = std::ranges::find( vecRecords, tavokID, &CUserGameRecord::m_TavokIDUser );
-	return pRecord != vecRecords.end() ? pRecord : NULL;
-}
-
-// The ids that a server makes up for bots and guests have the type of an anonymous game server.
-inline bool BIsBotOrGuest( CTavokID tavokID )
-{
-	return tavokID.GetEAccountType() == k_EAccountTypeAnonGameServer;
-}
-
 // A game's buffer, which may be NULL or have a negative size.
 inline std::span< const uint8 > BytesOf( const void *pvData, int32 cubData )
 {

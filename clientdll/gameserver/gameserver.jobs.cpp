@@ -89,14 +89,14 @@ private:
 };
 
 const CGSMessageJobType s_approve( "GSApprove", k_EMsgGSApprove,
-	[]( CGameServer &server, const CMsgGSApprove &body ) { server.OnUserApproved( CTavokID( body.tavok_id() ) ); } );
+	[]( CGameServer &server, const CMsgGSApprove &body ) { server.GetPlayers().OnUserApproved( CTavokID( body.tavok_id() ) ); } );
 
 const CGSMessageJobType s_deny( "GSDeny", k_EMsgGSDeny, []( CGameServer &server, const CMsgGSDeny &body ) {
-	server.OnUserDenied( CTavokID( body.tavok_id() ), body.edeny_reason(), body.deny_string().c_str() );
+	server.GetPlayers().OnUserDenied( CTavokID( body.tavok_id() ), body.edeny_reason(), body.deny_string().c_str() );
 } );
 
 const CGSMessageJobType s_kick( "GSKick", k_EMsgGSKick, []( CGameServer &server, const CMsgGSKick &body ) {
-	server.OnUserKicked( CTavokID( body.tavok_id() ), body.edeny_reason() );
+	server.GetPlayers().OnUserKicked( CTavokID( body.tavok_id() ), body.edeny_reason() );
 } );
 
 const CGSMessageJobType s_groupStatus(
@@ -279,7 +279,7 @@ bool CGameServer::RequestUserGroupStatus( CTavokID tavokIDUser, CTavokID tavokID
 bool CGameServer::_BGetUserAchievementStatus( CTavokID tavokID, const char *pchAchievement )
 {
 	ConnectedUserInfo_t player;
-	if ( BGetUserGameRecord( tavokID, &player ) && player.m_eAuthState != k_EUserAuthStateDenied )
+	if ( m_players.BGetUserGameRecord( tavokID, &player ) && player.m_eAuthState != k_EUserAuthStateDenied )
 		StartJob( new CGSClientJobGetUserAchievementStatus( *this, tavokID, pchAchievement ) );
 	return true;
 }

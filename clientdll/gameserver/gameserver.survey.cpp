@@ -56,8 +56,8 @@ void CGameServer::SendHardwareSurvey()
 	survey.SetInt( "country", pchCountry[0] ? uint8( pchCountry[0] ) | uint8( pchCountry[1] ) << 8 : 0 );
 	DescribeProcessor( survey );
 	DescribeSystem( survey );
-	survey.SetInt( "appid", m_nAppID );
-	survey.SetString( "gamedir", m_szModDir );
+	survey.SetInt( "appid", m_properties.m_nAppID );
+	survey.SetString( "gamedir", m_properties.m_szModDir );
 	survey.SetInt( "IsBehindNAT", GetPublicIP() != unIPLocal );
 
 	CUtlBuffer buf;

@@ -23,7 +23,7 @@ void CGameServer::EnableHeartbeats( bool bActive )
 	if ( m_bHeartbeatsActive && !bActive )
 	{
 		SendGameServerRemove();
-		SetReadingQuerySocket( false );
+		m_queries.SetReadingQuerySocket( false );
 	}
 
 	m_bHeartbeatsActive = bActive;
@@ -52,7 +52,7 @@ void CGameServer::CheckPacketsAndHeartbeats()
 		return;
 
 	SendHeartbeatIfDue();
-	SetReadingQuerySocket( true );
+	m_queries.SetReadingQuerySocket( true );
 }
 
 void CGameServer::SendHeartbeatIfDue()
@@ -85,26 +85,26 @@ void CGameServer::SendHeartbeat()
 	CMsgGameServerData &body = msg.Body();
 	body.set_tavok_id_gs( AssertedServerID( GetTavokID() ) );
 	body.set_ip( GetPublicIP() );
-	body.set_query_port( GetQueryPort() );
-	body.set_game_port( m_usGamePort );
-	body.set_kaldertv_port( m_usSpectatorPort );
-	body.set_name( m_szServerName );
-	body.set_app_id( m_nAppID );
-	body.set_gamedir( m_szModDir );
-	body.set_version( m_sVersion.Get() );
-	body.set_product( m_sProduct.Get() );
-	body.set_region( m_sRegion.Get() );
-	body.set_max_players( m_cPlayersMax );
-	body.set_bot_count( m_cBotPlayers );
+	body.set_query_port( m_queries.GetQueryPort() );
+	body.set_game_port( m_properties.m_usGamePort );
+	body.set_kaldertv_port( m_properties.m_usSpectatorPort );
+	body.set_name( m_properties.m_szServerName );
+	body.set_app_id( m_properties.m_nAppID );
+	body.set_gamedir( m_properties.m_szModDir );
+	body.set_version( m_properties.m_sVersion.Get() );
+	body.set_product( m_properties.m_sProduct.Get() );
+	body.set_region( m_properties.m_sRegion.Get() );
+	body.set_max_players( m_properties.m_cPlayersMax );
+	body.set_bot_count( m_properties.m_cBotPlayers );
 	body.set_password( BHasServerFlag( k_EServerFlagPassworded ) );
 	body.set_dedicated( BHasServerFlag( k_EServerFlagDedicated ) );
 	body.set_secure( BSecure() );
 	body.set_os( "l" );
-	body.set_game_data( m_szGameData );
-	body.set_game_data_version( m_nGameDataVersion );
-	body.set_game_type( m_szGameTags );
-	body.set_map( m_szMapName );
-	for ( const Records_t *pRecords : GetAllRecords() )
+	body.set_game_data( m_properties.m_szGameData );
+	body.set_game_data_version( m_properties.m_nGameDataVersion );
+	body.set_game_type( m_properties.m_szGameTags );
+	body.set_map( m_properties.m_szMapName );
+	for ( const CServerPlayers::Records_t *pRecords : m_players.GetAllRecords() )
 	{
 		for ( const CUserGameRecord &record : *pRecords )
 			body.add_players()->set_tavok_id( record.m_TavokIDUser.ToUint64() );
@@ -122,7 +122,7 @@ void CGameServer::SendGameServerRemove()
 	CProtoBufMsg< CMsgGameServerRemove > msg( k_EMsgAMGameServerRemove );
 	msg.Body().set_tavok_id( AssertedServerID( GetTavokID() ) );
 	msg.Body().set_ip( GetPublicIP() );
-	msg.Body().set_query_port( GetQueryPort() );
+	msg.Body().set_query_port( m_queries.GetQueryPort() );
 	if ( !GetCMInterface().BSendProtoBufMsg( msg ) )
 		WarnGame( "Failed to send MsgAMGameServerRemove to Tavok" );
 }

@@ -9,10 +9,8 @@ namespace
 {
 constexpr int64 k_cMicroSecBatchChanges = 5'000;
 constexpr int64 k_cMicroSecRetryChanges = 1'000'000;
+constexpr int64 k_cMicroSecToAnswerChange = 10'000'000;
 constexpr double k_flSecondsDataIsFresh = 5.0;
-
-// A change that is not answered by then never will be.
-constexpr double k_flSecondsToAnswerChange = 10.0;
 
 constexpr char k_szKeyServerIP[] = "__gameserverIP";
 constexpr char k_szKeyServerPort[] = "__gameserverPort";
@@ -249,7 +247,9 @@ bool CUserMatchmaking::BSendTree( const TreeID_t &treeID, const LobbyData_t &lob
 	msg.Body().set_metadata( tree.ToBinary() );
 	if ( !BSend( msg, treeID.m_tavokIDLobby ) )
 		return false;
-	m_vecSentChanges.AddToTail( { treeID, Plat_FloatTime() } );
+	m_vecSentChanges.AddToTail( { treeID } );
+	if ( !m_ScheduledAskAboutChanges.BIsScheduled() )
+		m_ScheduledAskAboutChanges.Schedule( k_cMicroSecToAnswerChange );
 	return true;
 }
 
@@ -263,6 +263,18 @@ void CUserMatchmaking::OnChangeAnswered( CTavokID tavokIDLobby, EResult eResult 
 		m_vecSentChanges.Remove( pAnswered - m_vecSentChanges.begin() );
 	if ( eResult != k_EResultOK )
 		SendDataRequest( tavokIDLobby );
+}
+
+void CUserMatchmaking::AskAboutOverdueChanges()
+{
+	for ( SentChange_t &sent : m_vecSentChanges )
+	{
+		const int64 cMicroSecLeft = k_cMicroSecToAnswerChange - sent.m_STimeSent.GetMicroSecsPassed();
+		if ( cMicroSecLeft > 0 )
+			return m_ScheduledAskAboutChanges.Schedule( cMicroSecLeft );
+		if ( !std::exchange( sent.m_bOverdue, true ) )
+			SendDataRequest( sent.m_treeID.m_tavokIDLobby );
+	}
 }
 
 // What has not been answered may be lost with the link, so it goes out again after the next logon.
@@ -296,8 +308,8 @@ bool CUserMatchmaking::BIsNewerHere( const TreeID_t &treeID )
 	if ( m_vecPendingChanges.HasElement( treeID ) )
 		return true;
 
-	const double flNow = Plat_FloatTime();
-	while ( !m_vecSentChanges.IsEmpty() && flNow - m_vecSentChanges[0].m_flTimeSent > k_flSecondsToAnswerChange )
+	// Data have arrived, so the link works, and an overdue change was not lost with it.
+	while ( !m_vecSentChanges.IsEmpty() && m_vecSentChanges[0].m_bOverdue )
 		m_vecSentChanges.Remove( 0 );
 	return std::ranges::find( m_vecSentChanges, treeID, &SentChange_t::m_treeID ) != m_vecSentChanges.end();
 }

@@ -16,6 +16,7 @@
 //    Leaving the lobby ends them.
 //  - The service sends whole trees, too. Until it has answered the user's latest change to a tree, what it sends of that tree
 //    is ignored. Otherwise an older state would undo the change here, and the user's next change would undo it for everybody.
+//    If a change is not confirmed, because it is refused or not answered in time, the client asks for the lobby's data.
 //  - The object goes with the last pipe of its app. A job therefore looks it up again after each wait.
 //  - Everything here belongs to the main loop.
 
@@ -181,7 +182,8 @@ private:
 	struct SentChange_t
 	{
 		TreeID_t m_treeID;
-		double m_flTimeSent;  // Plat_FloatTime
+		CSTime m_STimeSent = {};
+		bool m_bOverdue = false;  // the client has asked for the lobby's data instead
 	};
 
 	struct LobbyListFilter_t
@@ -209,6 +211,7 @@ private:
 	void SendPendingLobbyData();
 	bool SendLobbySettings( CTavokID tavokIDLobby );
 	bool BSendTree( const TreeID_t &treeID, const LobbyData_t &lobby, const CLobbyTree &tree );
+	void AskAboutOverdueChanges();
 	bool BIsNewerHere( const TreeID_t &treeID );
 	void DropPendingChanges( CTavokID tavokIDLobby );
 	void OnServersConnected( TavokServersConnected_t *pConnected );
@@ -240,6 +243,7 @@ private:
 	CInternalCallback< CUserMatchmaking, TavokServersConnected_t > m_CallbackServersConnected;
 	CInternalCallback< CUserMatchmaking, TavokServersDisconnected_t > m_CallbackServersDisconnected;
 	CScheduledFunction< CUserMatchmaking > m_ScheduledSendLobbyData{ this, &CUserMatchmaking::SendPendingLobbyData };
+	CScheduledFunction< CUserMatchmaking > m_ScheduledAskAboutChanges{ this, &CUserMatchmaking::AskAboutOverdueChanges };
 
 	CUtlVector< LobbyListFilter_t > m_vecFilters;       // for the next request, in the order of sending
 	HTavokPipe m_hPipeOfFilters = k_hTavokPipeInvalid;  // the pipe that added the first one; it gets the result

@@ -151,7 +151,7 @@ bool CUserStats::BUserAllowedToSetField( CTavokID tavokID, const KeyValues *pkvF
 		return tavokID == k_TavokIDLocalUser || Refuse( "cannot be set by other users" );
 	}
 
-	const CGameServer *pServer = m_owner.GetCGameServer();
+	CGameServer *pServer = m_owner.GetCGameServer();
 	if ( !pServer )
 	{
 		AssertMsg( false, "Invalid usertype %s in CUserStats::BUserAllowedToSetField()",
@@ -162,7 +162,7 @@ bool CUserStats::BUserAllowedToSetField( CTavokID tavokID, const KeyValues *pkvF
 	if ( ePermission != k_EStatPermissionGameServer && ePermission != k_EStatPermissionOfficialGameServer )
 		return Refuse( "cannot be set by a game server" );
 	ConnectedUserInfo_t player;
-	if ( pServer->BGetUserGameRecord( tavokID, &player ) && player.m_eAuthState != k_EUserAuthStateDenied )
+	if ( pServer->GetPlayers().BGetUserGameRecord( tavokID, &player ) && player.m_eAuthState != k_EUserAuthStateDenied )
 		return true;
 	if ( pchName )
 		WarnGame( "Game servers can only modify stats on users authorized to play on their server" );
@@ -172,9 +172,9 @@ bool CUserStats::BUserAllowedToSetField( CTavokID tavokID, const KeyValues *pkvF
 // A game server may set the stats of a player who waits for the service's verdict, but it may not store them yet.
 bool CUserStats::BMayStoreForPlayer( CTavokID tavokID ) const
 {
-	const CGameServer *pServer = m_owner.GetCGameServer();
+	CGameServer *pServer = m_owner.GetCGameServer();
 	ConnectedUserInfo_t player;
-	if ( !pServer || !pServer->BGetUserGameRecord( tavokID, &player ) )
+	if ( !pServer || !pServer->GetPlayers().BGetUserGameRecord( tavokID, &player ) )
 		return false;
 	return player.m_eAuthState == k_EUserAuthStateApproved ||
 		( player.m_eAuthState == k_EUserAuthStateDenied && player.m_eDenyReason == k_nDenyReasonThatAllowsStore );

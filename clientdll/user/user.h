@@ -30,8 +30,8 @@
 #include "clientdll/user/runninggames.h"
 #include "clientdll/user/servicetransport.h"
 #include "common/jobs/joblock.h"
+#include "interfaces/clientmatchmakingforwards.h"
 #include "interfaces/iclientbilling.h"
-#include "interfaces/iclientmatchmaking.h"
 #include "interfaces/iclientuser.h"
 #include "public/callbacks/session.h"
 
@@ -47,7 +47,7 @@ class CUserScreenshots;
 class CUserFriends;
 class CUserMatchmaking;
 
-class CUser final : public CBaseUser, public IClientUser, public IClientBilling, public IClientMatchmaking
+class CUser final : public CBaseUser, public IClientUser, public IClientBilling, public CClientMatchmakingForwards< CUser >
 {
 public:
 	// Starts logged off, as account 0 of the engine's universe.
@@ -408,57 +408,7 @@ public:
 	// For messages that the service must get even if the user is logged off now.
 	CHeldMessages &GetHeldMessages() { return m_heldMessages; }
 
-	// IClientMatchmaking (user.matchmaking.cpp). CFavorites, CMasterServerQueries and CUserMatchmaking explain the methods.
-	int32 GetFavoriteGameCount() override;
-	bool GetFavoriteGame( int32 iFavorite, AppId_t *pnAppID, uint32 *punIP, uint16 *pusConnectionPort, uint16 *pusQueryPort,
-		uint32 *punFlags, RTime32 *prtimeLastPlayed ) override;
-	int32 AddFavoriteGame( AppId_t nAppID, uint32 unIP, uint16 usConnectionPort, uint16 usQueryPort, uint32 unFlags,
-		RTime32 rtimeLastPlayed ) override;
-	bool RemoveFavoriteGame( AppId_t nAppID, uint32 unIP, uint16 usConnectionPort, uint16 usQueryPort, uint32 unFlags ) override;
-	int32 GetGMSServerCount() override;
-	bool GetGMSServerAddress( int32 iServer, uint32 *punIP, uint16 *pusPort ) override;
-	TavokAPICall_t BeginGMSQuery( AppId_t nAppID, int32 nRegion, const char *pchFilter ) override;
-	int32 PollGMSQuery( TavokAPICall_t hQuery ) override;
-	int32 GetGMSQueryResults( TavokAPICall_t hQuery, GMSQueryResult_t *pResults, int32 cubResults ) override;
-	void ReleaseGMSQuery( TavokAPICall_t hQuery ) override;
-	void SendGameServerPingSample( AppId_t nAppID, int32 cSamples, const GameServerPingSample_t *pSamples ) override;
-	TavokAPICall_t RequestLobbyList() override;
-	void AddRequestLobbyListStringFilter( const char *pchKey, const char *pchValue, int32 nComparison ) override;
-	void AddRequestLobbyListNumericalFilter( const char *pchKey, int32 nValue, int32 nComparison ) override;
-	void AddRequestLobbyListNearValueFilter( const char *pchKey, int32 nValue ) override;
-	void AddRequestLobbyListFilterSlotsAvailable( int32 cSlots ) override;
-	void AddRequestLobbyListDistanceFilter( int32 nDistance ) override;
-	void AddRequestLobbyListResultCountFilter( int32 cMaxResults ) override;
-	void AddRequestLobbyListCompatibleMembersFilter( CTavokID tavokIDLobby ) override;
-	CTavokID GetLobbyByIndex( int32 iLobby ) override;
-	TavokAPICall_t CreateLobby( ELobbyType eLobbyType, int32 cMaxMembers ) override;
-	TavokAPICall_t JoinLobby( CTavokID tavokIDLobby ) override;
-	void LeaveLobby( CTavokID tavokIDLobby ) override;
-	bool InviteUserToLobby( CTavokID tavokIDLobby, CTavokID tavokIDInvitee ) override;
-	int32 GetNumLobbyMembers( CTavokID tavokIDLobby ) override;
-	CTavokID GetLobbyMemberByIndex( CTavokID tavokIDLobby, int32 iMember ) override;
-	const char *GetLobbyData( CTavokID tavokIDLobby, const char *pchKey ) override;
-	bool SetLobbyData( CTavokID tavokIDLobby, const char *pchKey, const char *pchValue ) override;
-	int32 GetLobbyDataCount( CTavokID tavokIDLobby ) override;
-	bool GetLobbyDataByIndex(
-		CTavokID tavokIDLobby, int32 iKey, char *pchKey, int32 cchKey, char *pchValue, int32 cchValue ) override;
-	bool DeleteLobbyData( CTavokID tavokIDLobby, const char *pchKey ) override;
-	const char *GetLobbyMemberData( CTavokID tavokIDLobby, CTavokID tavokIDUser, const char *pchKey ) override;
-	void SetLobbyMemberData( CTavokID tavokIDLobby, const char *pchKey, const char *pchValue ) override;
-	bool SendLobbyChatMsg( CTavokID tavokIDLobby, const void *pvMessage, int32 cubMessage ) override;
-	int32 GetLobbyChatEntry( CTavokID tavokIDLobby, int32 iChatID, CTavokID *pTavokIDSender, void *pvMessage, int32 cubMessage,
-		EChatEntryType *peType ) override;
-	bool RequestLobbyData( CTavokID tavokIDLobby ) override;
-	void SetLobbyGameServer( CTavokID tavokIDLobby, uint32 unIP, uint16 usPort, CTavokID tavokIDServer ) override;
-	bool GetLobbyGameServer( CTavokID tavokIDLobby, uint32 *punIP, uint16 *pusPort, CTavokID *pTavokIDServer ) override;
-	bool SetLobbyMemberLimit( CTavokID tavokIDLobby, int32 cMaxMembers ) override;
-	int32 GetLobbyMemberLimit( CTavokID tavokIDLobby ) override;
-	bool RequestFriendsLobbies() override;
-	bool SetLobbyType( CTavokID tavokIDLobby, ELobbyType eLobbyType ) override;
-	bool SetLobbyJoinable( CTavokID tavokIDLobby, bool bJoinable ) override;
-	CTavokID GetLobbyOwner( CTavokID tavokIDLobby ) override;
-	bool SetLobbyOwner( CTavokID tavokIDLobby, CTavokID tavokIDNewOwner ) override;
-	bool SetLinkedLobby( CTavokID tavokIDLobby, CTavokID tavokIDOther ) override;
+	// The rest of IClientMatchmaking is served by CFavorites, CMasterServerQueries and the calling game's CUserMatchmaking.
 	void SetLobbyVoiceEnabled( CTavokID tavokIDLobby, bool bEnabled ) override;
 
 	// Tokens for the web (user.tokens.cpp). An OAuth token belongs to the app of the calling pipe.

@@ -22,6 +22,7 @@ void CUser::SetSessionAccount( CTavokID tavokID )
 	if ( tavokID != GetTavokID() )
 		GetConfigStore().FlushToDisk( true );
 	GetCMInterface().SetTavokID( tavokID );
+	GetParts().TurnTo( GetTavokID() );
 	ClaimCloudStorage();
 }
 
@@ -91,9 +92,9 @@ void CUser::LogOnAsAnonymousUser( const char *pchAccountName )
 
 void CUser::LogOff()
 {
-	m_pUserFriends->SaveUserSettings();
 	m_pCloudSchedule->Stop();
 	CBaseUser::LogOff();
+	GetParts().Tell( &CUserPart::OnSignedOut );
 }
 
 // Reads what is stored for the session's account. Nothing is stored for the provisional id.
@@ -102,12 +103,12 @@ void CUser::LoadUserConfig()
 	if ( !GetTavokID().BIndividualAccount() || GetAccountID() == 0 )
 		return;
 
-	m_pUserFriends->LoadUserSettings();
 	ClaimCloudStorage();
 	m_favorites.LoadFavorites();
 	LoadLicenses();
 	m_pDownloadManager->LoadDownloadRates();
 	m_pRemoteStorage->LoadLocalFileInfoCache( g_AppIDClient.GetInt() );
+	GetParts().Tell( &CUserPart::LoadAccount );
 }
 
 // Prepares a logon of the session's account, as far as its id is known.
@@ -136,7 +137,6 @@ void CUser::ClaimAccountValues()
 		SetCurrentSessionToken( 0 );
 		DropIssuedAuthTickets();
 		GetClientNetworkingAPI().EndConnections();
-		GetGameCoordinator().DropMessages();
 
 		// The service has ended the former account's memberships with its session, so its lobbies go without a message.
 		for ( const auto &[nAppID, pMatchmaking] : std::exchange( m_mapAppIdToUserMatchmaking, {} ) )
@@ -151,6 +151,7 @@ void CUser::OnLogonAccepted()
 		return;
 
 	ClaimAccountValues();
+	GetParts().TurnTo( GetTavokID() );
 	m_heldMessages.DropOtherAccounts( GetTavokID() );
 
 	// At a first logon, and after a refused one, LogOn did not know the account's id.

@@ -1,6 +1,7 @@
 #include "common/ipc/iipcserver.h"
 
 #include "core0/process.h"
+#include "core1/validate.h"
 
 CUtlString BuildIPCServerName( const char *pchName, bool bCrossProcess )
 {
@@ -14,8 +15,4 @@ CUtlString BuildIPCServerName( const char *pchName, bool bCrossProcess )
 	return rgchName;
 }
 
-void IPCServerMapAndMutex_t::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "IPCServerMapAndMutex_t", this, pchName );
-	ValidateObj( m_Map );
-}
+DEFINE_VALIDATE( IPCServerMapAndMutex_t, m_Map )

@@ -7,6 +7,7 @@
 #include "core1/pathmatch.h"
 #include "core1/utlrbtree.h"
 #include "core1/utlstring.h"
+#include "core1/validate.h"
 
 #include <array>
 #include <atomic>
@@ -42,11 +43,7 @@ public:
 		{
 			return m_rgKey != other.m_rgKey ? m_rgKey < other.m_rgKey : m_strProcess < other.m_strProcess;
 		}
-		void Validate( CValidator &validator, const char * )
-		{
-			ValidateObj( m_strProcess );
-			ValidateObj( m_strMethod );
-		}
+		void Validate( CValidator &validator, const char * ) { ValidateOwned( m_strProcess, m_strMethod ); }
 
 		CUtlString m_strProcess;
 		CUtlString m_strMethod;
@@ -198,7 +195,7 @@ void CIPCLog::Validate( CValidator &validator )
 	std::lock_guard lock( m_mutex );
 	CValidateScope scope( validator, "CIPCLogCounts", this, "IPC log" );
 	validator.ClaimMemory( this );
-	ValidateObj( m_Counts.m_treeIPCLogCounts );
+	ValidateOwned( m_Counts.m_treeIPCLogCounts );
 }
 
 void AppendArgument( const char *pchText )

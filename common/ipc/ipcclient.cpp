@@ -3,6 +3,7 @@
 #include "common/ipc/iipcserver.h"
 #include "common/ipc/pipes.h"
 #include "core0/process.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 #include <deque>
@@ -246,14 +247,14 @@ void CIPCClient::Validate( CValidator &validator, const char *pchName )
 	CValidateScope scope( validator, "CIPCClient", this, pchName );
 	std::scoped_lock lock( m_mutex, m_mutexLists );
 
-	ValidateObj( m_ListPClientPipes );
+	ValidateOwned( m_ListPClientPipes );
 	for ( const std::shared_ptr< CClientPipe > &pClientPipe : m_ListPClientPipes )
 	{
 		if ( pClientPipe )
 			pClientPipe->Validate( validator, "m_ListPClientPipes" );
 	}
 
-	ValidateObj( m_VecPVecFuncCallReturnBuffer );
+	ValidateOwned( m_VecPVecFuncCallReturnBuffer );
 	for ( CReplyBuffers *pReplyBuffers : m_VecPVecFuncCallReturnBuffer )
 	{
 		validator.ClaimMemory( pReplyBuffers );

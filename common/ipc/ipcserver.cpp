@@ -7,6 +7,7 @@
 #include "common/ipc/pipewaiter.h"
 #include "common/ipc/workthreadpoolsignal.h"
 #include "core0/coroutine.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 #include "corestd/commandline.h"
 #include "public/rtime.h"
@@ -200,14 +201,12 @@ void CIPCServer::Validate( CValidator &validator, const char *pchName )
 	StopThread();
 
 	std::lock_guard lock( m_mutexPipeList );
-	ValidateObj( m_ListPServerPipes );
+	ValidateOwned( m_ListPServerPipes );
 	for ( CServerPipe *pServerPipe : m_ListPServerPipes )
 	{
 		validator.ClaimMemory( pServerPipe );
 		if ( pServerPipe )
 			pServerPipe->Validate( validator, "m_ListPServerPipes" );
 	}
-	ValidateObj( m_FrameFunctionMgr );
-	ValidateObj( m_JobMgr );
-	ValidateObj( m_strServerName );
+	ValidateOwned( m_FrameFunctionMgr, m_JobMgr, m_strServerName );
 }

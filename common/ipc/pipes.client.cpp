@@ -5,6 +5,7 @@
 #include "common/ipc/pipewaiter.h"
 #include "common/ipc/processpipe.h"
 #include "core0/system.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 #include "public/callbacks/utils.h"
 
@@ -331,7 +332,5 @@ void CClientPipe::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CClientPipe", this, pchName );
 	std::lock_guard lock( m_mutex );
-	ValidateObj( m_QueueCallbackMsg );
-	validator.ClaimMemory( m_pInternalPipe );
-	m_pInternalPipe->Validate( validator, "m_pInternalPipe" );
+	ValidateOwned( m_QueueCallbackMsg, m_pInternalPipe );
 }

@@ -5,6 +5,7 @@
 #include "common/ipc/processpipe.h"
 #include "core0/memalloc.h"
 #include "core0/process.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 #include "public/callbacks/utils.h"
 
@@ -58,7 +59,7 @@ void CCallbackQueue::RemoveAll()
 void CCallbackQueue::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CCallbackQueue", this, pchName );
-	ValidateObj( m_list );
+	ValidateOwned( m_list );
 	for ( const CallbackMsg_t &callback : m_list )
 		validator.ClaimMemory( callback.m_pubParam );
 }
@@ -219,12 +220,4 @@ void CServerPipe::CheckPostingThread()
 	Assert( m_dwThreadID == ThreadGetCurrentId() );
 }
 
-void CServerPipe::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CServerPipe", this, pchName );
-	ValidateObj( m_QueueCallbackMsg );
-	ValidateObj( m_vecDebugText );
-	ValidateObj( m_strProcessName );
-	validator.ClaimMemory( m_pInternalPipe );
-	m_pInternalPipe->Validate( validator, "m_pInternalPipe" );
-}
+DEFINE_VALIDATE( CServerPipe, m_QueueCallbackMsg, m_vecDebugText, m_strProcessName, m_pInternalPipe )

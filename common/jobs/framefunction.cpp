@@ -1,6 +1,7 @@
 #include "common/jobs/framefunction.h"
 
 #include "core0/strtools.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 #include <algorithm>
@@ -186,7 +187,7 @@ void CFrameFunctionMgr::Validate( CValidator &validator, const char *pchName )
 	CValidateScope scope( validator, "CFrameFunctionMgr", this, pchName );
 	for ( int iFrameType = 0; iFrameType < k_EFrameTypeMax; iFrameType++ )
 	{
-		ValidateObj( m_VecPFrameFunction[iFrameType] );
+		ValidateOwned( m_VecPFrameFunction[iFrameType] );
 		for ( CBaseFrameFunction *pFrameFunction : m_VecPFrameFunction[iFrameType] )
 		{
 			if ( pFrameFunction->BIsStatic() )

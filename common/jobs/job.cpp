@@ -6,6 +6,7 @@
 #include "common/jobs/job.switch.h"
 #include "common/jobs/joblocal.h"
 #include "common/messages/netpacket.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 constinit CJob *g_pJobCur = NULL;
@@ -248,11 +249,7 @@ void CJob::PrintJobCallStack()
 void CJob::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CJob", this, pchName );
-	ValidateObj( m_mapJobsDependentOnUs );
-	ValidateObj( m_vecLocks );
-	ValidateObj( m_ListNetPackets );
-	ValidateObj( m_stackDoNotYieldGuards );
-	ValidateObj( m_ListOfObjectsToAutoValidate );
+	ValidateOwned( m_mapJobsDependentOnUs, m_vecLocks, m_ListNetPackets, m_stackDoNotYieldGuards, m_ListOfObjectsToAutoValidate );
 	for ( const ObjectToValidate_t &object : m_ListOfObjectsToAutoValidate )
 		object.m_pfnValidate( object.m_pvObject, validator, object.m_pchName );
 }

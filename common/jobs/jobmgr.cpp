@@ -3,6 +3,7 @@
 #include "common/jobs/jobmgr.h"
 
 #include "common/jobs/job.switch.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 #include <algorithm>
@@ -289,19 +290,12 @@ bool CJobMgr::BRecheckJobTimeout( JobID_t jobID )
 void CJobMgr::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CJobMgr", this, pchName );
-	ValidateObj( m_MapJob );
+	ValidateOwned( m_MapJob );
 	for ( auto &[jobID, pJob] : m_MapJob )
 	{
 		validator.ClaimMemory( dynamic_cast< void * >( pJob ) );
 		pJob->Validate( validator, "pJob" );
 	}
-	ValidateObj( m_mapStatsBucket );
-	ValidateObj( m_QueueJobFighting );
-	ValidateObj( m_QueueJobFightingHighPri );
-	ValidateObj( m_ListJobsYieldingRegPri );
-	ValidateObj( m_ListJobsYieldingLowPri );
-	ValidateObj( m_MapJobTimeouts );
-	ValidateObj( m_QueueJobSleeping );
-	ValidateObj( m_WorkThreadPool );
-	ValidateObj( m_mapOrphanMessages );
+	ValidateOwned( m_mapStatsBucket, m_QueueJobFighting, m_QueueJobFightingHighPri, m_ListJobsYieldingRegPri,
+		m_ListJobsYieldingLowPri, m_MapJobTimeouts, m_QueueJobSleeping, m_WorkThreadPool, m_mapOrphanMessages );
 }

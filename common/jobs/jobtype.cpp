@@ -1,6 +1,7 @@
 #include "common/jobs/jobtype.h"
 
 #include "common/jobs/jobmgr.h"
+#include "core1/validate.h"
 
 #include <string_view>
 
@@ -68,6 +69,5 @@ const JobType_t *FindJobType( const char *pchName, EServerType eServerType )
 void CJobMgr::ValidateStatics( CValidator &validator )
 {
 	CValidateScope scope( validator, "CJobMgr class statics", NULL, "" );
-	ValidateObj( GMapJobTypesByMsg() );
-	ValidateObj( GMapJobTypesByName() );
+	ValidateOwned( GMapJobTypesByMsg(), GMapJobTypesByName() );
 }

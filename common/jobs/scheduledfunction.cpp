@@ -1,5 +1,6 @@
 #include "common/jobs/scheduledfunction.h"
 
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 #include <algorithm>
@@ -99,12 +100,7 @@ void CScheduledFunctionMgr::RunUnlessStale( const ScheduledItem_t &scheduledItem
 	pBaseScheduledFunction->Run();
 }
 
-void CScheduledFunctionMgr::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CScheduledFunctionMgr", this, pchName );
-	ValidateObj( m_QueueScheduledItems );
-	ValidateObj( m_ListScheduledFunctions );
-}
+DEFINE_VALIDATE( CScheduledFunctionMgr, m_QueueScheduledItems, m_ListScheduledFunctions )
 
 // Starts at the end of the heap and moves up until the parent is earlier than the item.
 void CScheduledFunctionMgr::CScheduleQueue::Insert( ScheduledItem_t item )
@@ -141,5 +137,5 @@ CScheduledFunctionMgr::ScheduledItem_t CScheduledFunctionMgr::CScheduleQueue::Po
 void CScheduledFunctionMgr::CScheduleQueue::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CScheduleQueue", this, pchName );
-	ValidateObj( m_heap );
+	ValidateOwned( m_heap );
 }

@@ -1,6 +1,6 @@
 #include "common/jobs/scheduler.h"
 
-#include "core0/validator.h"
+#include "core1/validate.h"
 
 void CScheduler::Schedule( uint32 unFirst, uint32 unSecond )
 {
@@ -18,8 +18,4 @@ uint32 CScheduler::PopNextDueItem( uint32 *punSecond )
 	return item.m_unFirst;
 }
 
-void CScheduler::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CScheduler", this, pchName );
-	ValidateObj( m_ListScheduledItem );
-}
+DEFINE_VALIDATE( CScheduler, m_ListScheduledItem )

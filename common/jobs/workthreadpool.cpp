@@ -3,6 +3,7 @@
 #include "common/log/logger.h"
 #include "core0/strtools.h"
 #include "core1/utlstring.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 constinit std::atomic< IWorkThreadPoolSignal * > g_pWorkThreadPoolSignal = NULL;
@@ -371,7 +372,7 @@ void CWorkThreadPool::Validate( CValidator &validator, const char *pchName )
 	CValidateScope scope( validator, "CWorkThreadPool", this, pchName );
 	std::scoped_lock lock( m_WorkThreadMutex, m_MutexOrderedCompletion );
 
-	ValidateObj( m_WorkThreads );
+	ValidateOwned( m_WorkThreads );
 	for ( CWorkThread *pWorkThread : m_WorkThreads )
 	{
 		validator.ClaimMemory( pWorkThread );
@@ -381,11 +382,10 @@ void CWorkThreadPool::Validate( CValidator &validator, const char *pchName )
 	// Walks from the last queue to the first. Items move the other way, so none is claimed twice.
 	auto validateQueued = [&]( CWorkItem *pWorkItem ) { ValidateWorkItem( validator, pWorkItem, "pNode->pNext->elem" ); };
 	m_WorkItemsCompleted.Validate( validator, "m_WorkItemsCompleted", validateQueued );
-	ValidateObj( m_vecCompletedAndWaiting );
+	ValidateOwned( m_vecCompletedAndWaiting );
 	for ( CWorkItem *pWorkItem : m_vecCompletedAndWaiting )
 		ValidateWorkItem( validator, pWorkItem, "m_vecCompletedAndWaiting.Element( j )" );
 	m_WorkItemsToProcess.Validate( validator, "m_WorkItemsToProcess", validateQueued );
 
-	ValidateObj( m_StatExecutionTime );
-	ValidateObj( m_StatWaitTime );
+	ValidateOwned( m_StatExecutionTime, m_StatWaitTime );
 }

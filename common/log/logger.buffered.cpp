@@ -1,10 +1,10 @@
 #include "common/log/logger.instance.h"
 #include "core0/pathtools.h"
 #include "core0/threadtools.h"
-#include "core0/validator.h"
 #include "core1/fileio.h"
 #include "core1/utllinkedlist.h"
 #include "core1/utlvector.h"
+#include "core1/validate.h"
 #include "public/servertime.h"
 
 #include <algorithm>
@@ -106,9 +106,7 @@ public:
 	void Validate( CValidator &validator, const char *pchName )
 	{
 		CValidateScope scope( validator, "CWatchingLog", this, pchName );
-		ValidateObj( m_vecLogWatchParams );
-		validator.ClaimMemory( m_pLogInstance.get() );
-		m_pLogInstance->Validate( validator, "m_pLogInstance" );
+		ValidateOwned( m_vecLogWatchParams, m_pLogInstance );
 	}
 
 private:

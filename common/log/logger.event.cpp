@@ -2,8 +2,8 @@
 
 #include "core0/strtools.h"
 #include "core0/unicode.h"
-#include "core0/validator.h"
 #include "core1/utlstring.h"
+#include "core1/validate.h"
 #include "public/rtime.h"
 #include "public/tavokid.h"
 
@@ -300,11 +300,7 @@ bool CLogEvent::BRepeats( const CLogEvent &other ) const
 	return Identity( *this ) == Identity( other );
 }
 
-void CLogEvent::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CLogEvent", this, pchName );
-	ValidateObj( m_bufferVarArgs );
-}
+DEFINE_VALIDATE( CLogEvent, m_bufferVarArgs )
 
 bool CLogWatchParam::BMatches( const LogContext_t &context ) const
 {

@@ -2,7 +2,7 @@
 
 #include "core0/strtools.h"
 #include "core0/threadtools.h"
-#include "core0/validator.h"
+#include "core1/validate.h"
 
 #include <utility>
 
@@ -173,12 +173,9 @@ void CLogInstance::FlushStream()
 void CLogInstance::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CLogInstance", this, pchName );
-	ValidateObj( m_strPrefixFileName );
+	ValidateOwned( m_strPrefixFileName );
 
 	// Several logs may hold the same event.
-	if ( m_pLogEventPrev && !validator.IsClaimed( m_pLogEventPrev.get() ) )
-	{
-		validator.ClaimMemory( m_pLogEventPrev.get() );
-		m_pLogEventPrev->Validate( validator, "m_pLogEventPrev" );
-	}
+	if ( !validator.IsClaimed( m_pLogEventPrev.get() ) )
+		ValidateOwned( m_pLogEventPrev );
 }

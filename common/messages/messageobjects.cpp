@@ -1,8 +1,8 @@
 #include "common/messages/messageobjects.h"
 
 #include "core0/dbg.h"
-#include "core0/validator.h"
 #include "core1/utlstring.h"
+#include "core1/validate.h"
 
 namespace
 {
@@ -83,8 +83,7 @@ void CMessageObject::Validate( CValidator &validator, const char *pchName )
 	CValidateScope scope( validator, "CMessageObject", this, pchName );
 	if ( !m_bOwnsKeyValues )
 		return;
-	validator.ClaimMemory( m_pKeyValues );
-	m_pKeyValues->Validate( validator, "m_pKeyValues" );
+	ValidateOwned( m_pKeyValues );
 }
 
 MoneyAmount_t CClientWalletInfo::GetBalance() const

@@ -1,6 +1,6 @@
 #include "common/messages/msg.h"
 
-#include "core0/validator.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 #include "public/temptextbuffer.h"
 
@@ -148,8 +148,4 @@ void CMessageList::PrintStats( bool bShowAll, bool bByCount, bool bSinceReset ) 
 	PrintStatsRule();
 }
 
-void CMessageList::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CMessageList", this, pchName );
-	ValidateObj( m_mapInfos );
-}
+DEFINE_VALIDATE( CMessageList, m_mapInfos )

@@ -5,6 +5,7 @@
 #include "common/messages/packetsender.h"
 #include "common/zip/zipbuffer.h"
 #include "core1/convar.h"
+#include "core1/validate.h"
 
 #include "tavokmessages_base.pb.h"
 
@@ -180,12 +181,8 @@ float CNetConnectionBuffer::GetBatchingRatio() const
 void CNetConnectionBuffer::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, typeid( *this ).name(), this, pchName );
-	ValidateObj( m_statBytesSent );
-	ValidateObj( m_statBytesUncompressedSent );
-	ValidateObj( m_statPacketsSent );
-	ValidateObj( m_statPacketsPosted );
-	ValidateObj( m_bufCompressionData );
-	ValidateObj( m_mapBuffers );
+	ValidateOwned( m_statBytesSent, m_statBytesUncompressedSent, m_statPacketsSent, m_statPacketsPosted, m_bufCompressionData,
+		m_mapBuffers );
 	for ( const auto &[hConnection, pBuffer] : m_mapBuffers )
 		validator.ClaimMemory( pBuffer.get() );
 }

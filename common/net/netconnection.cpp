@@ -7,8 +7,8 @@
 #include "common/net/netfilter.encryption.h"
 #include "common/net/tls/opensslconnection.h"
 #include "core0/memalloc.h"
-#include "core0/validator.h"
 #include "core1/utlbuffer.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 #include <mutex>
@@ -527,7 +527,7 @@ void CNetConnection::Validate( CValidator &validator, const char *pchName )
 		return;
 
 	validator.ClaimMemory( m_pSSLConnectionData.get() );
-	ValidateObj( m_pSSLConnectionData->m_bufSSLRecv );
+	ValidateOwned( m_pSSLConnectionData->m_bufSSLRecv );
 	if ( ISSLConnection *pSession = GetSSLSession() )
 		pSession->Validate( validator, "m_pSSLConnectionData->m_pSSLConnection" );
 }

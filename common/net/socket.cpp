@@ -2,6 +2,8 @@
 
 #include "common/net/socketthread.h"
 #include "core0/strtools.h"
+#include "core1/validate.h"
+#include "public/servertime.h"
 
 #include <fcntl.h>
 #include <mutex>
@@ -10,6 +12,8 @@
 
 namespace
 {
+constexpr uint64 k_cMicroSecDispatch = 20000;
+
 // Never returns descriptor 0. The system would assign it if the host process has closed its standard input, and other
 // code may still read or close it as such.
 int CreateSocket()
@@ -76,11 +80,7 @@ bool CMsgHandler::BMatches( CMsgBuffer *pMsg ) const
 	return pchLeading[0] && Q_stricmp( pchLeading, m_strKey.Get() ) == 0;
 }
 
-void CMsgHandler::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CMsgHandler", this, pchName );
-	ValidateObj( m_strKey );
-}
+DEFINE_VALIDATE( CMsgHandler, m_strKey )
 
 CSocket::CSocket( const char *pszName, int nPort )
 	: m_pszName( pszName ), m_hSocket( OpenSocket( nPort ) ), m_SendBuffer( pszName )
@@ -150,8 +150,8 @@ bool CSocket::BReceive( double flTime )
 	pMessage->SetTime( flTime );
 	pMessage->SetNetAddress( adrFrom );
 	std::lock_guard lock( m_mutex );
-	if ( m_MsgBuffers.Count() < k_cMaxQueuedMessages )
-		m_MsgBuffers.AddToTail( std::move( pMessage ) );
+	if ( m_queueMessages.Count() < k_cMaxQueuedMessages )
+		m_queueMessages.AddToTail( std::move( pMessage ) );
 	return true;
 }
 
@@ -197,16 +197,23 @@ void CSocket::RemoveMsgHandler( CMsgHandler *pHandler )
 	}
 }
 
+std::unique_ptr< CMsgBuffer > CSocket::TakeMessage()
+{
+	std::lock_guard lock( m_mutex );
+	return m_queueMessages.IsEmpty() ? NULL : m_queueMessages.PopHead();
+}
+
 void CSocket::DispatchMessages()
 {
-	CUtlVector< std::unique_ptr< CMsgBuffer > > vecMessages;
+	CCycleTimer budget;
+	budget.MarkStart();
+	budget.SetBudgetMicroSeconds( k_cMicroSecDispatch );
+	while ( !budget.BBudgetExhausted() )
 	{
-		std::lock_guard lock( m_mutex );
-		vecMessages.Swap( m_MsgBuffers );
-	}
+		const std::unique_ptr< CMsgBuffer > pMessage = TakeMessage();
+		if ( !pMessage )
+			return;
 
-	for ( const auto &pMessage : vecMessages )
-	{
 		for ( CMsgHandler *pHandler = m_pMsgHandlers; pHandler; pHandler = pHandler->GetNext() )
 		{
 			// Each handler gets its own copy, because one may read the message and then return false.
@@ -237,8 +244,8 @@ void CSocket::Validate( CValidator &validator, const char *pchName )
 	thread.Unlock();
 
 	std::lock_guard lock( m_mutex );
-	ValidateObj( m_MsgBuffers );
-	for ( const auto &pMessage : m_MsgBuffers )
+	ValidateOwned( m_queueMessages );
+	for ( const auto &pMessage : m_queueMessages )
 		validator.ClaimMemory( pMessage.get() );
 }
 

@@ -13,6 +13,7 @@
 #include "common/net/nettypes.h"
 #include "common/net/splitmessage.h"
 #include "core0/threadtools.h"
+#include "core1/utlqueue.h"
 #include "core1/utlstring.h"
 
 #include <memory>
@@ -104,7 +105,7 @@ public:
 	void RemoveMsgHandler( CMsgHandler *pHandler );
 
 	// Passes the received messages to the handlers, in the order of their arrival. A message that no handler accepts is
-	// dropped.
+	// dropped. Messages that are left after 20 ms wait for the next call, so a flood does not hold the caller up.
 	void DispatchMessages();
 
 	void SetOwnerValue( uint32 unValue ) { m_unOwnerValue = unValue; }
@@ -124,6 +125,9 @@ private:
 	bool BReceive( double flTime );
 	bool BReadMessage( std::span< const uint8 > datagram, const netadr_t &adrFrom, CMsgBuffer *pMessage );
 
+	// Returns NULL if none waits.
+	std::unique_ptr< CMsgBuffer > TakeMessage();
+
 	const char *const m_pszName;
 	const int m_hSocket;
 	std::optional< netadr_t > m_adrLocal;
@@ -132,10 +136,10 @@ private:
 	uint32 m_unOwnerValue = 0;
 	bool m_bRegistered = false;
 
-	// Guards m_MsgBuffers; lock the socket thread first. A flood takes it without pause, so its holder copies no message:
+	// Guards m_queueMessages; lock the socket thread first. A flood takes it without pause, so its holder copies no message:
 	// otherwise the owner of the socket would hardly ever get it.
 	CThreadMutex m_mutex;
-	CUtlVector< std::unique_ptr< CMsgBuffer > > m_MsgBuffers;
+	CUtlQueue< std::unique_ptr< CMsgBuffer > > m_queueMessages;
 
 	CSplitMessageJoiner m_joiner;  // guarded by the socket thread's lock
 };

@@ -7,6 +7,7 @@
 #include "core0/plattime.h"
 #include "core0/process.h"
 #include "core0/racedetector.h"
+#include "core1/validate.h"
 
 #include <mutex>
 #include <stdlib.h>
@@ -122,5 +123,5 @@ void CSocketThread::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CSocketThread", this, pchName );
 	std::lock_guard lock( m_mutex );
-	ValidateObj( m_mapSockets );
+	ValidateOwned( m_mapSockets );
 }

@@ -1,6 +1,7 @@
 #include "common/net/splitmessage.h"
 
 #include "core1/checksum_crc.h"
+#include "core1/validate.h"
 
 #include <bzlib.h>
 
@@ -176,8 +177,4 @@ bool CSplitMessageJoiner::BFinish( CMsgBuffer *pMessage )
 	return true;
 }
 
-void CSplitMessageJoiner::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CSplitMessageJoiner", this, pchName );
-	ValidateObj( m_SplitBuffers );
-}
+DEFINE_VALIDATE( CSplitMessageJoiner, m_SplitBuffers )

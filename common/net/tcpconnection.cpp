@@ -8,6 +8,7 @@
 #include "common/net/udpsocket.h"
 #include "core0/memalloc.h"
 #include "core1/convar.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 #include <netinet/in.h>
@@ -540,14 +541,12 @@ void CTCPConnection::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CTCPConnection", this, pchName );
 	CNetConnection::Validate( validator, pchName );
-	ValidateObj( m_memRecv );
-	ValidateObj( m_sendQueue );
-	validator.ClaimMemory( m_pubMsgIncoming );
+	ValidateOwned( m_memRecv, m_sendQueue, m_pubMsgIncoming );
 }
 
 void CTCPConnection::ValidateStatics( CValidator &validator )
 {
-	ValidateObj( sm_THashPTCPConnection );
+	ValidateOwned( sm_THashPTCPConnection );
 	for ( const auto &[hConnection, pConnection] : sm_THashPTCPConnection )
 	{
 		validator.ClaimMemory( pConnection );

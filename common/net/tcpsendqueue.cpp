@@ -1,6 +1,7 @@
 #include "common/net/tcpsendqueue.h"
 
 #include "core0/memalloc.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -121,7 +122,7 @@ void CTCPSendQueue::Clear()
 void CTCPSendQueue::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CTCPSendQueue", this, pchName );
-	ValidateObj( m_queueFrames );
+	ValidateOwned( m_queueFrames );
 	for ( const Frame_t &frame : m_queueFrames )
 		validator.ClaimMemory( frame.m_pubRest );
 }

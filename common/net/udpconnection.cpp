@@ -4,7 +4,7 @@
 #include "common/net/net_misc.h"
 #include "common/net/udpstats.h"
 #include "core0/memalloc.h"
-#include "core0/validator.h"
+#include "core1/validate.h"
 
 bool CUDPConnection::sm_bInitialized = false;
 CUtlHashMap< HConnection, CUDPConnection * > CUDPConnection::sm_THashPUDPConnection;
@@ -307,9 +307,7 @@ void CUDPConnection::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CUDPConnection", this, pchName );
 	CNetConnection::Validate( validator, pchName );
-	ValidateObj( m_sFailureInfo );
-	ValidateObj( m_vecConnectPingResults );
-	validator.ClaimMemory( m_pubRecvMsg );
+	ValidateOwned( m_sFailureInfo, m_vecConnectPingResults, m_pubRecvMsg );
 	for ( CPendingMsg *pPendingMsg = m_pPendingMsgFirst; pPendingMsg; pPendingMsg = pPendingMsg->m_pNext )
 		validator.ClaimArrayMemory( pPendingMsg->m_pubData.get() );
 }
@@ -317,21 +315,12 @@ void CUDPConnection::Validate( CValidator &validator, const char *pchName )
 void CUDPConnection::ValidateStatics( CValidator &validator )
 {
 	CValidateScope scope( validator, "CUDPConnection", NULL, "CUDPConnection" );
-	ValidateObj( sm_THashPUDPConnection );
-	ValidateObj( sm_SchedulerACK );
-	ValidateObj( sm_SchedulerResend );
-	ValidateObj( sm_StatMicroSecLatency );
+	ValidateOwned( sm_THashPUDPConnection, sm_SchedulerACK, sm_SchedulerResend, sm_StatMicroSecLatency );
 	for ( auto &[hConnection, pConnection] : sm_THashPUDPConnection )
-	{
-		validator.ClaimMemory( pConnection );
-		pConnection->Validate( validator, "pConnection" );
-	}
+		ValidateOwned( pConnection );
 
 	if ( !sm_bInitialized )
 		return;
 	for ( CMemoryPool *pMemPool : { sm_pMemPoolPendingMsg, sm_pMemPoolReceivedPkt } )
-	{
-		validator.ClaimMemory( pMemPool );
-		pMemPool->Validate( validator, "pMemPool" );
-	}
+		ValidateOwned( pMemPool );
 }

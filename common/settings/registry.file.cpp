@@ -3,12 +3,12 @@
 #include "core0/dbg.h"
 #include "core0/pathtools.h"
 #include "core0/plattime.h"
-#include "core0/validator.h"
 #include "core1/KeyValues.parser.h"
 #include "core1/fileio.h"
 #include "core1/pathmatch.h"
 #include "core1/utlbuffer.h"
 #include "core1/utlstring.h"
+#include "core1/validate.h"
 
 #include <tuple>
 
@@ -142,6 +142,5 @@ void CRegistryFile::Validate( CValidator &validator, const char *pchName )
 	if ( !m_pRegistryKV )
 		return;
 	CValidateScope scope( validator, "CRegistryFile", this, pchName );
-	validator.ClaimMemory( m_pRegistryKV );
-	m_pRegistryKV->Validate( validator, "m_pRegistryKV" );
+	ValidateOwned( m_pRegistryKV );
 }

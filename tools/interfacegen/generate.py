@@ -13,6 +13,7 @@ from pathlib import Path
 
 sys.dont_write_bytecode = True
 
+import forwards
 import headers
 import publishing
 import recording
@@ -34,6 +35,8 @@ def generate(tables):
     for interface in table.interfaces.values():
         files[interface.header] = headers.interface_header(interface, types)
         files[f'recording/{interface.name.lower()}.h'] = recording.recorder_header(interface)
+        if interface.parts:
+            files[f'interfaces/{interface.name[1:].lower()}forwards.h'] = forwards.forwards_header(interface)
     for interface in table.remoted:
         files[f'library/{interface.name.lower()}map.cpp'] = remoting.both_ends(interface, table.wire_types)
 

@@ -6,6 +6,14 @@ from rows import SHORT_TYPES, Row, parse_parameters, read_rows, slot_range
 
 
 @dataclass
+class Part:
+    """An object that serves some methods of an interface in place of the interface's own object."""
+    row: Row
+    getter: str                 # the method of the interface's object that returns it
+    optional: bool              # the getter returns a pointer, which may be NULL
+
+
+@dataclass
 class Method:
     row: Row
     slot: int
@@ -15,6 +23,7 @@ class Method:
     function_id: int = None     # None if the caller's own process answers
     by_hand: bool = False
     reserved: bool = False
+    part: Part = None
 
 
 @dataclass
@@ -26,6 +35,7 @@ class Interface:
     object: str = None
     version: str = ''
     methods: list = field(default_factory=list)
+    parts: dict = field(default_factory=dict)           # by slot
 
     @property
     def remoted_methods(self):
@@ -58,12 +68,17 @@ def read_interfaces(path):
         elif keyword == 'interface':
             interface = _parse_interface(row, table)
             table.interfaces[interface.name] = interface
+        elif keyword == 'part' and interface:
+            _parse_part(row, interface)
         elif not interface:
             raise row.error('expected "type" or "interface"')
         else:
             for method in _parse_methods(row, table.wire_types):
                 _check_method(method, interface, table.wire_types, function_ids)
                 interface.methods.append(method)
+
+    for interface in table.interfaces.values():
+        _give_methods_to_parts(interface)
     return table
 
 
@@ -75,6 +90,21 @@ def _parse_interface(row, table):
     if name in table.interfaces or any(other.id == interface.id for other in table.remoted):
         raise row.error('the name or the id of this interface is taken')
     return interface
+
+
+def _parse_part(row, interface):
+    optional, getter, slots = row.match(r'part (optional )?(\w+) (\d+(?:-\d+)?)', '"part GETTER SLOTS"').groups()
+    for slot in slot_range(slots):
+        if slot in interface.parts:
+            raise row.error(f'slot {slot} has a part')
+        interface.parts[slot] = Part(row, getter, bool(optional))
+
+
+def _give_methods_to_parts(interface):
+    for slot, part in interface.parts.items():
+        if slot >= len(interface.methods) or interface.methods[slot].reserved:
+            raise part.row.error(f'{interface.name} has no method in slot {slot}')
+        interface.methods[slot].part = part
 
 
 def _parse_methods(row, wire_types):

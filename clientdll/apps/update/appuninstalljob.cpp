@@ -86,6 +86,7 @@ void CAppUninstallJob::DeleteFiles()
 		DeleteWholeFolder();
 	else if ( !m_strInstallFolder.IsEmpty() )
 		DeleteManifestFiles();
+	BDeleteFileExact( m_library.GetListOfAddedFiles( m_nAppID ) );
 	m_library.RemoveStagingFolders( m_nAppID );
 }
 

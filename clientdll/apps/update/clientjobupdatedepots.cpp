@@ -96,6 +96,7 @@ CAppUpdateDepotsJob::CAppUpdateDepotsJob(
 	app.GetInstallDir( &m_context.m_strInstallFolder );
 	app.GetStagingFolder( &m_context.m_strStagingFolder );
 	app.GetTempFolder( &m_context.m_strTempFolder );
+	m_context.m_strListOfAddedFiles = m_library.GetListOfAddedFiles( app.GetAppID() );
 	app.ModifyStateFlags( k_EAppStateUpdateRunning, 0 );
 }
 
@@ -309,7 +310,10 @@ void CAppUpdateDepotsJob::EndCommit()
 {
 	m_app.ModifyStateFlags( m_committer.BInstalledFilesMissing() ? k_EAppStateFilesMissing : 0, k_EAppStateCommitting );
 	if ( m_committer.BSucceeded() )
+	{
 		m_app.FinishUpdate( m_context.m_TargetDepots );
+		BDeleteFileExact( m_context.m_strListOfAddedFiles );
+	}
 	else if ( m_committer.BStagedFileLost() )
 		m_library.RemovePatchStateFiles( m_app.GetAppID() );
 }

@@ -13,12 +13,6 @@
 static constexpr EAppUpdateError k_eReadFailure = k_EAppUpdateErrorDiskReadFailure;
 static constexpr EAppUpdateError k_eWriteFailure = k_EAppUpdateErrorDiskWriteFailure;
 
-// The file lists manifest names, each with a NUL after it.
-static CUtlString GetListOfAddedFiles( const char *pchTempFolder )
-{
-	return CUtlStringBuilder( "%s/.added_by_commit", pchTempFolder ).Get();
-}
-
 // With its last slash.
 static CUtlString GetFolderOf( const char *pchPath )
 {
@@ -106,26 +100,32 @@ bool CUpdateCommitter::BUpdateInstallFolder()
 	return true;
 }
 
+// The file lists manifest names, each with a NUL after it. Those of an interrupted first install stay in it.
 bool CUpdateCommitter::BWriteListOfAddedFiles( CInstallFolder &folder )
 {
 	const char *pchTemp = m_context.m_strTempFolder;
 	RemoveWorkFolder( pchTemp );
 
 	CUtlBuffer bufNames;
+	BLoadFileIntoBuffer( m_context.m_strListOfAddedFiles, bufNames, false );
 	for ( const FileMove_t &move : m_vecCommitFiles )
 	{
 		const char *pchName = move.m_pFile->GetName();
 		if ( !m_context.m_ActiveDepots.FindFileMapping( move.m_pFile ) && !BEntryExists( folder.FindPath( pchName ) ) )
 			bufNames.Put( pchName, strlen( pchName ) + 1 );
 	}
-	return ( BCreateDirectoryRecursiveExact( pchTemp ) && BReplaceFile( bufNames, GetListOfAddedFiles( pchTemp ) ) ) ||
+
+	// Another user of the machine may have put a link in the list's place. A rename replaces it.
+	const CUtlStringBuilder strNewList( "%s/added", pchTemp );
+	return ( BCreateDirectoryRecursiveExact( pchTemp ) && BReplaceFile( bufNames, strNewList ) &&
+			   BRenameFileExact( strNewList, m_context.m_strListOfAddedFiles ) ) ||
 		BFail( UpdateFailure( k_eWriteFailure, "Failed to create temp folder %s", pchTemp ) );
 }
 
 void CUpdateCommitter::RemoveFilesOfInterruptedCommit() const
 {
 	CUtlBuffer bufNames;
-	if ( !BFoldersAreSet() || !BLoadFileIntoBuffer( GetListOfAddedFiles( m_context.m_strTempFolder ), bufNames, false ) )
+	if ( !BFoldersAreSet() || !BLoadFileIntoBuffer( m_context.m_strListOfAddedFiles, bufNames, false ) )
 		return;
 
 	// The commit may have been completed after all. And a first install can use the files, because it validates them.
@@ -150,6 +150,8 @@ void CUpdateCommitter::RemoveFilesOfInterruptedCommit() const
 		if ( BIsInsideFolder( GetFolderOf( strPath ), m_context.m_strInstallFolder ) )
 			remove( strPath );
 	}
+	if ( m_context.BHasInstalledBuild() )
+		BDeleteFileExact( m_context.m_strListOfAddedFiles );
 }
 
 bool CUpdateCommitter::BIsInNewFolder( std::string_view name ) const
@@ -278,6 +280,8 @@ void CUpdateCommitter::Recover()
 
 	if ( BFoldersAreSet() )
 		RemoveWorkFolder( m_context.m_strTempFolder );
+	if ( m_context.BHasInstalledBuild() )
+		BDeleteFileExact( m_context.m_strListOfAddedFiles );
 }
 
 void CUpdateCommitter::TakeBackStagedFile( const FileMove_t &move )

@@ -43,8 +43,9 @@ public:
 	uint64 GetBytesTotal() const { return m_unComittingBytesTotal; }
 	uint64 GetBytesProcessed() const { return m_unComittingBytesProcessed; }
 
-	// For the start of an update. Deletes the files that a killed commit has added to the install folder. They are in no
-	// installed manifest, so neither a validation nor an update to another build would ever remove them. This blocks.
+	// For the start of an update. Deletes the files that killed commits have added to the install folder. They are in no
+	// installed manifest, so neither a validation nor an update to another build would ever remove them. A first install keeps
+	// those that its build has, and the list of all until a commit has succeeded. This blocks.
 	void RemoveFilesOfInterruptedCommit() const;
 
 	void Validate( CValidator &validator, const char *pchName );

@@ -1,6 +1,6 @@
 #pragma once
 
-// What the stages of one update work on: the builds and three folders. The job fills it while it reconfigures. After
+// What the stages of one update work on: the builds and the paths. The job fills it while it reconfigures. After
 // that nothing changes it, so the stages may read it from any thread.
 
 #include "clientdll/apps/depotcollection.h"
@@ -22,6 +22,7 @@ struct UpdateContext_t
 		ValidateObj( m_strInstallFolder );
 		ValidateObj( m_strStagingFolder );
 		ValidateObj( m_strTempFolder );
+		ValidateObj( m_strListOfAddedFiles );
 	}
 
 	IAppUpdateDepotsJob &m_job;
@@ -31,8 +32,9 @@ struct UpdateContext_t
 
 	CFilesOfOtherApps m_OtherApps;
 	CUtlString m_strInstallFolder;
-	CUtlString m_strStagingFolder;  // new files are written here, and stay until the commit
-	CUtlString m_strTempFolder;     // receives the files that leave the install folder: replaced or obsolete
+	CUtlString m_strStagingFolder;     // new files are written here, and stay until the commit
+	CUtlString m_strTempFolder;        // receives the files that leave the install folder: replaced or obsolete
+	CUtlString m_strListOfAddedFiles;  // by commits that were killed; it outlives the temp folder
 };
 
 // Why a stage has failed. The job is cancelled with this.

@@ -1,5 +1,6 @@
 // The manager's life, the requests of its clients, and their delivery.
 
+#include "core1/validateptr.h"
 #include "clientdll/content/download/csinterface.h"
 
 #include "clientdll/content/contentmanifest.h"

@@ -1,5 +1,6 @@
 #include "clientdll/content/download/csinterface.processor.h"
 
+#include "core1/validateptr.h"
 #include "clientdll/content/download/csinterface.internal.h"
 #include "clientdll/content/download/csinterface.transport.h"
 #include "clientdll/user/user.h"

@@ -1,5 +1,6 @@
 // Requests for chunks and manifests, as they are for every kind of source.
 
+#include "core1/validateptr.h"
 #include "clientdll/content/download/csinterface.transport.h"
 
 #include "clientdll/apps/applog.h"

@@ -53,10 +53,10 @@ bool CLengthPrefixedMessageBuffer::AddBytes( std::span< const uint8 > bytes )
 	}
 }
 
-bool CLengthPrefixedMessageBuffer::BIsFull() const
+uint64 CLengthPrefixedMessageBuffer::GetUnread() const
 {
 	std::lock_guard lock( m_mutex );
-	return m_cubUnread >= k_cubMaxUnread;
+	return m_cubUnread;
 }
 
 bool CLengthPrefixedMessageBuffer::BHasMessage() const

@@ -16,9 +16,9 @@ public:
 	static constexpr uint32 k_cubPrefix = 4;
 	static constexpr uint32 k_cubMaxMessage = 1024 * 1025;
 
-	// A full buffer drops datagrams. The caller of AddBytes asks first, and makes the stream wait.
+	// While this many bytes wait, datagrams are dropped, and the caller of AddBytes makes the stream wait.
 	static constexpr uint64 k_cubMaxUnread = 10 * 1024 * 1024;
-	bool BIsFull() const;
+	uint64 GetUnread() const;
 
 	void AddDatagram( std::span< const uint8 > datagram );
 

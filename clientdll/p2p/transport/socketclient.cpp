@@ -14,7 +14,7 @@ constexpr int k_cGoodbyes = 3;  // nobody acknowledges them
 constexpr int k_cubScratch = 16384;
 
 // libnice ends a stream that has stood still for half a minute. So while nobody reads its messages, it still moves by a packet
-// now and then.
+// now and then, until twice k_cubMaxUnread waits.
 constexpr uint32 k_cMillisecBetweenSips = 5000;
 
 // The peer's first segment often comes before this end has chosen its pair. Losing our answer would cost a second.
@@ -181,8 +181,9 @@ void SocketClient::DrainStream()
 	uint8 rgubScratch[k_cubScratch];
 	for ( ;; )
 	{
-		const bool bFull = m_messages.BIsFull();
-		if ( bFull && Plat_MSTime() - m_msLastDrained < k_cMillisecBetweenSips )
+		const uint64 cubUnread = m_messages.GetUnread();
+		const bool bFull = cubUnread >= m_messages.k_cubMaxUnread;
+		if ( cubUnread >= 2 * m_messages.k_cubMaxUnread || ( bFull && Plat_MSTime() - m_msLastDrained < k_cMillisecBetweenSips ) )
 			return;
 
 		const uint32 cubRead = m_pTCP->Recv( { rgubScratch, size_t( bFull ? CPseudoTcp::k_cubMaxPacket : k_cubScratch ) } );

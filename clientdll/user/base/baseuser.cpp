@@ -38,7 +38,7 @@ CBaseUser::CBaseUser( HTavokUser hTavokUser ) : m_hTavokUser( hTavokUser )
 CBaseUser::~CBaseUser()
 {
 	// A component's destructor may have started a job after the engine's call.
-	CBaseUser::KillDependentJobs();
+	DeleteDependentJobs();
 }
 
 CUserStats *CBaseUser::UserStats()
@@ -58,6 +58,7 @@ void CBaseUser::RemoveServerPipe( HTavokPipe hPipe )
 	m_pCMInterface->ResetConnectionPrioritiesForPipe( hPipe );
 	m_pClientNetworkingAPI->OnTavokPipeClosed( hPipe );
 	m_pClientHTTP->OnTavokPipeClosed( hPipe );
+	m_parts.Tell( &CUserPart::OnPipeReleased, hPipe );
 	OnServerPipeReleased( hPipe );
 }
 
@@ -101,13 +102,20 @@ void CBaseUser::RunFrame()
 {
 	m_pCMInterface->CheckSessionState();
 	m_pClientNetworkingAPI->RunFrame();
+	m_parts.Tell( &CUserPart::RunFrame );
 	GTavokEngine().GetProductInfoSchedule().RunFrame( *this );
 }
 
 void CBaseUser::KillDependentJobs()
 {
 	m_pClientNetworkingAPI->Shutdown();
+	m_parts.Tell( &CUserPart::Shutdown );
+	m_pConfigStore->FlushToDisk( true );
+	DeleteDependentJobs();
+}
 
+void CBaseUser::DeleteDependentJobs()
+{
 	// A job's destructor may end or start other jobs, so no index is kept across a deletion.
 	while ( !m_vecDependentJobs.IsEmpty() )
 	{
@@ -215,6 +223,7 @@ void CBaseUser::TrackTavokGUIUsage( const char *pchElement )
 void CBaseUser::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CBaseUser", this, pchName );
+	ValidateObj( m_parts );
 	ValidateObj( m_mapHServerPipes );
 	ValidateObj( m_VecConnectToken );
 	ValidateObj( m_vecDependentJobs );

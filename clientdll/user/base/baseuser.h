@@ -15,10 +15,10 @@
 //
 // The sources are split by topic: baseuser.cpp (life, session, pipes, jobs), .callbacks, .config and .auth.
 
+#include "clientdll/user/base/userpart.h"
 #include "core1/utlmap.h"
 #include "core1/utlvector.h"
 #include "public/callbacks/callback.h"
-#include "public/tavokid.h"
 #include "public/types/session.h"
 
 #include <memory>
@@ -103,6 +103,7 @@ public:
 	CClientHTTP &GetClientHTTP() const { return *m_pClientHTTP; }
 	CClientGameCoordinator &GetGameCoordinator() const { return *m_pClientGameCoordinator; }
 	CGameStats &GetGameStats() const { return *m_pGameStats; }
+	CUserParts &GetParts() { return m_parts; }
 
 	// Each returns NULL unless the user is of that kind.
 	virtual CUser *GetCUser() { return NULL; }
@@ -258,7 +259,7 @@ public:
 	bool BHasServerPipes() const { return !m_mapHServerPipes.IsEmpty(); }
 
 	virtual void RunFrame();
-	virtual void KillDependentJobs();  // newest first
+	virtual void KillDependentJobs();  // before the user is deleted; also ends the parts' work and saves the settings
 	virtual void Validate( CValidator &validator, const char *pchName );
 
 protected:
@@ -273,6 +274,7 @@ private:
 	bool BPostToPipesIf( const CTavokCallback &callback, TPredicate BReceives );
 	template < class TPredicate >
 	void RemoveAuthInstancesIf( TPredicate BMatches );
+	void DeleteDependentJobs();  // newest first
 
 	const HTavokUser m_hTavokUser;
 	uint64 m_ulCurrentSessionToken = 0;
@@ -292,7 +294,8 @@ private:
 	uint32 m_unLastRequestSeq = 0;
 	uint32 m_unLastRequestSeqFromServer = 0;
 
-	// The components stand last, so that they can use everything above from their constructor to their destructor.
+	// The parts stand last, so that they can use everything above from their constructor to their destructor.
+	CUserParts m_parts;
 	std::unique_ptr< CCMInterface > m_pCMInterface;
 	std::unique_ptr< CClientNetworkingAPI > m_pClientNetworkingAPI;
 	std::unique_ptr< CConfigStore > m_pConfigStore;

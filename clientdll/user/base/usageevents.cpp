@@ -174,6 +174,15 @@ void CUsageEvents::Validate( CValidator &validator, const char *pchName )
 	ValidatePtr( m_kvAppEvents );
 }
 
+// What was used before anybody logged on is reported for the first account.
+void CClientGUIUsage::OnAccountChanged( CTavokID tavokIDFormer )
+{
+	if ( !tavokIDFormer.IsValid() )
+		return;
+	m_dictUsage.RemoveAll();
+	m_ScheduledFlush.Cancel();
+}
+
 void CClientGUIUsage::Track( const char *pchElement )
 {
 	std::string_view path = pchElement ? pchElement : "";

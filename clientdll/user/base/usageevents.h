@@ -3,6 +3,7 @@
 // Reports to the service of how the client and its apps are used. Components reach these through CBaseUser's Track methods.
 
 #include "clientdll/engine/internalcallbacks.h"
+#include "clientdll/user/base/userpart.h"
 #include "common/jobs/scheduledfunction.h"
 #include "core1/KeyValues.h"
 #include "public/callbacks/session.h"
@@ -38,10 +39,10 @@ private:
 };
 
 // Collects the elements of the user interface that were used, and reports each once, five minutes after the first new one.
-class CClientGUIUsage
+class CClientGUIUsage final : public CUserPart
 {
 public:
-	explicit CClientGUIUsage( CBaseUser &user ) : m_user( user ) {}
+	explicit CClientGUIUsage( CBaseUser &user ) : CUserPart( user ), m_user( user ) {}
 
 	// "Library\Games\Details" also counts as a use of "Library\Games" and of "Library". Case does not matter.
 	void Track( const char *pchElement );
@@ -49,6 +50,7 @@ public:
 	void Validate( CValidator &validator, const char *pchName ) { m_dictUsage.Validate( validator, pchName ); }
 
 private:
+	void OnAccountChanged( CTavokID tavokIDFormer ) override;
 	void ScheduledFlushUsage();
 
 	CBaseUser &m_user;

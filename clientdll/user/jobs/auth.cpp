@@ -63,7 +63,7 @@ void OnTicketAuthComplete( CBaseUser &user, CProtoBufMsg< CMsgClientTicketAuthCo
 		return;
 
 	if ( CGameServer *pServer = user.GetCGameServer() )
-		pServer->SetAuthSessionResponse( tavokIDParty, body.eauth_session_response() );
+		pServer->GetPlayers().SetAuthSessionResponse( tavokIDParty, body.eauth_session_response() );
 
 	// A game server that validates the user's ticket is the server that the user plays on.
 	if ( CUser *pUser = user.GetCUser(); pUser && eState == k_EAuthTicketStateIssuedInUse && tavokIDParty.BGameServerAccount() )

@@ -5,8 +5,8 @@
 #include "common/log/enum_names.h"
 #include "common/net/http/httpclient.h"
 #include "core0/urltools.h"
-#include "core0/validator.h"
 #include "core1/fileio.h"
+#include "core1/validate.h"
 
 namespace
 {
@@ -232,6 +232,5 @@ void CHTTPClientRequest::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CHTTPClientRequest", this, pchName );
 	CHTTPRequest::Validate( validator, pchName );
-	ValidateObj( m_strPathCertPEMFile );
-	ValidateObj( m_strPathPrivKeyPEMFile );
+	ValidateOwned( m_strPathCertPEMFile, m_strPathPrivKeyPEMFile );
 }

@@ -3,8 +3,8 @@
 #include "common/net/http/http.h"
 
 #include "core0/urltools.h"
-#include "core0/validator.h"
 #include "core1/checksum_hash.h"
+#include "core1/validate.h"
 
 #include <string>
 
@@ -91,12 +91,7 @@ template int64 CHTTPRequestParam::GetValueAs() const;
 template uint64 CHTTPRequestParam::GetValueAs() const;
 template float CHTTPRequestParam::GetValueAs() const;
 
-void CHTTPRequestParam::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CHTTPRequestParam", this, pchName );
-	ValidateObj( m_strName );
-	ValidateObj( m_vecValue );
-}
+DEFINE_VALIDATE( CHTTPRequestParam, m_strName, m_vecValue )
 
 CUtlString CHTTPRequest::GetURLForLog() const
 {
@@ -257,15 +252,5 @@ bool CHTTPRequest::SetRawBody( const void *pvData, uint32 cubData )
 	return uint32( m_bufBody.TellPut() ) == cubData;
 }
 
-void CHTTPRequest::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CHTTPRequest", this, pchName );
-	validator.ClaimMemory( m_pkvRequestHeaders.Get() );
-	m_pkvRequestHeaders->Validate( validator, "m_pkvRequestHeaders" );
-	ValidateObj( m_vecGetParams );
-	ValidateObj( m_vecPostParams );
-	ValidateObj( m_treePostParamNameHashes );
-	ValidateObj( m_strHostname );
-	ValidateObj( m_strURL );
-	ValidateObj( m_bufBody );
-}
+DEFINE_VALIDATE( CHTTPRequest, m_pkvRequestHeaders, m_vecGetParams, m_vecPostParams, m_treePostParamNameHashes, m_strHostname,
+	m_strURL, m_bufBody )

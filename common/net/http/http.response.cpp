@@ -5,7 +5,7 @@
 #include "common/zip/zip_helpers.h"
 #include "core0/clocale.h"
 #include "core0/plattime.h"
-#include "core0/validator.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 #include <limits>
@@ -60,13 +60,7 @@ void CHTTPResponse::SetDateAndExpiresHeaders( int nSecondsFromNow )
 	SetDateHeader( *this, "expires", std::min< int64 >( int64( timeNow ) + nSecondsFromNow, INT32_MAX ) );
 }
 
-void CHTTPResponse::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CHTTPResponse", this, pchName );
-	ValidateObj( m_bufBody );
-	validator.ClaimMemory( m_pkvResponseHeaders.Get() );
-	m_pkvResponseHeaders->Validate( validator, "m_pkvResponseHeaders" );
-}
+DEFINE_VALIDATE( CHTTPResponse, m_bufBody, m_pkvResponseHeaders )
 
 void CHTTPClientResponse::Reset()
 {
@@ -120,6 +114,5 @@ void CHTTPClientResponse::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CHTTPClientResponse", this, pchName );
 	CHTTPResponse::Validate( validator, pchName );
-	ValidateObj( m_strRequestURL );
-	ValidateObj( m_strRequestHost );
+	ValidateOwned( m_strRequestURL, m_strRequestHost );
 }

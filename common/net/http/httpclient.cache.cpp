@@ -9,6 +9,7 @@
 #include "core1/checksum_sha1.h"
 #include "core1/fileio.h"
 #include "core1/pathmatch.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 #include "public/rtime.h"
 
@@ -422,20 +423,10 @@ void CHTTPRequestCache::Validate( CValidator &validator, const char *pchName )
 
 	CValidateScope scope( validator, "CHTTPRequestCache", this, pchName );
 	validator.ClaimMemory( m_pInitializationThread.get() );
-	ValidateObj( m_FileIOThreadPool );
-	ValidateObj( m_mapOutstandingConditionalRequests );
-	ValidateObj( m_strCacheDirectory );
-	ValidateObj( m_vecRequestsWaitingForCache );
-	ValidateObj( m_listRequestsBeingLookedUp );
-	ValidateObj( m_listFilesBeingWritten );
-	ValidateObj( m_mapCacheFiles );
-	ValidateObj( m_listCacheFileLRU );
+	ValidateOwned( m_FileIOThreadPool, m_mapOutstandingConditionalRequests, m_strCacheDirectory, m_vecRequestsWaitingForCache,
+		m_listRequestsBeingLookedUp, m_listFilesBeingWritten, m_mapCacheFiles, m_listCacheFileLRU );
 	for ( auto &[pConditionalHandle, waiting] : m_mapOutstandingConditionalRequests )
-	{
-		ValidateShared( validator, pConditionalHandle.Get() );
-		ValidateShared( validator, waiting.m_pCachedResponseData.Get() );
-		ValidateShared( validator, waiting.m_pOriginatingRequestHandle.Get() );
-	}
+		ValidateOwned( pConditionalHandle, waiting.m_pCachedResponseData, waiting.m_pOriginatingRequestHandle );
 	for ( CHTTPRequestHandle *pRequestHandle : m_vecRequestsWaitingForCache )
-		ValidateShared( validator, pRequestHandle );
+		ValidateOwned( pRequestHandle );
 }

@@ -7,6 +7,7 @@
 #include "common/net/net_misc.h"
 #include "common/net/tls/opensslconnection.h"
 #include "core0/urltools.h"
+#include "core1/validate.h"
 
 namespace
 {
@@ -562,11 +563,9 @@ void CHTTPClientConnection::SetTimeout( int64 cMicroSeconds )
 void CHTTPClientConnection::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CHTTPClientConnection", this, pchName );
-	ValidateObj( m_key );
-	ValidateObj( m_parser );
-	ValidateShared( validator, m_pRequestHandle.Get() );
+	ValidateOwned( m_key, m_parser, m_pRequestHandle );
 	if ( m_pSSLConnection )
-		ValidateObj( *m_pSSLConnection );
+		ValidateOwned( *m_pSSLConnection );
 	if ( m_eConnectionState != k_EHTTPClientConnectionState_HANDSHAKING )
-		ValidateObj( m_vecCertificateNames );
+		ValidateOwned( m_vecCertificateNames );
 }

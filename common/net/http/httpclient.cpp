@@ -10,7 +10,7 @@
 #include "common/net/net_misc.h"
 #include "common/net/tls/opensslwrapper.h"
 #include "common/settings/deployment.h"
-#include "core0/validator.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 namespace
@@ -273,31 +273,22 @@ CRefPtr< COpenSSLContext > CHTTPClient::GetSSLContext( const char *pchCertPEMFil
 
 void CHTTPClient::SSLContextLookup_t::Validate( CValidator &validator, const char * )
 {
-	ValidateObj( m_strCertPEMFile );
-	ValidateObj( m_strPrivKeyPEMFile );
+	ValidateOwned( m_strCertPEMFile, m_strPrivKeyPEMFile );
 }
 
 void CHTTPClient::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CHTTPClient", this, pchName );
-	ValidateObj( m_ThreadPool );
-	ValidateObj( m_OwnTLSThreadPool );
-	ValidateObj( m_MapHostsToPersistentConnections );
-	ValidateObj( m_vecConnections );
-	ValidateObj( m_listHandlesDelayedForCache );
-	ValidateObj( m_mapRoutes );
-	ValidateObj( m_MapSSLContexts );
-	ValidateObj( m_SessionCookies );
+	ValidateOwned( m_ThreadPool, m_OwnTLSThreadPool, m_MapHostsToPersistentConnections, m_vecConnections,
+		m_listHandlesDelayedForCache, m_mapRoutes, m_MapSSLContexts, m_SessionCookies );
 	for ( CHTTPClientConnection *pConnection : m_vecConnections )
-		ValidateShared( validator, pConnection );
+		ValidateOwned( pConnection );
 	for ( CHTTPRequestHandle *pHandle : m_listHandlesDelayedForCache )
-		ValidateShared( validator, pHandle );
+		ValidateOwned( pHandle );
 	for ( auto &[key, pContext] : m_MapSSLContexts )
-		ValidateShared( validator, pContext.Get() );
-	ValidateShared( validator, m_pSSLContext.Get() );
-	ValidateShared( validator, m_pRequestCache.get() );
+		ValidateOwned( pContext );
+	ValidateOwned( m_pSSLContext, m_pRequestCache );
 
 	std::lock_guard lock( m_MutexProxySettings );
-	ValidateObj( m_strProxyHostString );
-	ValidateObj( m_vecProxyOverrideExcludedHosts );
+	ValidateOwned( m_strProxyHostString, m_vecProxyOverrideExcludedHosts );
 }

@@ -8,6 +8,7 @@
 #include "common/net/http/httpclient.cache.h"
 #include "common/net/http/httpclient.internal.h"
 #include "core1/KeyValues.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 bool CHTTPDefaultRedirectEnableHandler::BAllowRedirect(
@@ -161,10 +162,4 @@ void CHTTPRequestHandle::Complete()
 	}
 }
 
-void CHTTPRequestHandle::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CHTTPRequestHandle", this, pchName );
-	ValidateShared( validator, m_pRedirectParent.Get() );
-	ValidateShared( validator, m_pClientRequest.Get() );
-	ValidateShared( validator, m_pResponse.Get() );
-}
+DEFINE_VALIDATE( CHTTPRequestHandle, m_pRedirectParent, m_pClientRequest, m_pResponse )

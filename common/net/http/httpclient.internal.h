@@ -3,7 +3,6 @@
 // Helpers for the source files of the HTTP client.
 
 #include "common/net/http/http.h"
-#include "core1/validateptr.h"
 
 inline bool BCanConnectTo( const netadr_t &adr )
 {

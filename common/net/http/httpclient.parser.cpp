@@ -4,7 +4,7 @@
 #include "common/log/logger.h"
 #include "common/net/http/http.h"
 #include "common/net/http/httpclient.h"
-#include "core0/validator.h"
+#include "core1/validate.h"
 
 // Why parsing a response has failed. The text contains at most one "%s".
 struct HTTPParseFailure_t
@@ -409,9 +409,4 @@ const char *CHTTPResponseParser::GetHeader( const char *pchName, const char *pch
 	return m_pHandle->AccessResponse()->GetResponseHeaderValue( pchName, pchDefault );
 }
 
-void CHTTPResponseParser::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CHTTPResponseParser", this, pchName );
-	ValidateObj( m_ReceiveBuffer );
-	ValidateObj( m_BodyDataBuffer );
-}
+DEFINE_VALIDATE( CHTTPResponseParser, m_ReceiveBuffer, m_BodyDataBuffer )

@@ -7,6 +7,7 @@
 #include "common/net/http/httpclient.connection.h"
 #include "common/net/net_misc.h"
 #include "common/net/tls/opensslwrapper.h"
+#include "core1/validate.h"
 
 #include <tuple>
 
@@ -204,9 +205,7 @@ int CHTTPClient::GetConnectionCount() const
 
 void CHTTPClient::AddrConnectionInfo_t::Validate( CValidator &validator, const char * )
 {
-	ValidateShared( validator, m_pTreeWaitingConnections.get() );
-	ValidateShared( validator, m_pTreeInUseConnections.get() );
-	ValidateShared( validator, m_pListWaitingRequestsForAddress.get() );
+	ValidateOwned( m_pTreeWaitingConnections, m_pTreeInUseConnections, m_pListWaitingRequestsForAddress );
 	for ( CHTTPRequestHandle *pHandle : *m_pListWaitingRequestsForAddress )
-		ValidateShared( validator, pHandle );
+		ValidateOwned( pHandle );
 }

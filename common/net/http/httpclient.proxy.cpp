@@ -6,7 +6,7 @@
 #include "common/net/lookup.h"
 #include "common/net/net_misc.h"
 #include "core0/plattime.h"
-#include "core0/validator.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 #include <arpa/inet.h>
@@ -184,10 +184,8 @@ void CHTTPClientWorkThread::Validate( CValidator &validator, const char *pchName
 {
 	CValidateScope scope( validator, "CHTTPClientWorkThread", this, pchName );
 	CWorkThread::Validate( validator, pchName );
-	ValidateObj( m_vecAutoDetectedProxyExcludedHosts );
-	ValidateObj( m_strLastUserProxyHostString );
-	ValidateObj( m_vecUserProxyExcludedHosts );
-	ValidateObj( m_vecProxyResultsByHost );
+	ValidateOwned(
+		m_vecAutoDetectedProxyExcludedHosts, m_strLastUserProxyHostString, m_vecUserProxyExcludedHosts, m_vecProxyResultsByHost );
 }
 
 void CHTTPClient::SetManualProxy( bool bEnable, const char *pchProxyHost )

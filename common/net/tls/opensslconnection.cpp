@@ -6,7 +6,7 @@
 #include "common/jobs/jobmgr.h"
 #include "common/jobs/workthreadpool.h"
 #include "common/messages/netpacket.h"
-#include "core0/validator.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 #include <openssl/ssl.h>
@@ -17,12 +17,6 @@ namespace
 // much time as the decryption.
 constexpr int k_cubBufferKept = 32768;
 constexpr int64 k_cMicroSecLargeBufferKept = 150000;
-
-void ValidateSend( CValidator &validator, CUtlBuffer *pBuf )
-{
-	validator.ClaimMemory( pBuf );
-	ValidateObj( *pBuf );
-}
 
 // Returns the name for the handshake: without port and final dot, and empty for an address.
 CUtlString ServerNameOf( std::string_view host )
@@ -308,23 +302,13 @@ void COpenSSLConnection::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "COpenSSLConnection", this, pchName );
 	validator.ClaimMemory( this );
-	ValidateObj( m_listJobsToWakeOnSendsComplete );
-	if ( !validator.IsClaimed( m_pSSLContext ) )
-	{
-		validator.ClaimMemory( m_pSSLContext );
-		ValidateObj( *m_pSSLContext );
-	}
-
-	m_queuePendingWrites.Validate(
-		validator, "m_queuePendingWrites", [&]( CUtlBuffer *pBuf ) { ValidateSend( validator, pBuf ); } );
+	ValidateOwned( m_listJobsToWakeOnSendsComplete, m_pSSLContext );
+	m_queuePendingWrites.Validate( validator, "m_queuePendingWrites", [&]( CUtlBuffer *pBuf ) { ValidateOwned( pBuf ); } );
 	if ( BRunInFlight() )
 		return;
 
-	ValidateObj( m_bufPendingCiphertext );
-	ValidateObj( m_bufThreadCiphertext );
-	ValidateObj( m_listThreadBufDataToWrite );
+	ValidateOwned( m_bufPendingCiphertext, m_bufThreadCiphertext, m_listThreadBufDataToWrite );
 	for ( CUtlBuffer *pBuf : m_listThreadBufDataToWrite )
-		ValidateSend( validator, pBuf );
-	ValidateObj( m_bufDecryptedRecvBuffer );
-	ValidateObj( m_bufEncryptedSendBuffer );
+		ValidateOwned( pBuf );
+	ValidateOwned( m_bufDecryptedRecvBuffer, m_bufEncryptedSendBuffer );
 }

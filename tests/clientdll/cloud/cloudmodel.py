@@ -165,9 +165,10 @@ class World:
             self.bring_back(i)
 
     def starts_and_is_killed(self, i, event=starts):
-        record = self.machines[i].record
+        machine, record = self.machines[i], self.machines[i].record
         event(self, i)
-        self.machines[i].record, self.machines[i].listed, self.may_ask = record, False, True
+        machine.record, machine.listed, self.may_ask = record, False, True
+        machine.load()
 
     def ends_and_is_killed(self, i):
         self.starts_and_is_killed(i, World.ends)

@@ -274,6 +274,7 @@ a file in sync, A deletes, A ends, B ends, B writes, B starts
 a file in sync, A deletes, A ends, B ends, B reconnects, B starts
 a file in sync, A deletes, A ends, B ends, A hears no more of an old deletion, B starts
 a file in sync, A deletes, A takes cloud files and is killed, A ends, B starts
+a file in sync, A deletes, A takes cloud files and is killed, A deletes, A ends
 a file in sync, A writes without telling the client, A shares, B starts
 )" );
 }

@@ -115,6 +115,11 @@ class Machine:
 
     # What games do
 
+    def load(self):
+        """A game's first question after a restart. It finds no file that has no record."""
+        if self.record:
+            self.refresh()
+
     def write(self, content):
         self.disk = File(content, self.world.now)
         self.record = (self.record or Record()).changed_here(PERSISTED).with_content(self.disk)

@@ -632,12 +632,16 @@ TEST_F( CloudSync, AGameSeesItsSavesBeforeTheClientHasSynchronized )
 {
 	RunHostProcess( [] {
 		CPlayer player;
-		for ( const char *pchName : { "changed", "deleted", "revived" } )
+		for ( const char *pchName : { "changed", "deleted", "revived", "restored", "lost" } )
 			EXPECT_EQ( player.Write( pchName, "old" ), k_EResultOK );
 		EXPECT_EQ( player.Upload(), k_EResultOK );
-		EXPECT_TRUE( player->FileDelete( 0, k_eRoot, "deleted" ) );
-		EXPECT_TRUE( player->FileDelete( 0, k_eRoot, "revived" ) );
+		for ( const char *pchName : { "deleted", "revived", "restored" } )
+			EXPECT_TRUE( player->FileDelete( 0, k_eRoot, pchName ) );
 		EXPECT_EQ( player.Write( "revived", "newer" ), k_EResultOK );
+
+		// A client that is killed after the player has taken the cloud's copy leaves this.
+		WriteWholeFile( GamePath( "remote/restored" ), "old" );
+		fs::remove( GamePath( "remote/lost" ) );
 
 		// The cache file keeps the first digest; most likely size and time still fit it.
 		EXPECT_EQ( player.Write( "twice", "one" ), k_EResultOK );
@@ -647,12 +651,12 @@ TEST_F( CloudSync, AGameSeesItsSavesBeforeTheClientHasSynchronized )
 	} );
 
 	CPlayer player( "alice", false );
-	EXPECT_EQ( player.List(), "changed revived twice" );
-	EXPECT_EQ( player.Read( "changed" ), "newer" );
+	EXPECT_EQ( player.List(), "changed revived restored twice" );
+	EXPECT_EQ( player.Read( "changed" ) + player.Read( "restored" ), "newerold" );
 	EXPECT_EQ( player.Write( "new", "x" ), k_EResultOK );
 	EXPECT_EQ( player.Upload(), k_EResultOK );
-	EXPECT_EQ( player.List(), "changed unknown revived twice new" );
-	EXPECT_EQ( Service( "cloud-list alice 10" ), "changed new revived twice" );
+	EXPECT_EQ( player.List(), "changed lost revived restored twice new unknown" );
+	EXPECT_EQ( Service( "cloud-list alice 10" ), "changed lost new restored revived twice" );
 	EXPECT_EQ( InCloud( "changed" ) + InCloud( "revived" ) + InCloud( "twice" ) + InCloud( "deleted" ), "newernewertwodeleted" );
 }
 

@@ -836,6 +836,24 @@ TEST_F( FriendsList, PlayersOfAGameServerAreRememberedWhenItIsLeft )
 	EXPECT_EQ( Friends().GetFriendCoplayTime( m_idBob ), 0u );
 }
 
+// After a change of name, the service reports the user's own state too.
+TEST_F( FriendsList, AnInvisibleUserKeepsThePlayersOfHisServer )
+{
+	const CTavokID idServer( 7, 1, k_EUniverseBeta, k_EAccountTypeAnonGameServer );
+	SignIn();
+	Friends().SetPersonaState( k_EPersonaStateOffline );
+	Settle();
+
+	CClient game = m_ui.NewPipe( k_nGame );
+	game.User().AdvertiseGame( CGameID::FromAppID( k_nGame ), idServer, 0x0A000001, 27015 );
+	Play( "send 766 1=9 2={ 1=id:bob 2=1 25=u64:" + Text( idServer ) + " }" );
+	Friends().SetPersonaName( "Ghost" );
+	WaitForService( "persona-of alice name", "Ghost" );
+	Settle();
+	EXPECT_EQ( Friends().GetFriendGameServer( m_idBob ), idServer );
+	EXPECT_EQ( Friends().GetFriendPersonaState( m_idBob ), k_EPersonaStateOnline );
+}
+
 TEST_F( FriendsList, NothingOfOneAccountReachesTheNext )
 {
 	const CTavokID rgidRooms[] = { ID( "room one" ), ID( "room two" ) };
@@ -938,9 +956,10 @@ TEST_F( FriendsList, RichPresenceHasLimitsAndIsUploadedTogether )
 	CSpewCapture spew;
 	OnUser( [&]( CUser &user ) {
 		for ( int i = 0; i < 20; i++ )
-			EXPECT_TRUE( user.UserFriends().SetRichPresence( k_nGame, std::to_string( i ).c_str(), strValue.c_str() ) );
-		EXPECT_FALSE( user.UserFriends().SetRichPresence( k_nGame, strKey.c_str(), "x" ) );
-		EXPECT_TRUE( user.UserFriends().SetRichPresence( k_nGame, "0", NULL ) );
+			EXPECT_TRUE(
+				user.UserFriends().GetRichPresence().SetRichPresence( k_nGame, std::to_string( i ).c_str(), strValue.c_str() ) );
+		EXPECT_FALSE( user.UserFriends().GetRichPresence().SetRichPresence( k_nGame, strKey.c_str(), "x" ) );
+		EXPECT_TRUE( user.UserFriends().GetRichPresence().SetRichPresence( k_nGame, "0", NULL ) );
 	} );
 	EXPECT_THAT( spew.Take(), HasSubstr( "limit is 20 keys" ) );
 	WaitForMessages( 7502 );

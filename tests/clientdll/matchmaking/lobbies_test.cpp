@@ -358,6 +358,29 @@ TEST_F( Lobbies, ARefusedChangeIsTakenBack )
 	EXPECT_STREQ( alice->GetLobbyData( idLobby, "map" ), "docks" );
 }
 
+TEST_F( Lobbies, AfterAChangeThatIsNeverAnsweredTheLobbysDataIsAskedFor )
+{
+	const CTavokID idLobby = LobbyOfBob( "data={ map=docks }" );
+	alice.Join( idLobby );
+	StepClocks( 0 );
+	Service( "on 6609 silence" );
+	EXPECT_TRUE( alice->SetLobbyData( idLobby, "map", "harbour" ) );
+	Flush();
+	StepClocks( 6 );
+	alice->SetLobbyMemberData( idLobby, "team", "red" );
+	Flush();
+	Service( "lobby-set " + Decimal( idLobby ) + " data={ map=mill }" );
+	Settle();
+	EXPECT_STREQ( alice->GetLobbyData( idLobby, "map" ), "harbour" );
+
+	StepClocks( 5 );
+	WaitUntil( [&] { return alice->GetLobbyData( idLobby, "map" ) == "mill"s; } );
+	EXPECT_STREQ( alice->GetLobbyMemberData( idLobby, alice.m_id, "team" ), "red" );
+	StepClocks( 6 );
+	WaitUntil( [&] { return alice->GetLobbyMemberData( idLobby, alice.m_id, "team" ) == ""s; } );
+	EXPECT_EQ( Service( "count 6611" ), "2" );
+}
+
 TEST_F( Lobbies, BadKeysAndTooMuchDataChangeNothing )
 {
 	const CTavokID idLobby = Host();
@@ -455,6 +478,15 @@ TEST_F( Lobbies, AChangeJustBeforeLeavingStillReachesTheOthers )
 TEST_F( Lobbies, AChangeThatIsLostWithTheLinkIsSentAgain )
 {
 	const CTavokID idLobby = Host();
+
+	// The link is dead for a while before it breaks.
+	Service( "once 6609 silence" );
+	Service( "once 6611 silence" );
+	alice->SetLobbyMemberData( idLobby, "team", "red" );
+	Flush();
+	StepClocks( 11 );
+	WaitForMessages( 6611 );
+
 	Service( "once 6609 drop" );
 	Service( "once 5514 hold; usual" );
 	alice->SetLobbyData( idLobby, "map", "harbour" );
@@ -472,6 +504,7 @@ TEST_F( Lobbies, AChangeThatIsLostWithTheLinkIsSentAgain )
 	Flush();
 	EXPECT_EQ( Service( "lobby-get " + Decimal( idLobby ) + " data" ), "map=harbour" );
 	EXPECT_EQ( Service( "lobby-get " + Decimal( idLobby ) + " flags" ), "8" );
+	EXPECT_EQ( Service( "lobby-member-data " + Decimal( idLobby ) + " alice" ), "team=red" );
 }
 
 TEST_F( Lobbies, LeavingWhileTheLinkIsDownReachesTheServiceAfterTheNextLogon )

@@ -248,6 +248,26 @@ TEST_F( P2PTransport, WhatNobodyReadsMakesTheStreamWaitAndDropsDatagrams )
 	EXPECT_EQ( cMoreRead, 10u );
 }
 
+TEST_F( P2PTransport, TheStreamTakesNothingMoreWhileTwiceTheLimitIsUnread )
+{
+	IP2PSocket *pSender = Create( P2PSOCKET_MIXED ), *pReceiver = Create( P2PSOCKET_MIXED );
+	CMemoryChannel::Join( Channel( 1 ), Channel( 0 ) );
+	Channel().Receive( char( P2PSOCKET_UDP ) + std::string( 2 * CLengthPrefixedMessageBuffer::k_cubMaxUnread, 'x' ) );
+	Send( pSender, "waits", P2PSOCKET_TCP );
+	auto Pump = [&] {
+		m_wrapper.Think();
+		Exchange();
+	};
+	for ( int i = 0; i < 5; i++ )
+	{
+		Plat_MoveClocks( 1, 6 );
+		Pump();
+	}
+	EXPECT_EQ( ReadAll( pReceiver ).size(), 1u );
+	WaitUntil( [&] { return Pump(), pReceiver->BIsDataAvailable(); } );
+	EXPECT_THAT( ReadAll( pReceiver ), ElementsAre( "waits" ) );
+}
+
 TEST_F( P2PTransport, HoldsSmallMessagesBackOnlyWhenMoreIsToCome )
 {
 	for ( bool bMoreToCome : { false, true } )

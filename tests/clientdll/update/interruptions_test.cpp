@@ -27,6 +27,24 @@ void BeforeMoving( const std::string &strEnding, std::function< void() > fn )
 		fn();
 	} );
 }
+
+// Installs a branch in a process of its own, and kills that at this point.
+void KillBeforeMoving( const std::string &strEnding, const std::string &strBranch )
+{
+	CHostProcess victim(
+		[]( std::string strMoving, std::string strBranch ) {
+			CAppClient client;
+			BeforeMoving( strMoving, [] {
+				TellParent( "committing" );
+				HearParent();
+			} );
+			client.ChooseBranch( strBranch );
+			client.Update();
+		},
+		strEnding, strBranch );
+	EXPECT_EQ( victim.Hear(), "committing" );
+	victim.Kill();
+}
 }  // namespace
 
 class UpdateFailure : public CUpdateWorld
@@ -362,19 +380,7 @@ TEST_P( KilledCommit, NextUpdateEndsWithExactlyOneBuild )
 	Publish( newTree, "branch=beta" );
 	ASSERT_EQ( CAppClient().Install(), k_EAppUpdateErrorNoError );
 
-	CHostProcess victim(
-		[]( std::string strMoving ) {
-			CAppClient client;
-			BeforeMoving( strMoving, [] {
-				TellParent( "committing" );
-				HearParent();
-			} );
-			client.ChooseBranch( "beta" );
-			client.Install();
-		},
-		std::string( pchMoving ) );
-	ASSERT_EQ( victim.Hear(), "committing" );
-	victim.Kill();
+	KillBeforeMoving( pchMoving, "beta" );
 
 	CAppClient client;
 	EXPECT_FALSE( client.Apps().BIsAppUpToDate( k_nApp ) );
@@ -441,6 +447,34 @@ TEST_F( InterruptedInstall, FoundFilesAreCheckedAgainstTheNewerBuild )
 	const Tree_t tree = { { "found", Chunks( { 4 } ) }, { "other", Chunks( { 2, 3 } ) } };
 	Publish( tree );
 	EXPECT_EQ( client.Update(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
+}
+
+// Three runs are killed: in the commit, in the download, and in the commit again.
+TEST_F( InterruptedInstall, NothingStaysOfABuildThatIsGivenUpLater )
+{
+	fs::create_directories( InstallPath() );  // so the commit moves each file by itself
+	Publish( { { "added", Chunks( { 1 } ) }, { "last", Chunks( { 2 } ) } } );
+	KillBeforeMoving( "staging/10/last", "public" );
+
+	Publish( { { "added", Chunks( { 1 } ) }, { "last", Chunks( { 2, 3 } ) } } );
+	HoldChunksAfter( 1 );
+	CHostProcess victim( [] {
+		CAppClient client;
+		client.BeginUpdate();
+		client.WaitForStagedBytes( k_cubChunk );
+		TellParent( "downloading" );
+		HearParent();
+	} );
+	EXPECT_EQ( victim.Hear(), "downloading" );
+	victim.Kill();
+	ReleaseChunks();
+	KillBeforeMoving( "staging/10/last", "public" );
+	EXPECT_TRUE( HasTree( InstallPath(), { { "added", Chunks( { 1 } ) } } ) );
+
+	const Tree_t tree = { { "last", Chunks( { 4 } ) } };
+	Publish( tree );
+	EXPECT_EQ( CAppClient().Update(), k_EAppUpdateErrorNoError );
 	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
 }
 

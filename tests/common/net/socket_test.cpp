@@ -327,10 +327,40 @@ TEST( Socket, DropsDatagramsWhile4096AwaitTheirDispatch )
 		for ( pollfd unread = { receiver.GetSocket(), POLLIN, 0 }; i % 50 == 0 && poll( &unread, 1, 0 ) > 0; )
 			std::this_thread::yield();
 	}
-	receiver.DispatchMessages();
-	ASSERT_EQ( pHandler->m_vecMessages.size(), 4096u );
-	EXPECT_EQ( pHandler->m_vecMessages.back(), "4096" );
+	EXPECT_TRUE( BDispatchUntil( receiver, [&] { return pHandler->m_vecMessages.size() >= 4096; } ) );
+	EXPECT_EQ( pHandler->m_vecMessages[4095], "4096" );
 
 	SendSingle( sender, usPort, "later" );
 	EXPECT_TRUE( BDispatchUntil( receiver, [&] { return pHandler->m_vecMessages.back() == "later"; } ) );
+	EXPECT_LT( pHandler->m_vecMessages.size(), 5000u );
+}
+
+TEST( Socket, LeavesMessagesToTheNextDispatchAfter20Milliseconds )
+{
+	class CSlowHandler final : public CMsgHandler
+	{
+	public:
+		Strings_t m_vecMessages;
+
+	private:
+		bool Process( const netadr_t &, CMsgBuffer *pMsg ) override
+		{
+			m_vecMessages.push_back( pMsg->ReadString() );
+			Plat_MoveClocks( 1, 0.005 );
+			return true;
+		}
+	};
+	CSocket socket( "slow", -1 );
+	auto *pHandler = new CSlowHandler;
+	socket.AddMsgHandler( pHandler );
+	SendSingle( socket, 9, "to get a port" );
+	for ( char chMessage = 'a'; chMessage <= 'z'; chMessage++ )
+		SendSingle( socket, socket.GetLocalAddress().port, { &chMessage, 1 } );
+	for ( pollfd unread = { socket.GetSocket(), POLLIN, 0 }; poll( &unread, 1, 0 ) > 0; )
+		std::this_thread::yield();
+
+	socket.DispatchMessages();
+	EXPECT_LE( pHandler->m_vecMessages.size(), 4u );
+	EXPECT_TRUE( BDispatchUntil( socket, [&] { return pHandler->m_vecMessages.size() >= 26; } ) );
+	EXPECT_TRUE( std::ranges::is_sorted( pHandler->m_vecMessages ) );
 }

@@ -387,8 +387,8 @@ TEST_F( Install, APreparedUpdateLeadsNowhereElse )
 	WriteTree( "outside", outside );
 	fs::create_directories( "game/.tavokapp/staging" );
 	fs::create_directory_symlink( HomePath( "outside" ), "game/.tavokapp/staging/10" );
-	fs::create_directories( "game/.tavokapp/temp/10" );
-	fs::create_symlink( HomePath( "outside/list" ), "game/.tavokapp/temp/10/.added_by_commit" );
+	fs::create_directories( "game/.tavokapp/temp" );
+	fs::create_symlink( HomePath( "outside/list" ), "game/.tavokapp/temp/10.added" );
 	WriteWholeFile( "game/.tavokapp/appmanifest_10.acf",
 		"AppState { appid 10 universe 2 installdir game state " +
 			std::to_string( k_EAppStateUpdateRequired | k_EAppStateUpdateStarted ) + " }" );
@@ -405,7 +405,7 @@ TEST_F( Install, APreparedListDeletesNothingElsewhere )
 	const Tree_t outside = { { "file", "mine" } };
 	WriteTree( "outside", outside );
 	fs::create_directory_symlink( HomePath( "outside" ), "game/link" );
-	WriteTree( "game/.tavokapp/temp/10", { { ".added_by_commit", std::string( "link\\file\0stray\0", 16 ) } } );
+	WriteTree( "game/.tavokapp/temp", { { "10.added", std::string( "link\\file\0stray\0", 16 ) } } );
 	WriteWholeFile( "game/stray", "of an abandoned build" );
 
 	Publish( 10, m_tree );

@@ -124,6 +124,7 @@ TEST_F( Killed, AFirstInstallLeavesNothingOfAnAbandonedBuild )
 		KillInDownload( "update" );
 		PublishBuild();
 		KillAtChange( "update", 20 );
+		KillInDownload( "update" );
 		ExpectToFinish( PublishBuild() );
 	}
 }

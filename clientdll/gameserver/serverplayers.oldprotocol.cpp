@@ -15,7 +15,7 @@ static uint32 DenyReasonFromValidatorError( uint32 eError )
 }
 
 // The data is the marker, the cookie as a section, and the key.
-bool CGameServer::_GSSendUserConnect( uint32 unUserID, uint32 unIPClient, uint16 usPort, const void *pvData, int32 cubData )
+bool CServerPlayers::_GSSendUserConnect( uint32 unUserID, uint32 unIPClient, uint16 usPort, const void *pvData, int32 cubData )
 {
 	Bytes_t rest = BytesOf( pvData, cubData );
 	if ( rest.size() < sizeof( uint32 ) || memcmp( rest.data(), &k_unConnectDataMarker, sizeof( uint32 ) ) != 0 )
@@ -27,10 +27,10 @@ bool CGameServer::_GSSendUserConnect( uint32 unUserID, uint32 unIPClient, uint16
 		_GSSendTavok2UserConnect( unUserID, rest.data(), rest.size(), unIPClient, usPort, cookie.data(), cookie.size() );
 }
 
-bool CGameServer::_GSSendTavok2UserConnect( uint32 unUserID, const void *pvRawKey, int32 cubRawKey, uint32 unIPClient,
+bool CServerPlayers::_GSSendTavok2UserConnect( uint32 unUserID, const void *pvRawKey, int32 cubRawKey, uint32 unIPClient,
 	uint16 usPort, const void *pvCookie, int32 cubCookie )
 {
-	HoldConnectionPriority( true );
+	m_server.HoldConnectionPriority( true );
 
 	const Bytes_t key = BytesOf( pvRawKey, cubRawKey );
 	const uint32 hAuth = m_Tavok2GameServerAuth.BeginValidation( netadr_t( unIPClient, usPort ), key.data(), key.size() );
@@ -45,7 +45,7 @@ bool CGameServer::_GSSendTavok2UserConnect( uint32 unUserID, const void *pvRawKe
 	return true;
 }
 
-void CGameServer::OnTavok2AuthResponse( uint32 hValidator, const Tavok2UserID_t *pUserID, uint32 eError )
+void CServerPlayers::OnTavok2AuthResponse( uint32 hValidator, const Tavok2UserID_t *pUserID, uint32 eError )
 {
 	Tavok2Auth_s *pFound = std::ranges::find( m_VecTavok2AuthOutstanding, hValidator, &Tavok2Auth_s::m_hAuth );
 	if ( pFound == m_VecTavok2AuthOutstanding.end() )
@@ -63,17 +63,17 @@ void CGameServer::OnTavok2AuthResponse( uint32 hValidator, const Tavok2UserID_t 
 	{
 		// The key is good even if the guest limit refuses the record, so the game is told either way.
 		const uint32 unAccountID = 2 * pUserID->m_unAccountIDHalf + pUserID->m_unAccountIDParity;
-		CTavokID tavokID( unAccountID, GetTavokID().GetEUniverse(), k_EAccountTypeIndividual );
+		CTavokID tavokID( unAccountID, m_server.GetTavokID().GetEUniverse(), k_EAccountTypeIndividual );
 		InternalSendUserConnect( &tavokID, auth.m_unIPPublic, auth.m_vecCookie, auth.m_flTimeAdded );
-		GetCMInterface().PostTavok2AuthApproved( auth.m_unUserID, tavokID );
+		m_server.GetCMInterface().PostTavok2AuthApproved( auth.m_unUserID, tavokID );
 	}
-	else if ( !BHasServerFlag( k_EServerFlagLAN ) )
+	else if ( !m_server.BHasServerFlag( k_EServerFlagLAN ) )
 	{
-		GetCMInterface().PostTavok2AuthDenied( auth.m_unUserID, DenyReasonFromValidatorError( eError ) );
+		m_server.GetCMInterface().PostTavok2AuthDenied( auth.m_unUserID, DenyReasonFromValidatorError( eError ) );
 	}
 }
 
-bool CGameServer::_GSRemoveUserConnect( uint32 unUserID )
+bool CServerPlayers::_GSRemoveUserConnect( uint32 unUserID )
 {
 	const Tavok2Auth_s *pFound = std::ranges::find( m_VecTavok2AuthOutstanding, unUserID, &Tavok2Auth_s::m_unUserID );
 	if ( pFound == m_VecTavok2AuthOutstanding.end() )
@@ -84,7 +84,7 @@ bool CGameServer::_GSRemoveUserConnect( uint32 unUserID )
 	return true;
 }
 
-bool CGameServer::_GSGetTavok2GetEncryptionKeyToSendToNewClient( void *pvKey, uint32 *pcubKey, int32 cubMaxKey )
+bool CServerPlayers::_GSGetTavok2GetEncryptionKeyToSendToNewClient( void *pvKey, uint32 *pcubKey, int32 cubMaxKey )
 {
 	const size_t cubRoom = BytesOf( pvKey, cubMaxKey ).size();
 	std::fill_n( static_cast< uint8 * >( pvKey ), cubRoom, 0 );

@@ -44,7 +44,7 @@ uint8 ClampToByte( int32 nCount )
 }
 }  // namespace
 
-bool CGameServer::BSetQueryPort( uint16 usQueryPort )
+bool CServerQueries::BSetQueryPort( uint16 usQueryPort )
 {
 	ResetQuerySocket();
 	if ( usQueryPort == 0 || usQueryPort == k_usQueryPortShared )
@@ -56,7 +56,12 @@ bool CGameServer::BSetQueryPort( uint16 usQueryPort )
 	return m_hQuerySocket != INVALID_SOCKET;
 }
 
-void CGameServer::ResetQuerySocket()
+uint16 CServerQueries::GetQueryPort() const
+{
+	return m_hQuerySocket != INVALID_SOCKET ? m_usQueryPort : m_server.GetGamePort();
+}
+
+void CServerQueries::ResetQuerySocket()
 {
 	SetReadingQuerySocket( false );
 	CloseSocketIfValid( std::exchange( m_hQuerySocket, INVALID_SOCKET ) );
@@ -64,7 +69,7 @@ void CGameServer::ResetQuerySocket()
 }
 
 // A query ends the main loop's wait and is answered at once, because browsers show the delay as the server's ping.
-void CGameServer::SetReadingQuerySocket( bool bRead )
+void CServerQueries::SetReadingQuerySocket( bool bRead )
 {
 	if ( m_hQuerySocket == INVALID_SOCKET || bRead == m_FrameFuncReadQueries.BIsRegistered() )
 		return;
@@ -84,27 +89,27 @@ void CGameServer::SetReadingQuerySocket( bool bRead )
 
 // Always returns false ("no work left"), so that the main loop serves the pipes between two batches. Datagrams that are still
 // in the socket end the loop's next wait at once.
-bool CGameServer::BFrameFuncReadQueries( const CCycleTimer & )
+bool CServerQueries::BFrameFuncReadQueries( const CCycleTimer & )
 {
 	CUDPSocket::BReceivePackets( m_hQuerySocket, this, k_cMaxQueriesPerPass );
 	return false;
 }
 
-void CGameServer::UDPRecvPkt( int, const netadr_t &adrFrom, const void *pvData, int cubData )
+void CServerQueries::UDPRecvPkt( int, const netadr_t &adrFrom, const void *pvData, int cubData )
 {
 	HandleQueryPacket( pvData, cubData, adrFrom );
 }
 
-bool CGameServer::HandleIncomingPacket( const void *pvData, int32 cubData, uint32 unIP, uint16 usPort )
+bool CServerQueries::HandleIncomingPacket( const void *pvData, int32 cubData, uint32 unIP, uint16 usPort )
 {
 	AssertAsOrReturn( m_hQuerySocket == INVALID_SOCKET, "false", false );
 	HandleQueryPacket( pvData, cubData, netadr_t( unIP, usPort ) );
 	return true;
 }
 
-void CGameServer::HandleQueryPacket( const void *pvData, int cubData, const netadr_t &adrFrom )
+void CServerQueries::HandleQueryPacket( const void *pvData, int cubData, const netadr_t &adrFrom )
 {
-	if ( !BIsPublished() || cubData <= int( sizeof( k_unPacketHeader ) ) )
+	if ( !m_server.BIsPublished() || cubData <= int( sizeof( k_unPacketHeader ) ) )
 		return;
 
 	CUtlBuffer buf( pvData, cubData, CUtlBuffer::READ_ONLY );
@@ -130,7 +135,7 @@ void CGameServer::HandleQueryPacket( const void *pvData, int cubData, const neta
 		ReplyRules( adrFrom );
 }
 
-CUtlBuffer &CGameServer::BeginReply( char chType )
+CUtlBuffer &CServerQueries::BeginReply( char chType )
 {
 	m_bufReply.Clear();
 	m_bufReply.PutUnsignedInt( k_unPacketHeader );
@@ -138,60 +143,63 @@ CUtlBuffer &CGameServer::BeginReply( char chType )
 	return m_bufReply;
 }
 
-void CGameServer::ReplyChallenge( const netadr_t &adrTo )
+void CServerQueries::ReplyChallenge( const netadr_t &adrTo )
 {
 	CUtlBuffer &buf = BeginReply( 'A' );
 	buf.PutUnsignedInt( m_challenges.GetChallenge( adrTo.ip ) );
 	SendPacket( buf, adrTo );
 }
 
-void CGameServer::ReplyInfo( const netadr_t &adrTo )
+void CServerQueries::ReplyInfo( const netadr_t &adrTo )
 {
+	const ServerProperties_t &properties = m_server.GetProperties();
 	CUtlBuffer &buf = BeginReply( 'I' );
-	buf.PutUnsignedChar( GetProtocolVersion( m_nAppID ) );
-	buf.PutString( m_szServerName );
-	buf.PutString( m_szMapName );
-	buf.PutString( m_szModDir );
-	buf.PutString( m_szGameDescription );
-	buf.PutUnsignedShort( m_nAppID <= UINT16_MAX ? m_nAppID : 0 );
-	buf.PutUnsignedChar( ClampToByte( GetUserCount() ) );
-	buf.PutUnsignedChar( ClampToByte( m_cPlayersMax ) );
-	buf.PutUnsignedChar( ClampToByte( m_cBotPlayers ) );
-	buf.PutChar( BHasServerFlag( k_EServerFlagDedicated ) ? 'd' : 'l' );  // dedicated, or a listen server
-	buf.PutChar( 'l' );                                                   // Linux
-	buf.PutUnsignedChar( BHasServerFlag( k_EServerFlagPassworded ) );
-	buf.PutUnsignedChar( BSecure() );
-	buf.PutString( m_sVersion );
+	buf.PutUnsignedChar( GetProtocolVersion( properties.m_nAppID ) );
+	buf.PutString( properties.m_szServerName );
+	buf.PutString( properties.m_szMapName );
+	buf.PutString( properties.m_szModDir );
+	buf.PutString( properties.m_szGameDescription );
+	buf.PutUnsignedShort( properties.m_nAppID <= UINT16_MAX ? properties.m_nAppID : 0 );
+	buf.PutUnsignedChar( ClampToByte( m_server.GetPlayers().GetUserCount() ) );
+	buf.PutUnsignedChar( ClampToByte( properties.m_cPlayersMax ) );
+	buf.PutUnsignedChar( ClampToByte( properties.m_cBotPlayers ) );
+	buf.PutChar( m_server.BHasServerFlag( k_EServerFlagDedicated ) ? 'd' : 'l' );  // dedicated, or a listen server
+	buf.PutChar( 'l' );                                                            // Linux
+	buf.PutUnsignedChar( m_server.BHasServerFlag( k_EServerFlagPassworded ) );
+	buf.PutUnsignedChar( m_server.BSecure() );
+	buf.PutString( properties.m_sVersion );
 
-	const uint8 ubExtra = ( m_usGamePort ? k_EExtraDataGamePort : 0 ) | ( GetTavokID().IsValid() ? k_EExtraDataServerID : 0 ) |
-		( m_usSpectatorPort ? k_EExtraDataSpectator : 0 ) | ( m_szGameTags[0] ? k_EExtraDataTags : 0 ) | k_EExtraDataGameID;
+	const uint8 ubExtra = ( properties.m_usGamePort ? k_EExtraDataGamePort : 0 ) |
+		( m_server.GetTavokID().IsValid() ? k_EExtraDataServerID : 0 ) |
+		( properties.m_usSpectatorPort ? k_EExtraDataSpectator : 0 ) | ( properties.m_szGameTags[0] ? k_EExtraDataTags : 0 ) |
+		k_EExtraDataGameID;
 	buf.PutUnsignedChar( ubExtra );
 	if ( ubExtra & k_EExtraDataGamePort )
-		buf.PutUnsignedShort( m_usGamePort );
+		buf.PutUnsignedShort( properties.m_usGamePort );
 	if ( ubExtra & k_EExtraDataServerID )
-		buf.PutUint64( GetTavokID().ToUint64() );
+		buf.PutUint64( m_server.GetTavokID().ToUint64() );
 	if ( ubExtra & k_EExtraDataSpectator )
 	{
-		buf.PutUnsignedShort( m_usSpectatorPort );
-		buf.PutString( m_szSpectatorServerName );
+		buf.PutUnsignedShort( properties.m_usSpectatorPort );
+		buf.PutString( properties.m_szSpectatorServerName );
 	}
 	if ( ubExtra & k_EExtraDataTags )
-		buf.PutString( m_szGameTags );
-	buf.PutUint64( GetGameID().ToUint64() );
+		buf.PutString( properties.m_szGameTags );
+	buf.PutUint64( m_server.GetGameID().ToUint64() );
 	SendPacket( buf, adrTo );
 }
 
-void CGameServer::ReplyPlayers( const netadr_t &adrTo )
+void CServerQueries::ReplyPlayers( const netadr_t &adrTo )
 {
-	if ( GetUserCount() > k_cMaxPlayersInReply )
+	if ( m_server.GetPlayers().GetUserCount() > k_cMaxPlayersInReply )
 		WarnGame( "> 255 players in ReplyPlayers." );
 
-	int cLeft = std::min( GetUserCount(), k_cMaxPlayersInReply );
+	int cLeft = std::min( m_server.GetPlayers().GetUserCount(), k_cMaxPlayersInReply );
 	CUtlBuffer &buf = BeginReply( 'D' );
 	buf.PutUnsignedChar( cLeft );
 
 	const double flNow = Plat_FloatTime();
-	for ( const Records_t *pRecords : GetAllRecords() )
+	for ( const CServerPlayers::Records_t *pRecords : m_server.GetPlayers().GetAllRecords() )
 	{
 		const int cTaken = std::min( pRecords->Count(), cLeft );
 		cLeft -= cTaken;
@@ -206,7 +214,7 @@ void CGameServer::ReplyPlayers( const netadr_t &adrTo )
 	SendPacket( buf, adrTo );
 }
 
-void CGameServer::ReplyRules( const netadr_t &adrTo )
+void CServerQueries::ReplyRules( const netadr_t &adrTo )
 {
 	if ( m_dictKeyValues.IsEmpty() )
 		return;
@@ -221,7 +229,7 @@ void CGameServer::ReplyRules( const netadr_t &adrTo )
 	SendPacket( buf, adrTo );
 }
 
-void CGameServer::SendPacket( const CUtlBuffer &buf, const netadr_t &adrTo )
+void CServerQueries::SendPacket( const CUtlBuffer &buf, const netadr_t &adrTo )
 {
 	if ( m_hQuerySocket != INVALID_SOCKET )
 	{
@@ -236,7 +244,7 @@ void CGameServer::SendPacket( const CUtlBuffer &buf, const netadr_t &adrTo )
 	m_queueOutgoingPackets.AddToTail( std::move( packet ) );
 }
 
-int32 CGameServer::GetNextOutgoingPacket( void *pvOut, int32 cubMaxOut, uint32 *punIP, uint16 *pusPort )
+int32 CServerQueries::GetNextOutgoingPacket( void *pvOut, int32 cubMaxOut, uint32 *punIP, uint16 *pusPort )
 {
 	while ( !m_queueOutgoingPackets.IsEmpty() )
 	{
@@ -250,4 +258,19 @@ int32 CGameServer::GetNextOutgoingPacket( void *pvOut, int32 cubMaxOut, uint32 *
 		return packet.m_vecPayload.Count();
 	}
 	return 0;
+}
+
+void CServerQueries::SetKeyValue( const char *pchKey, const char *pchValue )
+{
+	if ( pchKey )
+		m_dictKeyValues.FindOrInsert( pchKey ) = pchValue;
+}
+
+void CServerQueries::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CServerQueries", this, pchName );
+	ValidateObj( m_dictKeyValues );
+	ValidateObj( m_challenges );
+	ValidateObj( m_bufReply );
+	ValidateObj( m_queueOutgoingPackets );
 }

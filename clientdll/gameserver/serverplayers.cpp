@@ -1,4 +1,4 @@
-// The records of players, bots and guests; players who come with a connect token, and the service's verdicts on them.
+// The records of players, bots and guests; how players come and leave, and the service's verdicts on them.
 
 #include "clientdll/gameserver/gameserver.internal.h"
 #include "clientdll/stats/userstats.h"
@@ -10,12 +10,32 @@ static constexpr int64 k_cMicroSecBetweenTimeoutChecks = 10'000'000;
 static constexpr double k_flSecVerdictTimeout = 300;
 static constexpr uint32 k_unNoUserID = 0xFFFFFF;
 
-int CGameServer::GetUserCount() const
+// Returns the user's record in one of the server's lists, or NULL.
+static auto *FindRecord( auto &vecRecords, CTavokID tavokID )
+{
+	auto *pRecord = std::ranges::find( vecRecords, tavokID, &CUserGameRecord::m_TavokIDUser );
+	return pRecord != vecRecords.end() ? pRecord : NULL;
+}
+
+// The ids that a server makes up for bots and guests have the type of an anonymous game server.
+static bool BIsBotOrGuest( CTavokID tavokID )
+{
+	return tavokID.GetEAccountType() == k_EAccountTypeAnonGameServer;
+}
+
+void CUserGameRecord::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CUserGameRecord", this, pchName );
+	ValidateObj( m_vecToken );
+	ValidateObj( m_sPlayerName );
+}
+
+int CServerPlayers::GetUserCount() const
 {
 	return m_VecUserGameRecord.Count() + m_VecUnauthenticatedUserGameRecord.Count() + m_VecUserGameRecordFromNewAuthAPI.Count();
 }
 
-std::array< const CGameServer::Records_t *, 3 > CGameServer::GetAllRecords() const
+std::array< const CServerPlayers::Records_t *, 3 > CServerPlayers::GetAllRecords() const
 {
 	return { &m_VecUserGameRecord, &m_VecUnauthenticatedUserGameRecord, &m_VecUserGameRecordFromNewAuthAPI };
 }
@@ -29,7 +49,7 @@ static void DescribePlayer( auto &player, const CUserGameRecord &record )
 }
 
 // The last step of every connect. Returns false if the player is refused. For a guest, the id is replaced by the guest's own.
-bool CGameServer::InternalSendUserConnect( CTavokID *pTavokID, uint32 unIPPublic, Bytes_t token, double flConnectTime )
+bool CServerPlayers::InternalSendUserConnect( CTavokID *pTavokID, uint32 unIPPublic, Bytes_t token, double flConnectTime )
 {
 	// The id is only the player's claim. If it had a bot's account type, a disconnect would search the list of bots, and this
 	// record would never be removed.
@@ -50,13 +70,13 @@ bool CGameServer::InternalSendUserConnect( CTavokID *pTavokID, uint32 unIPPublic
 	record.m_unIPPublic = unIPPublic;
 	record.m_vecToken.SetFromArray( token.data(), token.size() );
 	record.m_flConnectTime = flConnectTime;
-	HoldConnectionPriority( true );
-	if ( !BLoggedOn() )
+	m_server.HoldConnectionPriority( true );
+	if ( !m_server.BLoggedOn() )
 		return true;  // SendPlayerList reports the player after the next logon
 
 	CProtoBufMsg< CMsgGSUserPlaying > msg( k_EMsgGSUserPlaying );
 	DescribePlayer( msg.Body(), record );
-	const bool bSent = GetCMInterface().BSendProtoBufMsgIfLoggedOn( msg );
+	const bool bSent = m_server.GetCMInterface().BSendProtoBufMsgIfLoggedOn( msg );
 	Assert( bSent );
 
 	if ( !m_ScheduledCheckPendingAuth.BIsScheduled() )
@@ -65,7 +85,7 @@ bool CGameServer::InternalSendUserConnect( CTavokID *pTavokID, uint32 unIPPublic
 }
 
 // The blob has two sections: the connect token, and the id that the player claims. The service judges them together.
-uint32 CGameServer::SendUserConnectAndAuthenticate(
+uint32 CServerPlayers::SendUserConnectAndAuthenticate(
 	uint32 unIPClient, const void *pvAuthBlob, int32 cubAuthBlob, CTavokID *pTavokID )
 {
 	Bytes_t rest = BytesOf( pvAuthBlob, cubAuthBlob );
@@ -83,7 +103,7 @@ uint32 CGameServer::SendUserConnectAndAuthenticate(
 		if ( pTavokID )
 			*pTavokID = CTavokID();
 		else
-			PostCallbackToAll( GSUserDenied_t{ CTavokID(), k_EDenyReasonNoTicket } );
+			m_server.PostCallbackToAll( GSUserDenied_t{ CTavokID(), k_EDenyReasonNoTicket } );
 		return false;
 	}
 
@@ -97,12 +117,12 @@ uint32 CGameServer::SendUserConnectAndAuthenticate(
 	return bAdmitted;
 }
 
-bool CGameServer::_GSSendTavok3UserConnect( CTavokID tavokID, uint32 unIPClient, const void *pvCookie, int32 cubCookie )
+bool CServerPlayers::_GSSendTavok3UserConnect( CTavokID tavokID, uint32 unIPClient, const void *pvCookie, int32 cubCookie )
 {
 	return InternalSendUserConnect( &tavokID, unIPClient, BytesOf( pvCookie, cubCookie ), Plat_FloatTime() );
 }
 
-CTavokID CGameServer::AddUnauthenticatedUser( CTavokID tavokIDOwner )
+CTavokID CServerPlayers::AddUnauthenticatedUser( CTavokID tavokIDOwner )
 {
 	CUserGameRecord &record = m_VecUnauthenticatedUserGameRecord[m_VecUnauthenticatedUserGameRecord.AddToTail()];
 	record.m_TavokIDUser =
@@ -112,13 +132,13 @@ CTavokID CGameServer::AddUnauthenticatedUser( CTavokID tavokIDOwner )
 	return record.m_TavokIDUser;
 }
 
-bool CGameServer::_GSCreateUnauthenticatedUser( CTavokID *pTavokID )
+bool CServerPlayers::_GSCreateUnauthenticatedUser( CTavokID *pTavokID )
 {
 	*pTavokID = CreateUnauthenticatedUserConnection();
 	return true;
 }
 
-void CGameServer::RemoveUnauthenticatedUser( CTavokID tavokID )
+void CServerPlayers::RemoveUnauthenticatedUser( CTavokID tavokID )
 {
 	const CUserGameRecord *pRecord = FindRecord( m_VecUnauthenticatedUserGameRecord, tavokID );
 	if ( !pRecord )
@@ -135,21 +155,21 @@ void CGameServer::RemoveUnauthenticatedUser( CTavokID tavokID )
 }
 
 // The guests' records stay until the game disconnects them. A bot has a blank owner, and is nobody's guest.
-void CGameServer::KickGuestsOf( CTavokID tavokIDOwner )
+void CServerPlayers::KickGuestsOf( CTavokID tavokIDOwner )
 {
 	for ( const CUserGameRecord &guest : m_VecUnauthenticatedUserGameRecord )
 	{
 		if ( guest.m_TavokIDOwner == tavokIDOwner && tavokIDOwner != CTavokID() )
-			PostCallbackToAll( GSUserKicked_t{ guest.m_TavokIDUser, k_EDenyReasonOwnerLeft } );
+			m_server.PostCallbackToAll( GSUserKicked_t{ guest.m_TavokIDUser, k_EDenyReasonOwnerLeft } );
 	}
 }
 
-void CGameServer::SendUserDisconnect( CTavokID tavokID )
+void CServerPlayers::SendUserDisconnect( CTavokID tavokID )
 {
 	_GSSendUserDisconnect( tavokID, k_unNoUserID );
 }
 
-bool CGameServer::_GSSendUserDisconnect( CTavokID tavokID, uint32 unUserID )
+bool CServerPlayers::_GSSendUserDisconnect( CTavokID tavokID, uint32 unUserID )
 {
 	if ( BIsBotOrGuest( tavokID ) )
 	{
@@ -179,21 +199,78 @@ bool CGameServer::_GSSendUserDisconnect( CTavokID tavokID, uint32 unUserID )
 	AssertAs( !bHasAuthSession,
 		"m_VecUserGameRecordFromNewAuthAPI.Find( userGameRecord ) == m_VecUserGameRecordFromNewAuthAPI.InvalidIndex()" );
 	RemovePlayer( m_VecUserGameRecord, tavokID );
-	HoldConnectionPriority( !m_VecUserGameRecord.IsEmpty() );
+	m_server.HoldConnectionPriority( !m_VecUserGameRecord.IsEmpty() );
 
 	CProtoBufMsg< CMsgGSDisconnectNotice > msg( k_EMsgGSDisconnectNotice );
 	msg.Body().set_tavok_id( tavokID.ToUint64() );
-	return GetCMInterface().BSendProtoBufMsgIfLoggedOn( msg );
+	return m_server.GetCMInterface().BSendProtoBufMsgIfLoggedOn( msg );
+}
+
+static bool BMayBePlayer( CTavokID tavokID )
+{
+	return !tavokID.BPersistentGameServerAccount() && !BIsBotOrGuest( tavokID ) && !tavokID.BBlankAnonAccount();
+}
+
+EBeginAuthSessionResult CServerPlayers::BeginAuthSession( const void *pvTicket, int32 cubTicket, CTavokID tavokID )
+{
+	const Bytes_t ticket = BytesOf( pvTicket, cubTicket );
+	uint32 cubReported = 0;
+	CTavokID tavokIDOwner;
+	const EBeginAuthSessionResult eResult = m_server.ValidateAuthSessionTicket(
+		m_server.GetGameID(), ticket.data(), ticket.size(), &cubReported, &tavokIDOwner, tavokID );
+	if ( eResult != k_EBeginAuthSessionResultOK )
+		return eResult;
+	if ( tavokIDOwner != tavokID || !BMayBePlayer( tavokID ) )
+		return k_EBeginAuthSessionResultInvalidTicket;
+
+	if ( !FindRecord( m_VecUserGameRecordFromNewAuthAPI, tavokID ) )
+	{
+		CUserGameRecord &record = m_VecUserGameRecordFromNewAuthAPI[m_VecUserGameRecordFromNewAuthAPI.AddToTail()];
+		record.m_TavokIDUser = tavokID;
+		record.m_flConnectTime = Plat_FloatTime();
+	}
+
+	HAuthTicket hAuthTicket = k_hAuthTicketInvalid;
+	return m_server.AddClientAuthInstance(
+		k_EAuthTicketStateValidating, m_server.GetGameID(), ticket.data(), ticket.size(), cubReported, tavokID, &hAuthTicket );
+}
+
+void CServerPlayers::EndAuthSession( CTavokID tavokID )
+{
+	if ( FindRecord( m_VecUserGameRecordFromNewAuthAPI, tavokID ) )
+	{
+		RemovePlayer( m_VecUserGameRecordFromNewAuthAPI, tavokID );
+		AssertAs( !FindRecord( m_VecUserGameRecord, tavokID ),
+			"m_VecUserGameRecord.Find( userGameRecord ) == m_VecUserGameRecord.InvalidIndex()" );
+	}
+	else if ( BIsBotOrGuest( tavokID ) )
+	{
+		WarnGame( "CGameServer::EndAuthSession(%s) -- called on anonymous tavok ID\n", tavokID.FormatText() );
+		RemoveUnauthenticatedUser( tavokID );
+	}
+	else if ( FindRecord( m_VecUserGameRecord, tavokID ) )
+	{
+		WarnGame( "CGameServer::EndAuthSession(%s) -- registered with old auth system\n", tavokID.FormatText() );
+	}
+	else
+	{
+		WarnGame( "CGameServer::EndAuthSession(%s) -- wasn't in auth list\n", tavokID.FormatText() );
+	}
+
+	if ( tavokID.IsValid() )
+		m_server.CBaseUser::EndAuthSession( tavokID, m_server.GetGameID() );
+	else
+		WarnGame( "CGameServer::EndAuthSession called with invalid tavokid " );
 }
 
 // The player must be in the list. Their stats are stored first, because a store needs the record.
-void CGameServer::RemovePlayer( Records_t &vecRecords, CTavokID tavokID )
+void CServerPlayers::RemovePlayer( Records_t &vecRecords, CTavokID tavokID )
 {
-	m_pUserStats->StartStoreStatsJob( tavokID, GetGameID(), true, false );
+	m_server.UserStats()->StartStoreStatsJob( tavokID, m_server.GetGameID(), true, false );
 	vecRecords.Remove( FindRecord( vecRecords, tavokID ) - vecRecords.Base() );
 }
 
-bool CGameServer::BUpdateUserData( CTavokID tavokID, const char *pchPlayerName, uint32 unScore )
+bool CServerPlayers::BUpdateUserData( CTavokID tavokID, const char *pchPlayerName, uint32 unScore )
 {
 	CUserGameRecord *pRecord =
 		FindRecord( BIsBotOrGuest( tavokID ) ? m_VecUnauthenticatedUserGameRecord : m_VecUserGameRecord, tavokID );
@@ -217,7 +294,7 @@ static bool BCopyRecord( const CUserGameRecord *pRecord, ConnectedUserInfo_t *pI
 	return true;
 }
 
-bool CGameServer::EnumerateConnectedUsers( int32 iUser, ConnectedUserInfo_t *pInfo )
+bool CServerPlayers::EnumerateConnectedUsers( int32 iUser, ConnectedUserInfo_t *pInfo )
 {
 	if ( iUser < m_VecUserGameRecord.Count() )
 		return iUser >= 0 && BCopyRecord( &m_VecUserGameRecord[iUser], pInfo );
@@ -226,13 +303,13 @@ bool CGameServer::EnumerateConnectedUsers( int32 iUser, ConnectedUserInfo_t *pIn
 	return iUser < m_VecUserGameRecordFromNewAuthAPI.Count() && BCopyRecord( &m_VecUserGameRecordFromNewAuthAPI[iUser], pInfo );
 }
 
-bool CGameServer::BGetUserGameRecord( CTavokID tavokID, ConnectedUserInfo_t *pInfo ) const
+bool CServerPlayers::BGetUserGameRecord( CTavokID tavokID, ConnectedUserInfo_t *pInfo ) const
 {
 	return BCopyRecord( FindRecord( m_VecUserGameRecord, tavokID ), pInfo ) ||
 		BCopyRecord( FindRecord( m_VecUserGameRecordFromNewAuthAPI, tavokID ), pInfo );
 }
 
-void CGameServer::SendPlayerList()
+void CServerPlayers::SendPlayerList()
 {
 	if ( m_VecUserGameRecord.IsEmpty() )
 		return;
@@ -240,7 +317,7 @@ void CGameServer::SendPlayerList()
 	CProtoBufMsg< CMsgGSPlayerList > msg( k_EMsgGSPlayerList );
 	for ( const CUserGameRecord &record : m_VecUserGameRecord )
 		DescribePlayer( *msg.Body().add_players(), record );
-	GetCMInterface().BSendProtoBufMsgIfLoggedOn( msg );
+	m_server.GetCMInterface().BSendProtoBufMsgIfLoggedOn( msg );
 }
 
 static void SetVerdict( CUserGameRecord *pRecord, EUserAuthState eState, int32 eDenyReason )
@@ -251,31 +328,31 @@ static void SetVerdict( CUserGameRecord *pRecord, EUserAuthState eState, int32 e
 	pRecord->m_eDenyReason = eDenyReason;
 }
 
-void CGameServer::OnUserApproved( CTavokID tavokID )
+void CServerPlayers::OnUserApproved( CTavokID tavokID )
 {
 	SetVerdict( FindRecord( m_VecUserGameRecord, tavokID ), k_EUserAuthStateApproved, k_EDenyReasonNone );
-	PostCallbackToAll( GSUserApproved_t{ tavokID } );
+	m_server.PostCallbackToAll( GSUserApproved_t{ tavokID } );
 }
 
-void CGameServer::OnUserDenied( CTavokID tavokID, int32 eDenyReason, const char *pchText )
+void CServerPlayers::OnUserDenied( CTavokID tavokID, int32 eDenyReason, const char *pchText )
 {
 	SetVerdict( FindRecord( m_VecUserGameRecord, tavokID ), k_EUserAuthStateDenied, eDenyReason );
-	if ( BHasServerFlag( k_EServerFlagLAN ) )
+	if ( m_server.BHasServerFlag( k_EServerFlagLAN ) )
 		return;
 
 	GSUserDenied_t denied{ tavokID, eDenyReason };
 	Q_strncpy( denied.m_rgchText, pchText, sizeof( denied.m_rgchText ) );
-	PostCallbackToAll( denied );
+	m_server.PostCallbackToAll( denied );
 }
 
-void CGameServer::OnUserKicked( CTavokID tavokID, int32 eDenyReason )
+void CServerPlayers::OnUserKicked( CTavokID tavokID, int32 eDenyReason )
 {
 	SetVerdict( FindRecord( m_VecUserGameRecord, tavokID ), k_EUserAuthStateDenied, eDenyReason );
-	if ( !BHasServerFlag( k_EServerFlagLAN ) )
-		PostCallbackToAll( GSUserKicked_t{ tavokID, eDenyReason } );
+	if ( !m_server.BHasServerFlag( k_EServerFlagLAN ) )
+		m_server.PostCallbackToAll( GSUserKicked_t{ tavokID, eDenyReason } );
 }
 
-void CGameServer::SetAuthSessionResponse( CTavokID tavokID, uint32 eResponse )
+void CServerPlayers::SetAuthSessionResponse( CTavokID tavokID, uint32 eResponse )
 {
 	static constexpr int32 k_rgDenyReasonOfResponse[] = { 0, 3, 4, 5, 6, 13, 11, 12, 12 };
 	SetVerdict( FindRecord( m_VecUserGameRecordFromNewAuthAPI, tavokID ),
@@ -283,7 +360,7 @@ void CGameServer::SetAuthSessionResponse( CTavokID tavokID, uint32 eResponse )
 		eResponse < std::size( k_rgDenyReasonOfResponse ) ? k_rgDenyReasonOfResponse[eResponse] : k_EDenyReasonNone );
 }
 
-void CGameServer::CheckPendingAuthTimeouts()
+void CServerPlayers::CheckPendingAuthTimeouts()
 {
 	m_ScheduledCheckPendingAuth.Schedule( k_cMicroSecBetweenTimeoutChecks );
 
@@ -293,6 +370,16 @@ void CGameServer::CheckPendingAuthTimeouts()
 		if ( record.m_eAuthState != k_EUserAuthStatePending || record.m_flConnectTime + k_flSecVerdictTimeout >= flNow )
 			continue;
 		record.m_eAuthState = k_EUserAuthStateTimedOut;
-		PostCallbackToAll( GSUserDenied_t{ record.m_TavokIDUser, k_EDenyReasonTimedOut } );
+		m_server.PostCallbackToAll( GSUserDenied_t{ record.m_TavokIDUser, k_EDenyReasonTimedOut } );
 	}
+}
+
+void CServerPlayers::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CServerPlayers", this, pchName );
+	ValidateObj( m_VecUserGameRecord );
+	ValidateObj( m_VecUserGameRecordFromNewAuthAPI );
+	ValidateObj( m_VecUnauthenticatedUserGameRecord );
+	ValidateObj( m_Tavok2GameServerAuth );
+	ValidateObj( m_VecTavok2AuthOutstanding );
 }

@@ -1,0 +1,94 @@
+#pragma once
+
+// A part of a user: its friends, its screenshots, its connections to peers and so on. Each part keeps one subject's state.
+// One user object serves several accounts in turn, and tells its parts when another person takes over:
+//
+//	class CNotes final : public CUserPart
+//	{
+//	public:
+//		explicit CNotes( CUser &user );  // : CUserPart( user )
+//
+//	private:
+//		void OnAccountChanged( CTavokID ) override { m_vecNotes.RemoveAll(); }
+//
+//		CUtlVector< CUtlString > m_vecNotes;
+//	};
+//
+// A part joins its user when it is built, and leaves when it is destroyed, so no list names the parts. OnAccountChanged is
+// pure: whoever adds a part decides what of it belongs to the account. The other calls are there for the parts that need them.
+//
+// The user calls its parts in the order in which they were built. A part may build and destroy others in such a call.
+// Main-loop thread only.
+
+#include "core1/utlvector.h"
+#include "public/tavokid.h"
+#include "public/types/session.h"
+
+class CBaseUser;
+class CUserParts;
+
+class CUserPart
+{
+public:
+	CUserPart( const CUserPart & ) = delete;
+	CUserPart &operator=( const CUserPart & ) = delete;
+
+	// The session has another person's id. Drop what belongs to the former account; what must be saved is saved under the
+	// former id. That is invalid if nobody has been logged on yet: then the part may hold what was set for the first account.
+	virtual void OnAccountChanged( CTavokID tavokIDFormer ) = 0;
+
+	// A person is logging on, and the account's id is known: read what is stored for the account.
+	virtual void LoadAccount() {}
+
+	// The host has logged the user off. A connection that breaks is not announced here, since the session comes back.
+	virtual void OnSignedOut() {}
+
+	// The user has lost this pipe, so its game or host has gone.
+	virtual void OnPipeReleased( HTavokPipe ) {}
+
+	// Each frame of the main loop.
+	virtual void RunFrame() {}
+
+	// The user is about to be deleted. All parts still exist, and settings can still be written.
+	virtual void Shutdown() {}
+
+protected:
+	explicit CUserPart( CBaseUser &user );
+	~CUserPart();
+
+	// The person whose state the part holds. The session can have another id for a while, such as that of an anonymous user.
+	CTavokID GetAccount() const;
+
+private:
+	CUserParts &m_parts;
+};
+
+// The parts of one user. Only the user calls it.
+class CUserParts
+{
+public:
+	// Call it whenever the session may have got another id. An id that is anonymous, or not known yet, changes nothing.
+	void TurnTo( CTavokID tavokID );
+
+	// The person whose state the parts hold, in the default instance. Invalid until the first logon.
+	CTavokID GetAccount() const { return m_tavokIDAccount; }
+
+	// Calls one of the functions above for each part: Tell( &CUserPart::OnPipeReleased, hPipe ).
+	template < class... TArguments >
+	void Tell( void ( CUserPart::*pfnCall )( TArguments... ), TArguments... arguments )
+	{
+		for ( CUserPart *pPart : CCopyableUtlVector( m_vecParts ) )
+		{
+			if ( m_vecParts.HasElement( pPart ) )
+				( pPart->*pfnCall )( arguments... );
+		}
+	}
+
+	void Validate( CValidator &validator, const char *pchName ) { m_vecParts.Validate( validator, pchName ); }
+
+private:
+	friend class CUserPart;
+
+	CCopyableUtlVector< CUserPart * > m_vecParts;  // in the order in which they were built
+	CTavokID m_tavokIDAccount;
+};
