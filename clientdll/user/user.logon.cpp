@@ -39,12 +39,12 @@ void CUser::ClaimCloudStorage()
 
 void CUser::LogOn( bool, CTavokID tavokID )
 {
-	// A session that is logging off would refuse the logon. Without a network, that could take ten seconds.
-	if ( GetLogonState() == k_ELogonStateLoggingOff )
+	// A session that is ending would refuse the logon. Without a network, that could take ten seconds.
+	if ( GetCMInterface().GetSessionState() >= k_ESessionStateLoggingOff )
 		GetCMInterface().LogOff( true );
 
 	// Older games call LogOn although the account is logged on. The live session must keep its id and its state.
-	if ( !GetCMInterface().BLogOnUnderWay() )
+	if ( GetCMInterface().GetSessionState() <= k_ESessionStateHeldBack )
 	{
 		m_pUserFriends->OnLogOnStarted();
 		SetSessionAccount( tavokID );
@@ -80,7 +80,7 @@ void CUser::LogOnAndCreateNewTavokAccountIfNeeded( bool bInteractive )
 void CUser::LogOnAsAnonymousUser( const char *pchAccountName )
 {
 	// As in LogOn, a live session keeps its account. The interface refuses the second logon.
-	if ( !GetCMInterface().BLogOnUnderWay() )
+	if ( GetCMInterface().GetSessionState() <= k_ESessionStateHeldBack )
 	{
 		m_heldMessages.DropAll();
 		SetSessionAccount( CTavokID( 0, 0, GTavokEngine().GetConnectedUniverse(), k_EAccountTypeAnonUser ) );
