@@ -41,7 +41,7 @@ void CUser::LogOn( bool, CTavokID tavokID )
 {
 	// A session that is ending would refuse the logon. Without a network, that could take ten seconds.
 	if ( GetCMInterface().GetSessionState() >= k_ESessionStateLoggingOff )
-		GetCMInterface().LogOff( true );
+		GetCMInterface().LogOff();
 
 	// Older games call LogOn although the account is logged on. The live session must keep its id and its state.
 	if ( GetCMInterface().GetSessionState() <= k_ESessionStateHeldBack )

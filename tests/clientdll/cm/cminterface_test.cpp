@@ -226,7 +226,7 @@ TEST_F( Reconnect, ServiceUnavailableDoesNotReviveASessionThatIsEnding )
 
 	m_ui.LogOn( "alice" );
 	Session( []( CCMInterface &session ) {
-		session.LogOff( true );
+		session.LogOff();
 		session.HandleLogOnFailure( k_EResultServiceUnavailable );
 	} );
 	EXPECT_EQ( WaitForDisconnect( m_ui ), k_EResultOK );
