@@ -35,7 +35,8 @@ static uint32 ListInstalledApps( AppId_t *pnAppIDs, int32 cMaxAppIDs, TPredicate
 }
 
 CUserAppManager::CUserAppManager( CUser &user )
-	: m_user( user ), m_pkvClientConfig( new KeyValues( "config", "language", "english", "oslist", GetPlatformName() ) )
+	: CUserPart( user ), m_user( user ),
+	  m_pkvClientConfig( new KeyValues( "config", "language", "english", "oslist", GetPlatformName() ) )
 {}
 
 EAppUpdateError CUserAppManager::InstallApp( AppId_t nAppID, const char *pchFolderName, uint32 iBaseFolder, bool bLegacy )

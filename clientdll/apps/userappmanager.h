@@ -18,6 +18,7 @@
 // Each group of methods names its source file. Main-loop thread only.
 
 #include "clientdll/apps/depotinfo.h"
+#include "clientdll/user/base/userpart.h"
 #include "core1/KeyValues.h"
 #include "core1/utlmap.h"
 #include "core1/utlstring.h"
@@ -32,7 +33,7 @@ class CMsgClientGetAppBetaPasswordsResponse;
 class CTavokClientApp;
 class CUser;
 
-class CUserAppManager final : public IClientAppManager
+class CUserAppManager final : public IClientAppManager, public CUserPart
 {
 public:
 	explicit CUserAppManager( CUser &user );
@@ -129,9 +130,6 @@ public:
 	// False for a failure that repeats the app's last one without a byte downloaded.
 	bool BShouldReportUpdateResult( AppId_t nAppID, EAppUpdateError eResult, uint64 cubDownloaded );
 
-	// For the user. Shutdown comes just before the user's jobs are deleted.
-	void RunFrame();
-	void Shutdown();
 	void Validate( CValidator &validator, const char *pchName );
 
 	// The update and uninstall jobs (userappmanager.jobs.cpp).
@@ -163,6 +161,8 @@ private:
 	};
 
 	// userappmanager.cpp
+	void OnAccountChanged( CTavokID ) override {}  // OnLicensesComplete drops what belongs to the former account
+	void Shutdown() override;
 	EAppUpdateError ScheduleInstall( const ScheduleEntry_t &entry, const char *pchFolderName, uint32 iBaseFolder );
 
 	// userappmanager.builds.cpp
@@ -170,6 +170,7 @@ private:
 	bool BHasBuild( const CTavokClientApp &app );  // for the user, with the app's configuration
 
 	// userappmanager.schedule.cpp
+	void RunFrame() override;
 	bool BHasUpdateJob( AppId_t nAppID ) const { return m_pUpdateJob && m_entryOfJob.m_nAppID == nAppID; }
 	bool BMayStartUpdate( const CTavokClientApp &app );
 	bool BUpdatesAutomatically( const CTavokClientApp &app );

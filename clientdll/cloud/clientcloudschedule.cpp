@@ -26,7 +26,8 @@ static uint32 CSecSince( RTime32 rtime )
 }
 
 CClientCloudSchedule::CClientCloudSchedule( CUser &user )
-	: m_user( user ), m_CallbackSyncedServer( user.GetHTavokUser(), this, &CClientCloudSchedule::OnRemoteStorageSyncedServer ),
+	: CUserPart( user ), m_user( user ),
+	  m_CallbackSyncedServer( user.GetHTavokUser(), this, &CClientCloudSchedule::OnRemoteStorageSyncedServer ),
 	  m_CallbackSyncedClient( user.GetHTavokUser(), this, &CClientCloudSchedule::OnRemoteStorageSyncedClient ),
 	  m_CallbackConflictResolution( user.GetHTavokUser(), this, &CClientCloudSchedule::OnRemoteStorageConflictResolution ),
 	  m_CallbackStateEvaluated( user.GetHTavokUser(), this, &CClientCloudSchedule::OnRemoteStorageStateEvaluated ),

@@ -5,6 +5,7 @@
 // upload in 4 hours. In a conflict the newer side wins.
 
 #include "clientdll/engine/internalcallbacks.h"
+#include "clientdll/user/base/userpart.h"
 #include "common/jobs/scheduledfunction.h"
 #include "public/callbacks/apps.h"
 #include "public/callbacks/cloud.h"
@@ -12,19 +13,19 @@
 
 class CUser;
 
-class CClientCloudSchedule
+class CClientCloudSchedule final : public CUserPart
 {
 public:
 	explicit CClientCloudSchedule( CUser &user );
 
 	// Start schedules a run in 100 ms, and every run schedules the next.
 	void Start();
-	void Stop() { m_ScheduledSyncCloud.Cancel(); }
-
-	// The throttles of one account must not hold back the first download of the next.
-	void ResetThrottles() { m_rtimeLastUpload = m_rtimeLastDownload = k_RTime32Nil; }
 
 private:
+	// The throttles of one account must not hold back the first download of the next.
+	void OnAccountChanged( CTavokID ) override { m_rtimeLastUpload = m_rtimeLastDownload = k_RTime32Nil; }
+	void OnSignedOut() override { m_ScheduledSyncCloud.Cancel(); }
+
 	void ScheduledSyncCloud();
 	void PerformSyncCloud();
 	void Transfer( bool bNeedsDownload, bool bNeedsUpload );

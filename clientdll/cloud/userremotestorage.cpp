@@ -11,6 +11,7 @@
 #include "clientdll/workshop/ugcmanager.h"
 #include "common/jobs/jobthread.h"
 #include "common/settings/clientdirectories.h"
+#include "common/settings/deployment.h"
 #include "common/settings/registry.h"
 #include "core1/fileio.h"
 #include "core1/pathmatch.h"
@@ -26,7 +27,7 @@ static CFormatBuffer< 64 > AppCloudEnabledKey( AppId_t nAppID )
 }
 
 CUserRemoteStorage::CUserRemoteStorage( CUser &user )
-	: m_user( user ), m_pUGCManager( std::make_unique< CUGCManager >( user ) ),
+	: CUserPart( user ), m_user( user ), m_pUGCManager( std::make_unique< CUGCManager >( user ) ),
 	  m_pSubscribedFileManager( std::make_unique< CSubscribedFileManager >( user ) ),
 	  m_CallbackServersDisconnected( user.GetHTavokUser(), this, &CUserRemoteStorage::OnTavokServersDisconnected ),
 	  m_CallbackAppDataChanged( user.GetHTavokUser(), this, &CUserRemoteStorage::OnAppDataChanged )
@@ -41,12 +42,8 @@ CUserRemoteStorage::~CUserRemoteStorage()
 	m_user.GetConfigStore().SetRemoteStorage( NULL );
 }
 
-bool CUserRemoteStorage::BClaimForCurrentAccount()
+void CUserRemoteStorage::OnAccountChanged( CTavokID )
 {
-	const CTavokID tavokID = m_user.GetTavokID();
-	if ( !tavokID.BIndividualAccount() || tavokID.GetAccountID() == 0 || tavokID.GetAccountID() == m_unAccountID )
-		return false;
-
 	AbortSyncJob();
 	CancelFileWriteStreams( k_uAppIdInvalid );
 	m_mapRemoteFileCacheData.Purge();
@@ -57,8 +54,13 @@ bool CUserRemoteStorage::BClaimForCurrentAccount()
 	m_pSubscribedFileManager->Reset();
 	m_mapDownloadedUGC.Purge();
 	m_mapPublishedFileUpdateRequests.Purge();
-	m_unAccountID = tavokID.GetAccountID();
-	return true;
+	m_unAccountID = GetAccount().GetAccountID();
+	LoadLocalFileInfoCache( g_AppIDClient.GetInt() );  // for the roaming store, which can be used as soon as the id is known
+}
+
+void CUserRemoteStorage::LoadAccount()
+{
+	LoadLocalFileInfoCache( g_AppIDClient.GetInt() );
 }
 
 uint32 CUserRemoteStorage::GetAccountID() const

@@ -24,6 +24,7 @@
 
 #include "clientdll/cloud/remotefilecache.h"
 #include "clientdll/engine/internalcallbacks.h"
+#include "clientdll/user/base/userpart.h"
 #include "common/jobs/scheduledfunction.h"
 #include "interfaces/iclientremotestorage.h"
 #include "public/callbacks/apps.h"
@@ -48,7 +49,7 @@ enum EAppSyncCommand : int
 	k_EAppSyncCommandResolveConflict = 16,  // with Upload the local files win, with Download the cloud's
 };
 
-class CUserRemoteStorage final : public IClientRemoteStorage
+class CUserRemoteStorage final : public IClientRemoteStorage, public CUserPart
 {
 public:
 	static constexpr uint32 k_cubMaxFileWrite = 100 * 1024 * 1024;
@@ -57,10 +58,6 @@ public:
 	~CUserRemoteStorage();
 
 	// For the user (userremotestorage.cpp).
-
-	// Call when the session has been given an identity. If that is a person's account, and not the one that the state
-	// belongs to, this drops the state and returns true.
-	bool BClaimForCurrentAccount();
 
 	// Deletes the running synchronization job, and releases its files. It posts no further callback.
 	void AbortSyncJob();
@@ -119,7 +116,6 @@ public:
 	EResult FileWriteStreamCancel( FileWriteStreamHandle_t hStream ) override;
 
 	void CancelFileWriteStreams( AppId_t nAppID );  // 0: of all apps
-	void OnServerPipeReleased( HTavokPipe hPipe );  // cancels the streams of a process that has ended
 	bool BIsStreamOpen( const RemoteFileCacheKey_t &key );
 
 	// Synchronization (userremotestorage.sync.cpp). Commands are queued, and one job runs all that have gathered within
@@ -303,6 +299,9 @@ private:
 	};
 
 	// userremotestorage.cpp
+	void OnAccountChanged( CTavokID tavokIDFormer ) override;
+	void LoadAccount() override;
+	void Shutdown() override { AbortSyncJob(); }  // it may hold the file of the roaming store
 	void OnTavokServersDisconnected( TavokServersDisconnected_t *pDisconnected );
 	void OnAppDataChanged( AppDataChanged_t *pChanged );
 	int32 GetCloudSetting( AppId_t nAppID, const char *pchKey, int64 *pnValue ) const;
@@ -324,6 +323,7 @@ private:
 	void RecordLocalWrite( const RemoteFileCacheKey_t &key, const char *pchPath, uint32 cubFile, const CSHA &sha );
 
 	// userremotestorage.stream.cpp
+	void OnPipeReleased( HTavokPipe hPipe ) override;  // cancels the streams of a process that has ended
 	CFileWriteStreamRequest *FindStream( FileWriteStreamHandle_t hStream, const char *pchMethod );
 	template < class TMatch >
 	void CancelStreams( TMatch BMatches );

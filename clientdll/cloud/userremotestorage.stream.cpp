@@ -142,7 +142,7 @@ void CUserRemoteStorage::CancelFileWriteStreams( AppId_t nAppID )
 	CancelStreams( [=]( const auto &stream ) { return nAppID == k_uAppIdInvalid || stream.m_key.m_nAppID == nAppID; } );
 }
 
-void CUserRemoteStorage::OnServerPipeReleased( HTavokPipe hPipe )
+void CUserRemoteStorage::OnPipeReleased( HTavokPipe hPipe )
 {
 	CancelStreams( [=]( const auto &stream ) { return stream.m_hPipe == hPipe; } );
 }

@@ -8,7 +8,7 @@
 #include "core1/validateptr.h"
 #include "core1/zprofscope.h"
 
-CClientNetworkingAPI::CClientNetworkingAPI( CBaseUser &user ) : m_user( user ) {}
+CClientNetworkingAPI::CClientNetworkingAPI( CBaseUser &user ) : CUserPart( user ), m_user( user ) {}
 
 CClientNetworkingAPI::~CClientNetworkingAPI()
 {

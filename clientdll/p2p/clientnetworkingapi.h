@@ -19,6 +19,7 @@
 
 #include "clientdll/p2p/netapilog.h"
 #include "clientdll/p2p/p2psocket.h"
+#include "clientdll/user/base/userpart.h"
 #include "core1/utllinkedlist.h"
 #include "core1/utlmap.h"
 #include "interfaces/iclientnetworking.h"
@@ -36,7 +37,7 @@ struct SNetMsgHeader_t;
 struct SNetSocketOwner_t;
 struct TrackerHeader_t;
 
-class CClientNetworkingAPI final : public IClientNetworking
+class CClientNetworkingAPI final : public IClientNetworking, public CUserPart
 {
 public:
 	explicit CClientNetworkingAPI( CBaseUser &user );
@@ -44,11 +45,8 @@ public:
 
 	// For the user.
 
-	void RunFrame();
-	void OnTavokPipeClosed( HTavokPipe hPipe );  // the pipe is no longer among the user's
-	void EndConnections();                       // when another account logs on, because peers know them by the former one
-	void Shutdown();                             // ends the listen sockets too; it may be called again
-	void DumpState();                            // prints the sessions
+	void Shutdown() override;  // ends the listen sockets too; it may be called again
+	void DumpState();          // prints the sessions
 	void Validate( CValidator &validator, const char *pchName );
 
 	// For the handlers of the service's messages.
@@ -119,6 +117,11 @@ private:
 	};
 
 	// clientnetworkingapi.cpp
+	void OnAccountChanged( CTavokID ) override { EndConnections(); }  // the peers know them by the former account
+	void OnPipeReleased( HTavokPipe hPipe ) override { OnTavokPipeClosed( hPipe ); }
+	void RunFrame() override;
+	void OnTavokPipeClosed( HTavokPipe hPipe );
+	void EndConnections();
 	void InitP2P();
 	void ShutdownP2PIfUnused();
 	CP2PNetworkingSession &GetCallersSession();

@@ -25,6 +25,8 @@ static void CopyOut( char *pchDest, int32 cchDest, const char *pchText )
 		Q_strncpy( pchDest, pchText, cchDest );
 }
 
+CUserScreenshots::CUserScreenshots( CUser &user ) : CUserPart( user ), m_user( user ) {}
+
 CUserScreenshots::~CUserScreenshots()
 {
 	EndJobsAndSave();
@@ -41,7 +43,7 @@ void CUserScreenshots::EndJobsAndSave()
 }
 
 // The handle counter goes on, so that a handle of the former account finds nothing of the next one.
-void CUserScreenshots::OnAccountChanged()
+void CUserScreenshots::OnAccountChanged( CTavokID )
 {
 	EndJobsAndSave();
 	m_index = CScreenshotIndex();

@@ -23,6 +23,7 @@
 // Main-loop thread only.
 
 #include "clientdll/screenshots/screenshotindex.h"
+#include "clientdll/user/base/userpart.h"
 #include "common/jobs/joblock.h"
 #include "common/jobs/scheduledfunction.h"
 #include "core1/utlhashmap.h"
@@ -32,16 +33,16 @@ class CAPIJobScreenshotAction;
 class CUser;
 class CUserRemoteStorage;
 
-class CUserScreenshots final : public IClientScreenshots
+class CUserScreenshots final : public IClientScreenshots, public CUserPart
 {
 public:
 	static constexpr int k_cMaxTaggedUsers = 32;
 	static constexpr int k_cchMaxLocation = 255;  // the service's limit; the library only warns
 
 	// For the user (userscreenshots.cpp). The destructor and OnAccountChanged end the library's jobs and run a pending save.
-	explicit CUserScreenshots( CUser &user ) : m_user( user ) {}
+	explicit CUserScreenshots( CUser &user );
 	~CUserScreenshots();
-	void OnAccountChanged();
+	void OnAccountChanged( CTavokID tavokIDFormer ) override;
 	void Validate( CValidator &validator, const char *pchName );
 
 	// Adding screenshots (userscreenshots.import.cpp). Both return 0 on failure, and leave the files to a job. They take a

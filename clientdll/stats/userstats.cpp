@@ -48,7 +48,8 @@ void WarnOfUnknownName( const char *pchAPIName, const char *pchKind, const char 
 }  // namespace
 
 CUserStats::CUserStats( CBaseUser &owner )
-	: m_owner( owner ), m_CallbackServersConnected( owner.GetHTavokUser(), this, &CUserStats::OnServersConnected ),
+	: CUserPart( owner ), m_owner( owner ),
+	  m_CallbackServersConnected( owner.GetHTavokUser(), this, &CUserStats::OnServersConnected ),
 	  m_CallbackServersDisconnected( owner.GetHTavokUser(), this, &CUserStats::OnServersDisconnected ),
 	  m_pCache( std::make_unique< CStatsCache >() ), m_pLockStatsRequest( std::make_unique< CLock >() ),
 	  m_pLockCurrentPlayers( std::make_unique< CLock >() )

@@ -27,6 +27,7 @@
 // about all players). statscache.h has the files. Each group of methods below names its source file.
 
 #include "clientdll/engine/internalcallbacks.h"
+#include "clientdll/user/base/userpart.h"
 #include "core1/utllinkedlist.h"
 #include "core1/utlmap.h"
 #include "interfaces/iclientgameserverstats.h"
@@ -52,7 +53,7 @@ class CStatsCache;
 class KeyValues;
 struct AchievementLookupAndPctInfo_t;
 
-class CUserStats final : public IClientUserStats, public IClientGameServerStats
+class CUserStats final : public IClientUserStats, public IClientGameServerStats, public CUserPart
 {
 public:
 	// The owner's jobs must have been killed before the destructor runs. It saves the user's own values of every game.
@@ -212,6 +213,8 @@ private:
 		int32 m_cPlayers = 0;
 		RTime32 m_rtFetched = 0;
 	};
+
+	void OnAccountChanged( CTavokID ) override {}  // each set of values knows its account, and goes back to its file
 
 	// userstats.cpp. A lookup that fails warns under the name of the caller's operation, unless that name is NULL.
 	static CGameID OrCallersGame( CGameID gameID );

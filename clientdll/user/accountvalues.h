@@ -62,8 +62,6 @@ struct AccountValues_t
 
 	void Validate( CValidator &validator, const char *pchName );
 
-	CTavokID m_tavokID;  // whose values these are; invalid until the first logon
-
 	CUtlString m_sEmail;
 	bool m_bEmailValidated = false;
 	uint32 m_unSecurityPolicyFlags = 0;  // of EAccountSecurityPolicyFlags

@@ -17,7 +17,7 @@ static constexpr ERemoteStorageFileRoot k_eCloudRoot = k_ERemoteStorageFileRootD
 static constexpr int k_cMaxSavesDelayed = 30;
 
 CFavorites::CFavorites( CUser &user )
-	: m_user( user ), m_CallbackCacheLoaded( user.GetHTavokUser(), this, &CFavorites::OnCloudFilesChanged ),
+	: CUserPart( user ), m_user( user ), m_CallbackCacheLoaded( user.GetHTavokUser(), this, &CFavorites::OnCloudFilesChanged ),
 	  m_CallbackSyncedClient( user.GetHTavokUser(), this, &CFavorites::OnCloudFilesChanged ),
 	  m_CallbackConflictResolution( user.GetHTavokUser(), this, &CFavorites::OnCloudFilesChanged )
 {}
@@ -84,11 +84,18 @@ bool CFavorites::RemoveFavoriteGame( AppId_t nAppID, uint32 unIP, uint16 usConne
 	return true;
 }
 
+// The unsaved changes stay: each waits for its own account.
+void CFavorites::OnAccountChanged( CTavokID )
+{
+	m_vecFavorites.RemoveAll();
+	m_mapIndexByAddress.RemoveAll();
+	m_sStoredText.Clear();
+}
+
 void CFavorites::LoadFavorites()
 {
 	m_vecFavorites.RemoveAll();
 	m_mapIndexByAddress.RemoveAll();
-	m_unAccountIDLoaded = m_user.GetAccountID();
 	bool bLoaded = BLoadStoredList();
 
 	// Storage order is the order of the changes, as long as one account has made them.
@@ -153,8 +160,7 @@ void CFavorites::ReloadIfStale()
 bool CFavorites::BIsStale()
 {
 	CUtlBuffer bufText( 0, 0, CUtlBuffer::TEXT_BUFFER );
-	return m_unAccountIDLoaded != m_user.GetAccountID() ||
-		( BReadCloudFile( bufText ) && bufText.PeekRemaining() != m_sStoredText.Get() );
+	return BReadCloudFile( bufText ) && bufText.PeekRemaining() != m_sStoredText.Get();
 }
 
 void CFavorites::ScheduleSave()

@@ -7,6 +7,7 @@
 // been saved yet must survive that, so changes are also kept in a journal, which each load applies to what it has read.
 
 #include "clientdll/engine/internalcallbacks.h"
+#include "clientdll/user/base/userpart.h"
 #include "common/jobs/scheduledfunction.h"
 #include "core1/netadr.h"
 #include "core1/utlmap.h"
@@ -27,7 +28,7 @@ struct Favorite_t
 	RTime32 m_rtimeLastPlayed = k_RTime32Nil;
 };
 
-class CFavorites
+class CFavorites final : public CUserPart
 {
 public:
 	explicit CFavorites( CUser &user );
@@ -57,6 +58,8 @@ private:
 		Favorite_t m_added;
 	};
 
+	void OnAccountChanged( CTavokID tavokIDFormer ) override;
+	void LoadAccount() override { LoadFavorites(); }
 	int Add( const Favorite_t &favorite );
 	bool BRemove( const netadr_t &netadr, uint32 unFlags );
 	bool BLoadStoredList();
@@ -78,9 +81,7 @@ private:
 	CUtlMap< uint64, int > m_mapIndexByAddress;
 	CUtlMap< std::pair< uint32, uint64 >, UnsavedChange_t > m_mapUnsavedChanges;  // by account id and address
 
-	// The account that the list was loaded for, and the cloud file as it was last read or written.
-	uint32 m_unAccountIDLoaded = 0;
-	CUtlString m_sStoredText;
+	CUtlString m_sStoredText;  // the cloud file as it was last read or written
 
 	int m_cSavesDelayed = 0;
 	CScheduledFunction< CFavorites > m_ScheduledSave{ this, &CFavorites::SaveFavorites };

@@ -63,6 +63,8 @@ private:
 	CProtoBufMsg< CMsgGMSClientServerQueryResponse > m_msgReply;
 };
 
+CMasterServerQueries::CMasterServerQueries( CUser &user ) : CUserPart( user ), m_user( user ) {}
+
 std::span< const netadr_t > CMasterServerQueries::GetServers() const
 {
 	const netadr_t *pAddresses = NULL;

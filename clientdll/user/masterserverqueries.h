@@ -10,6 +10,7 @@
 //
 // A handle that is released, or is not a query of this user, asserts and gives the result of a failed query.
 
+#include "clientdll/user/base/userpart.h"
 #include "core1/netadr.h"
 #include "core1/utlmap.h"
 #include "core1/utlvector.h"
@@ -21,10 +22,10 @@ class CUser;
 
 constexpr int32 k_nGMSRegionAny = 255;
 
-class CMasterServerQueries
+class CMasterServerQueries final : public CUserPart
 {
 public:
-	explicit CMasterServerQueries( CUser &user ) : m_user( user ) {}
+	explicit CMasterServerQueries( CUser &user );
 
 	// The master servers that the CM has announced.
 	int32 GetGMSServerCount() const { return GetServers().size(); }
@@ -48,6 +49,8 @@ public:
 
 private:
 	friend class CJobQueryMasterGameServer;
+
+	void OnAccountChanged( CTavokID ) override {}  // the caller releases its queries
 
 	// A query is pending while its job exists.
 	struct Query_t

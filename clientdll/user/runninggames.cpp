@@ -94,6 +94,8 @@ static bool BSameGame( CGameID gameID, CGameID gameIDOther )
 	return gameID.AppID() == gameIDOther.AppID();
 }
 
+CRunningGames::CRunningGames( CUser &user ) : CUserPart( user ), m_user( user ) {}
+
 int CRunningGames::FindClientGame( CGameID gameID, uint32 unIPServer, uint16 usPortServer ) const
 {
 	bool bAnyApp = !gameID.IsValid();

@@ -7,6 +7,7 @@
 //
 // Posting a callback runs listeners at once, so an index or a reference is good only until the next call that changes the list.
 
+#include "clientdll/user/base/userpart.h"
 #include "common/jobs/scheduledfunction.h"
 #include "core1/utlstring.h"
 #include "core1/utlvector.h"
@@ -66,10 +67,10 @@ struct ClientGameUpdate_t
 	std::span< const uint8 > m_token = {};  // counts only together with a server
 };
 
-class CRunningGames
+class CRunningGames final : public CUserPart
 {
 public:
-	explicit CRunningGames( CUser &user ) : m_user( user ) {}
+	explicit CRunningGames( CUser &user );
 
 	// In the order of their start.
 	int Count() const { return m_VecClientGame.Count(); }
@@ -131,6 +132,7 @@ public:
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
+	void OnAccountChanged( CTavokID ) override {}  // the games run on, and the next person is seen to play them
 	const CClientGame *FindGameOnServer() const;
 	void RemoveClientGame( int iGame );
 	void StartPlaySession( AppId_t nAppID );

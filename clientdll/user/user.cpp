@@ -46,16 +46,7 @@ void CUser::RunFrame()
 {
 	ZPROF_SCOPE( "User().RunFrame()", ClientDLL );
 	CBaseUser::RunFrame();
-	m_pAppManager->RunFrame();
-	m_pClientAudio->CheckMicrophone();
 	m_runningGames.CheckGamesAlive();
-}
-
-void CUser::KillDependentJobs()
-{
-	m_pAppManager->Shutdown();
-	m_pRemoteStorage->AbortSyncJob();  // it may hold the file of the roaming store
-	CBaseUser::KillDependentJobs();
 }
 
 void CUser::Validate( CValidator &validator, const char *pchName )

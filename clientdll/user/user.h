@@ -58,7 +58,6 @@ public:
 	CUser *GetCUser() override { return this; }
 	CUserStats *UserStats() override { return m_pUserStats.get(); }
 	void RunFrame() override;
-	void KillDependentJobs() override;
 	void Validate( CValidator &validator, const char *pchName ) override;
 
 	// The user's parts.
@@ -436,8 +435,7 @@ private:
 	void SetSessionAccount( CTavokID tavokID );
 	void LoadUserConfig();
 	void LoadAccount();
-	void ClaimAccountValues();
-	void ClaimCloudStorage();
+	void ClaimAccount();
 
 	void EndSessionOfOtherAccount( const char *pchAccountName );
 	void SetSessionAccountName( const char *pchAccountName );

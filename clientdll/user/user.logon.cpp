@@ -1,14 +1,9 @@
 #include "clientdll/cloud/clientcloudschedule.h"
 #include "clientdll/cloud/userremotestorage.h"
-#include "clientdll/content/download/csinterface.h"
-#include "clientdll/gameserver/gamecoordinator.h"
-#include "clientdll/p2p/clientnetworkingapi.h"
-#include "clientdll/screenshots/userscreenshots.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/friends/userfriends.h"
 #include "clientdll/matchmaking/usermatchmaking.h"
 #include "clientdll/workshop/subscribedfilemanager.h"
-#include "common/settings/deployment.h"
 
 // The id that a person's account has until the logon response brings its account id.
 CTavokID CUser::GetProvisionalTavokID() const
@@ -22,19 +17,25 @@ void CUser::SetSessionAccount( CTavokID tavokID )
 	if ( tavokID != GetTavokID() )
 		GetConfigStore().FlushToDisk( true );
 	GetCMInterface().SetTavokID( tavokID );
-	GetParts().TurnTo( GetTavokID() );
-	ClaimCloudStorage();
+	ClaimAccount();
 }
 
-// The roaming store can be used as soon as the session has an id, and must not find another account's cloud files then.
-void CUser::ClaimCloudStorage()
+// Call it when the session has been given an id, and the stores have been saved.
+void CUser::ClaimAccount()
 {
-	if ( !m_pRemoteStorage->BClaimForCurrentAccount() )
+	if ( !GetParts().BTurnTo( GetTavokID() ) )
 		return;
 
-	m_pScreenshots->OnAccountChanged();
-	m_pCloudSchedule->ResetThrottles();
-	m_pRemoteStorage->LoadLocalFileInfoCache( g_AppIDClient.GetInt() );
+	(void)m_licenses.TakeChangedPackages();
+	const AccountValues_t former = std::exchange( m_account, {} );
+	if ( m_bEmailSetSinceLogoff )
+		m_account.m_sEmail = former.m_sEmail;
+	SetCurrentSessionToken( 0 );
+	DropIssuedAuthTickets();
+
+	// The service has ended the former account's memberships with its session, so its lobbies go without a message.
+	for ( const auto &[nAppID, pMatchmaking] : std::exchange( m_mapAppIdToUserMatchmaking, {} ) )
+		UserFriends().UpdateGameDataBlobLobby( nAppID );
 }
 
 void CUser::LogOn( bool, CTavokID tavokID )
@@ -92,7 +93,6 @@ void CUser::LogOnAsAnonymousUser( const char *pchAccountName )
 
 void CUser::LogOff()
 {
-	m_pCloudSchedule->Stop();
 	CBaseUser::LogOff();
 	GetParts().Tell( &CUserPart::OnSignedOut );
 }
@@ -103,11 +103,7 @@ void CUser::LoadUserConfig()
 	if ( !GetTavokID().BIndividualAccount() || GetAccountID() == 0 )
 		return;
 
-	ClaimCloudStorage();
-	m_favorites.LoadFavorites();
 	LoadLicenses();
-	m_pDownloadManager->LoadDownloadRates();
-	m_pRemoteStorage->LoadLocalFileInfoCache( g_AppIDClient.GetInt() );
 	GetParts().Tell( &CUserPart::LoadAccount );
 }
 
@@ -124,42 +120,20 @@ void CUser::LoadAccount()
 	m_pUserFriends->FindOrCreateClFriend( GetTavokID() )->ClearRelationship();
 }
 
-// If the values belong to another account than the session's, drops them.
-void CUser::ClaimAccountValues()
-{
-	bool bKeepEmail = std::exchange( m_bEmailSetSinceLogoff, false );
-	if ( m_account.m_tavokID.IsValid() && m_account.m_tavokID.GetAccountID() != GetAccountID() )
-	{
-		(void)m_licenses.TakeChangedPackages();
-		AccountValues_t former = std::exchange( m_account, {} );
-		if ( bKeepEmail )
-			m_account.m_sEmail = former.m_sEmail;
-		SetCurrentSessionToken( 0 );
-		DropIssuedAuthTickets();
-		GetClientNetworkingAPI().EndConnections();
-
-		// The service has ended the former account's memberships with its session, so its lobbies go without a message.
-		for ( const auto &[nAppID, pMatchmaking] : std::exchange( m_mapAppIdToUserMatchmaking, {} ) )
-			UserFriends().UpdateGameDataBlobLobby( nAppID );
-	}
-	m_account.m_tavokID = GetTavokID();
-}
-
 void CUser::OnLogonAccepted()
 {
 	if ( !GetTavokID().BIndividualAccount() )
 		return;
 
-	ClaimAccountValues();
-	GetParts().TurnTo( GetTavokID() );
-	m_heldMessages.DropOtherAccounts( GetTavokID() );
-
 	// At a first logon, and after a refused one, LogOn did not know the account's id.
 	if ( m_unAccountIDLoaded != GetAccountID() )
 	{
 		GetConfigStore().FlushToDisk( true );
+		ClaimAccount();
 		LoadAccount();
 	}
+	m_bEmailSetSinceLogoff = false;
+	m_heldMessages.DropOtherAccounts( GetTavokID() );
 	m_pUserFriends->OnLogonAccepted();
 }
 

@@ -37,8 +37,6 @@ void CUser::OnServerPipeReleased( HTavokPipe hPipe )
 	m_vecHServerPipeChatDestination.FindAndRemove( hPipe );
 	if ( BHasChatDestination() && GetPrimaryChatDestination() != hPipePrev )
 		NotifyPrimaryChatDestinationChanged( hPipePrev );
-	m_pClientAudio->OnServerPipeReleased( hPipe );
-	m_pRemoteStorage->OnServerPipeReleased( hPipe );
 }
 
 void CUser::NotifyPrimaryChatDestinationChanged( HTavokPipe hPipePrev )

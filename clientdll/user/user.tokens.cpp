@@ -19,11 +19,9 @@ private:
 
 	bool BYieldingRunAPIJob() override
 	{
-		CTavokID tavokIDAsking = m_pUser->GetAccountValues().m_tavokID;
-
 		// A nonce works only once, so the session's may be used up.
 		m_result.m_bSuccess = BYieldingAuthenticate() || ( BYieldingRenewNonce() && BYieldingAuthenticate() );
-		if ( m_result.m_bSuccess && m_pUser->GetAccountValues().m_tavokID == tavokIDAsking )
+		if ( m_result.m_bSuccess && BSameAccount() )
 			m_pUser->GetAccountValues().m_sWGAuthToken = m_result.m_rgchToken;
 		PostAPIResult( m_result );
 		return true;

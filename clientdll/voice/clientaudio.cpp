@@ -31,7 +31,7 @@ static uint64 ScaleToRate( uint64 nAtVoiceRate, uint32 nSampleRate )
 	return nAtVoiceRate * nSampleRate / k_nVoiceSampleRate;
 }
 
-CClientAudio::CClientAudio( CUser &user ) : m_user( user )
+CClientAudio::CClientAudio( CUser &user ) : CUserPart( user ), m_user( user )
 {
 	LoadPlaylistFromFile( m_PlaylistFile );
 }
@@ -80,7 +80,7 @@ void CClientAudio::ResetVoiceRecording()
 	}
 }
 
-void CClientAudio::OnServerPipeReleased( HTavokPipe hPipe )
+void CClientAudio::OnPipeReleased( HTavokPipe hPipe )
 {
 	if ( hPipe == m_hRecordPipe )
 		ResetVoiceRecording();

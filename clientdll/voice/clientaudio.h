@@ -13,6 +13,7 @@
 //
 // A music player for the user interface: songs with their tags and covers, and a playlist that is kept in a file.
 
+#include "clientdll/user/base/userpart.h"
 #include "clientdll/voice/audiolibrary.h"
 #include "clientdll/voice/voiceformat.h"
 #include "core1/utlqueue.h"
@@ -25,14 +26,12 @@
 
 class CUser;
 
-class CClientAudio final : public IClientAudio
+class CClientAudio final : public IClientAudio, public CUserPart
 {
 public:
 	explicit CClientAudio( CUser &user );  // loads the playlist
 
 	// For the user.
-	void CheckMicrophone();  // the frame
-	void OnServerPipeReleased( HTavokPipe hPipe );
 	void PrintVoiceUsage();
 	void Validate( CValidator &validator, const char *pchName );
 
@@ -89,6 +88,11 @@ public:
 
 private:
 	static constexpr uint32 k_hInvalid = UINT32_MAX;
+
+	void OnAccountChanged( CTavokID ) override {}  // a recording belongs to its pipe
+	void OnPipeReleased( HTavokPipe hPipe ) override;
+	void RunFrame() override { CheckMicrophone(); }
+	void CheckMicrophone();
 
 	// The voice engine's output of one frame.
 	struct VoiceChunk_t

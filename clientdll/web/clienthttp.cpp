@@ -130,7 +130,7 @@ bool BHasRawBody( const CHTTPClientRequest &request )
 }
 }  // namespace
 
-CClientHTTP::CClientHTTP( CBaseUser *pUser ) : m_ppUser( std::make_shared< CBaseUser *const >( pUser ) ) {}
+CClientHTTP::CClientHTTP( CBaseUser *pUser ) : CUserPart( *pUser ), m_ppUser( std::make_shared< CBaseUser *const >( pUser ) ) {}
 
 CClientHTTP::~CClientHTTP()
 {
@@ -157,7 +157,7 @@ bool CClientHTTP::ReleaseHTTPRequest( uint32 hRequest )
 	return m_MapRequests.Remove( hRequest );
 }
 
-void CClientHTTP::OnTavokPipeClosed( HTavokPipe hPipe )
+void CClientHTTP::OnPipeReleased( HTavokPipe hPipe )
 {
 	for ( int i : m_MapRequests.Indices() )
 	{

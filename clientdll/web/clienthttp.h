@@ -15,6 +15,7 @@
 //  - Releasing a request does not cancel it: its callbacks still come.
 //  - A request that was never released ends with the pipe that created it, so a game that crashes leaves no bodies behind.
 
+#include "clientdll/user/base/userpart.h"
 #include "core1/refcount.h"
 #include "core1/utlmap.h"
 #include "interfaces/iclienthttp.h"
@@ -27,7 +28,7 @@ class CHTTPClientRequest;
 class CHTTPClientResponse;
 class CHTTPRequestHandle;
 
-class CClientHTTP final : public IClientHTTP
+class CClientHTTP final : public IClientHTTP, public CUserPart
 {
 public:
 	explicit CClientHTTP( CBaseUser *pUser );
@@ -71,7 +72,6 @@ public:
 	// Takes the chunk that a ClientHTTPDataReceived_t has announced.
 	bool GetHTTPStreamingResponseBodyData( uint32 hRequest, uint32 unOffset, void *pvChunk, int32 cubChunk ) override;
 
-	void OnTavokPipeClosed( HTavokPipe hPipe );
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
@@ -85,6 +85,9 @@ private:
 		uint64 m_ulContextValue = 0;
 		CRefPtr< CClientHTTPStreamingResponseHandler > m_pStreamingHandler;
 	};
+
+	void OnAccountChanged( CTavokID ) override {}  // the requests belong to pipes
+	void OnPipeReleased( HTavokPipe hPipe ) override;
 
 	// Each returns NULL for an unknown handle, and for a request in another state.
 	ClientHTTPRequest_t *FindUnsent( uint32 hRequest );

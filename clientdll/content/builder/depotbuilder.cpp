@@ -115,7 +115,7 @@ bool CDepotJobRefCounted::BYieldingRunClientJob()
 	return true;
 }
 
-CDepotBuilder::CDepotBuilder( CUser *pUser ) : m_pUser( pUser ) {}
+CDepotBuilder::CDepotBuilder( CUser *pUser ) : CUserPart( *pUser ), m_pUser( pUser ) {}
 
 CDepotBuilder::~CDepotBuilder() = default;
 

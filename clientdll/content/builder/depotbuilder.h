@@ -16,6 +16,7 @@
 //	chunkfinder.h          cuts files into chunks
 //	mdsinterface.h         the client of the upload service
 
+#include "clientdll/user/base/userpart.h"
 #include "core1/refcount.h"
 #include "core1/utlmap.h"
 #include "interfaces/iclientdepotbuilder.h"
@@ -23,7 +24,7 @@
 class CDepotBuilderItem;
 class CUser;
 
-class CDepotBuilder final : public IClientDepotBuilder
+class CDepotBuilder final : public IClientDepotBuilder, public CUserPart
 {
 public:
 	explicit CDepotBuilder( CUser *pUser );
@@ -55,6 +56,7 @@ public:
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
+	void OnAccountChanged( CTavokID ) override {}  // the caller closes its handles
 	HDepotBuild IssueHandle( CRefPtr< CDepotBuilderItem > pItem );
 	bool BCloseEndedBuild( DepotId_t unDepotID );  // false while the depot's build goes on
 	HDepotBuild StartItem( CDepotBuilderItem *pNewItem, const char *pchJobName );

@@ -8,6 +8,7 @@
 #include "clientdll/content/download/csinterface.processor.h"
 #include "clientdll/content/download/csinterface.rates.h"
 #include "clientdll/engine/tavokengine.h"
+#include "clientdll/user/user.h"
 #include "common/crypto/crypto.h"
 #include "common/log/debugstats.h"
 #include "common/net/http/http.h"
@@ -98,7 +99,7 @@ uint32 CDepotDownloadMgr::ChunkKeyHash_t::operator()( const ChunkRequestKey_t &k
 }
 
 CDepotDownloadMgr::CDepotDownloadMgr( CUser *pUser )
-	: m_pUser( pUser ), m_strProxyAuthorization( BuildProxyAuthorization() ),
+	: CUserPart( *pUser ), m_pUser( pUser ), m_strProxyAuthorization( BuildProxyAuthorization() ),
 	  m_pDownloadRates( std::make_unique< CDownloadRates >( pUser ) )
 {}
 
@@ -130,7 +131,7 @@ void CDepotDownloadMgr::ApplyProxyAuthorization( CHTTPClientRequest &request ) c
 		request.SetRequestHeaderValue( "Proxy-Authorization", m_strProxyAuthorization );
 }
 
-void CDepotDownloadMgr::LoadDownloadRates()
+void CDepotDownloadMgr::LoadAccount()
 {
 	m_pDownloadRates->LoadDownloadRates();
 }

@@ -29,6 +29,7 @@
 //	csinterface.transport.h    the HTTP exchanges with one source
 //	csinterface.rates.h        throughput statistics for the service
 
+#include "clientdll/user/base/userpart.h"
 #include "common/jobs/joblock.h"
 #include "common/jobs/scheduledfunction.h"
 #include "core1/checksum_sha1.h"
@@ -139,7 +140,7 @@ struct DownloadSource_t final : CRefCount
 	CUtlVector< JobID_t > m_vecConnections;
 };
 
-class CDepotDownloadMgr final : public IDepotDownloadCallbackHandler
+class CDepotDownloadMgr final : public IDepotDownloadCallbackHandler, public CUserPart
 {
 public:
 	explicit CDepotDownloadMgr( CUser *pUser );
@@ -172,9 +173,6 @@ public:
 	// again. BDropSource returns false if the source has sent a damaged chunk before, and no good one has come since from any.
 	[[nodiscard]] bool BDropSource( const char *pchSourceHost );
 	void OnGoodChunk() { m_vecDamagingHosts.RemoveAll(); }
-
-	// For the user, after its configuration has been loaded.
-	void LoadDownloadRates();
 
 	void PrintDownloadSources() const;
 	void Validate( CValidator &validator, const char *pchName );
@@ -248,6 +246,9 @@ private:
 	{
 		uint32 operator()( const ChunkRequestKey_t &key ) const;
 	};
+
+	void OnAccountChanged( CTavokID ) override {}  // the requests belong to jobs
+	void LoadAccount() override;
 
 	template < class TRecord >
 	void Deliver( Handlers_t vecHandlers, TRecord *pRecord, const char *pchSourceHost );

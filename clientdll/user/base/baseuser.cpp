@@ -56,8 +56,6 @@ void CBaseUser::RemoveServerPipe( HTavokPipe hPipe )
 
 	m_mapHServerPipes.Remove( hPipe );
 	m_pCMInterface->ResetConnectionPrioritiesForPipe( hPipe );
-	m_pClientNetworkingAPI->OnTavokPipeClosed( hPipe );
-	m_pClientHTTP->OnTavokPipeClosed( hPipe );
 	m_parts.Tell( &CUserPart::OnPipeReleased, hPipe );
 	OnServerPipeReleased( hPipe );
 }
@@ -100,14 +98,12 @@ void CBaseUser::StartJob( CJob *pJob )
 
 void CBaseUser::RunFrame()
 {
-	m_pClientNetworkingAPI->RunFrame();
 	m_parts.Tell( &CUserPart::RunFrame );
 	GTavokEngine().GetProductInfoSchedule().RunFrame( *this );
 }
 
 void CBaseUser::KillDependentJobs()
 {
-	m_pClientNetworkingAPI->Shutdown();
 	m_parts.Tell( &CUserPart::Shutdown );
 	m_pConfigStore->FlushToDisk( true );
 	DeleteDependentJobs();

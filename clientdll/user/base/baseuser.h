@@ -259,11 +259,11 @@ public:
 	bool BHasServerPipes() const { return !m_mapHServerPipes.IsEmpty(); }
 
 	virtual void RunFrame();
-	virtual void KillDependentJobs();  // before the user is deleted; also ends the parts' work and saves the settings
+	void KillDependentJobs();  // before the user is deleted; also ends the parts' work and saves the settings
 	virtual void Validate( CValidator &validator, const char *pchName );
 
 protected:
-	// The pipe is no longer among the user's. A derived class drops what it holds for it.
+	// The pipe is no longer among the user's, and the parts know that. A derived class drops what it holds for it.
 	virtual void OnServerPipeReleased( HTavokPipe ) {}
 
 	CUtlMap< HTavokPipe, int > m_mapHServerPipes;      // how often each is attached

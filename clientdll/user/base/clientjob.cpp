@@ -106,8 +106,13 @@ EResult YieldingWaitForUIResult( CBaseUser *pUser )
 	return pUser->TakeJobResult( jobID );
 }
 
+static CTavokID GetAccountOf( CBaseUser *pOwner )
+{
+	return pOwner ? pOwner->GetParts().GetAccount() : CTavokID();
+}
+
 CUserOwnedJob::CUserOwnedJob( CBaseUser *pOwner, const char *pchName )
-	: CJob( GTavokEngine().GetJobMgr(), pchName ), m_pBaseUser( pOwner )
+	: CJob( GTavokEngine().GetJobMgr(), pchName ), m_pBaseUser( pOwner ), m_tavokIDAccount( GetAccountOf( pOwner ) )
 {
 	if ( m_pBaseUser )
 		m_pBaseUser->AddDependentJob( GetJobID() );
@@ -117,6 +122,11 @@ CUserOwnedJob::~CUserOwnedJob()
 {
 	if ( m_pBaseUser )
 		m_pBaseUser->RemoveDependentJob( GetJobID() );
+}
+
+bool CUserOwnedJob::BSameAccount() const
+{
+	return GetAccountOf( m_pBaseUser ) == m_tavokIDAccount;
 }
 
 CClientJob::CClientJob( CBaseUser *pOwner, const char *pchName )

@@ -50,14 +50,21 @@ class CUser;
 // For any job that has asked the user interface a question under its job id. Returns k_EResultTimeout after 300 frames.
 [[nodiscard]] EResult YieldingWaitForUIResult( CBaseUser *pUser );
 
-// What the two families below share: the job is among its owner's dependent jobs for as long as it lives.
+// What the two families below share: the job is among its owner's dependent jobs for as long as it lives. It outlives a change of
+// account, so a job that has waited asks BSameAccount before it files a result, or sends what it has made, for the account.
 class CUserOwnedJob : public CJob
 {
 protected:
 	CUserOwnedJob( CBaseUser *pOwner, const char *pchName );
 	~CUserOwnedJob() override;
 
+	// Whether the user's parts still hold the state of the person for whom the job was made.
+	bool BSameAccount() const;
+
 	CBaseUser *const m_pBaseUser;  // NULL for a job of the engine itself
+
+private:
+	const CTavokID m_tavokIDAccount;
 };
 
 class CBaseClientJob : public CUserOwnedJob

@@ -52,7 +52,8 @@ CKeyValuesAutoDelete LoadQueue( uint32 unAccountID )
 }  // namespace
 
 CUsageEvents::CUsageEvents( CBaseUser &user )
-	: m_user( user ), m_CallbackTavokServersConnected( user.GetHTavokUser(), this, &CUsageEvents::OnTavokServersConnected )
+	: CUserPart( user ), m_user( user ),
+	  m_CallbackTavokServersConnected( user.GetHTavokUser(), this, &CUsageEvents::OnTavokServersConnected )
 {}
 
 void CUsageEvents::TrackClientEvent( int32 eEvent, const void *pvPayload, int32 cubPayload )

@@ -13,7 +13,7 @@ class CBaseUser;
 // Sends an event at once if the user is logged on. Otherwise the event joins a queue, which is written to
 // "config/tavokevents_<account id>.pkv" under the working directory. The account's next logon, in this process or in a
 // later one, sends what the file holds and deletes it.
-class CUsageEvents
+class CUsageEvents final : public CUserPart
 {
 public:
 	explicit CUsageEvents( CBaseUser &user );
@@ -24,6 +24,7 @@ public:
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
+	void OnAccountChanged( CTavokID ) override {}  // each account has its own file
 	void SendClientEvent( int32 eEvent, const void *pvPayload, int32 cubPayload );
 	void SendAppEvent( CGameID gameID, int32 eEvent, uint8 bOffline, const char *pchExtraInfo );
 	void SendQueuedEvent( KeyValues &event );

@@ -17,11 +17,13 @@ CTavokID CUserPart::GetAccount() const
 	return m_parts.GetAccount();
 }
 
-void CUserParts::TurnTo( CTavokID tavokID )
+bool CUserParts::BTurnTo( CTavokID tavokID )
 {
 	tavokID.SetAccountInstance( k_unTavokUserDefaultInstance );
 	if ( !tavokID.BIndividualAccount() || !tavokID.IsValid() || tavokID == m_tavokIDAccount )
-		return;
+		return false;
 
-	Tell( &CUserPart::OnAccountChanged, std::exchange( m_tavokIDAccount, tavokID ) );
+	const CTavokID tavokIDFormer = std::exchange( m_tavokIDAccount, tavokID );
+	Tell( &CUserPart::OnAccountChanged, tavokIDFormer );
+	return tavokIDFormer.IsValid();
 }

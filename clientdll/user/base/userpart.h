@@ -56,7 +56,8 @@ protected:
 	explicit CUserPart( CBaseUser &user );
 	~CUserPart();
 
-	// The person whose state the part holds. The session can have another id for a while, such as that of an anonymous user.
+	// The person whose state the part holds; in OnAccountChanged already the new one. The session can have another id for a
+	// while, such as that of an anonymous user.
 	CTavokID GetAccount() const;
 
 private:
@@ -67,8 +68,9 @@ private:
 class CUserParts
 {
 public:
-	// Call it whenever the session may have got another id. An id that is anonymous, or not known yet, changes nothing.
-	void TurnTo( CTavokID tavokID );
+	// Call it whenever the session may have got another id. An id that is anonymous, or not known yet, changes nothing. Returns
+	// true if the parts have dropped a former person's state.
+	bool BTurnTo( CTavokID tavokID );
 
 	// The person whose state the parts hold, in the default instance. Invalid until the first logon.
 	CTavokID GetAccount() const { return m_tavokIDAccount; }

@@ -4,8 +4,60 @@
 #include "public/callbacks/gameserver.h"
 #include "tests/clientdll/user/userworld.h"
 
+namespace
+{
+// Calls the function with "pipe", or with the account that has been replaced.
+class CTestPart final : public CUserPart
+{
+public:
+	using Function_t = std::function< void( const std::string & ) >;
+
+	CTestPart( CUser &user, Function_t fn ) : CUserPart( user ), m_fn( std::move( fn ) ) {}
+
+private:
+	void OnAccountChanged( CTavokID tavokIDFormer ) override { m_fn( std::to_string( tavokIDFormer.GetAccountID() ) ); }
+	void OnPipeReleased( HTavokPipe ) override { m_fn( "pipe" ); }
+
+	const Function_t m_fn;
+};
+}  // namespace
+
 class UserParts : public CUserWorld
 {};
+
+TEST_F( UserParts, HearOfEachNewPersonButNotOfAnAnonymousSession )
+{
+	std::vector< std::string > vecFormer;
+	std::unique_ptr< CTestPart > pPart;
+	OnUser( [&]( CUser &user ) {
+		pPart = std::make_unique< CTestPart >( user, [&]( const std::string &strCall ) { vecFormer.push_back( strCall ); } );
+	} );
+	m_ui.LogOn( "alice" );
+	m_ui.LogOff();
+	OnUser( []( CUser &user ) { user.LogOnAsAnonymousUser( "" ); } );
+	m_ui.LogOff();
+	m_ui.LogOn( "alice" );
+	m_ui.LogOff();
+	m_ui.LogOn( "bob" );
+	OnUser( [&]( CUser & ) { pPart.reset(); } );
+	EXPECT_THAT( vecFormer, ElementsAre( "0", std::to_string( m_idAlice.GetAccountID() ) ) );
+}
+
+TEST_F( UserParts, MayBuildAndDestroyOthersDuringACall )
+{
+	OnUser( []( CUser &user ) {
+		std::string strCalls;
+		std::unique_ptr< CTestPart > pSecond, pThird;
+		CTestPart first( user, [&]( const std::string & ) {
+			strCalls += "first ";
+			pSecond.reset();
+			pThird = std::make_unique< CTestPart >( user, [&]( const std::string & ) { strCalls += "third "; } );
+		} );
+		pSecond = std::make_unique< CTestPart >( user, [&]( const std::string & ) { strCalls += "second "; } );
+		user.GetParts().Tell( &CUserPart::OnPipeReleased, k_hTavokPipeInvalid );
+		EXPECT_EQ( strCalls, "first " );
+	} );
+}
 
 TEST_F( UserParts, ReportsNoClicksOfOnePersonAsThoseOfTheNext )
 {
