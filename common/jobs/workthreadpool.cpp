@@ -52,10 +52,10 @@ CWorkThreadPool::~CWorkThreadPool()
 	AssertMsg( ( m_bExiting || !m_bThreadsStarted ) && m_cThreadsRunning == 0,
 		"CWorkThreadPool::~CWorkThreadPool(): Thread pool %s shutdown incorrectly.\n", m_szThreadNamePrefix );
 	ShutdownWorkThreads();
-	DiscardWorkItems();
+	DiscardWorkItems( true );
 }
 
-void CWorkThreadPool::DiscardWorkItems()
+void CWorkThreadPool::DiscardWorkItems( bool bReport )
 {
 	auto Discard = []( CWorkItem *pWorkItem ) {
 		pWorkItem->LeavePool();
@@ -67,7 +67,7 @@ void CWorkThreadPool::DiscardWorkItems()
 		int cMissed = 0;
 		for ( CWorkItem *pWorkItem; queue.PopItem( &pWorkItem ); )
 		{
-			cMissed += !pWorkItem->m_bAbandoned;
+			cMissed += bReport && !pWorkItem->m_bAbandoned;
 			Discard( pWorkItem );
 		}
 		return cMissed;
@@ -85,6 +85,7 @@ void CWorkThreadPool::DiscardWorkItems()
 	}
 	for ( CWorkItem *pWorkItem : m_vecCompletedAndWaiting )
 		Discard( pWorkItem );
+	m_vecCompletedAndWaiting.Purge();
 }
 
 void CWorkThreadPool::SetThreadCount( int cThreads, IWorkThreadFactory *pFactory, int eGrowthMode )

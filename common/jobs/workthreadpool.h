@@ -133,6 +133,10 @@ public:
 	void ShutdownWorkThreads();
 	bool BIsExiting() const { return m_bExiting; }
 
+	// After the shutdown, releases the items that are left. The destructor does that too, and reports them. An owner whose
+	// items nobody waits for any more calls this without a report.
+	void DiscardWorkItems( bool bReport );
+
 	// An alternative to SetThreadCount, for threads that the caller creates. The pool owns them, and deletes a thread
 	// that fails to start.
 	int AddWorkThread( CWorkThread *pThread );
@@ -155,7 +159,6 @@ private:
 	void CompleteInOrder( CWorkItem *pWorkItem );
 	void Dispatch( CWorkItem *pWorkItem, CJobMgr *pJobMgr );
 	void JoinAndDelete( CWorkThread *pWorkThread );
-	void DiscardWorkItems();
 
 	char m_szThreadNamePrefix[32] = "";
 

@@ -225,6 +225,7 @@ CHTTPRequestCache::~CHTTPRequestCache()
 		m_pInitializationThread->Join();
 	m_FileIOThreadPool.ShutdownWorkThreads();
 	FailUnansweredRequests();
+	m_FileIOThreadPool.DiscardWorkItems( false );
 }
 
 bool CHTTPRequestCache::BIsInitialized() const

@@ -144,6 +144,8 @@ void CHTTPClient::Shutdown()
 		m_vecConnections[0]->Destroy();
 
 	m_pRequestCache.reset();
+	m_ThreadPool.DiscardWorkItems( false );
+	m_OwnTLSThreadPool.DiscardWorkItems( false );
 	m_MapSSLContexts.Purge();
 	m_pSSLContext = NULL;
 }

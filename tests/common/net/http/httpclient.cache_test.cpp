@@ -455,7 +455,7 @@ TEST_F( HTTPCache, RequestsWaitInOrderWhileTheDiskIsBehind )
 
 TEST_F( HTTPCache, ShutdownFailsWhatWaitsForTheDiskOrForAValidation )
 {
-	CSpewCapture spew;  // the pools tell what they discard
+	CSpewCapture spew;
 	Settle();
 	for ( const char *pchPath : { "/a", "/b", "/c" } )
 		Store( pchPath, k_strWithValidators );
@@ -480,7 +480,7 @@ TEST_F( HTTPCache, ShutdownFailsWhatWaitsForTheDiskOrForAValidation )
 
 	for ( const HTTPHandle_t &pHandle : vecHandles )
 		EXPECT_EQ( Outcome( pHandle ), "failed" );
-	EXPECT_THAT( spew.Take(), Not( HasSubstr( "Assertion" ) ) );
+	EXPECT_EQ( spew.Take(), "" );
 }
 
 TEST_F( HTTPCache, ShutdownInMidWorkLeavesACacheThatWorks )
@@ -507,7 +507,7 @@ TEST_F( HTTPCache, ShutdownInMidWorkLeavesACacheThatWorks )
 	for ( const HTTPHandle_t &pHandle : SendMixed() )
 		EXPECT_TRUE( Outcome( m_http.Await( pHandle ) ) == "200 " + strBody );
 	EXPECT_LE( Files().size(), 10u );
-	EXPECT_THAT( spew.Take(), Not( HasSubstr( "Assertion" ) ) );
+	EXPECT_EQ( spew.Take(), "" );
 }
 
 #ifndef SANITIZED_BUILD

@@ -21,7 +21,7 @@ protected:
 	// Ends the client after ever more frames, until the requests were through before it.
 	void InterruptAtEveryStage( const std::vector< std::string > &vecURLs, bool bStreamed = false )
 	{
-		CSpewCapture spew;  // the pools tell of the items that they discard
+		CSpewCapture spew;
 		bool bFinished = false;
 		for ( int cFrames = 0; !bFinished; cFrames = NextStage( cFrames ) )
 		{
@@ -38,7 +38,7 @@ protected:
 				ASSERT_EQ( pHandle->GetRefCount(), 1 ) << "after " << cFrames << " frames";
 		}
 		EXPECT_TRUE( m_http.BRunUntil( [] { return CNet::GetConnectionCount( k_EConnectionTypeTCP ) == 0; } ) );
-		EXPECT_THAT( spew.Take(), testing::Not( testing::HasSubstr( "Assertion" ) ) );
+		EXPECT_EQ( spew.Take(), "" );
 	}
 
 	std::vector< HTTPHandle_t > Start( const std::vector< std::string > &vecURLs, bool bStreamed )
