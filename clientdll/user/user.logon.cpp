@@ -7,7 +7,7 @@
 #include "clientdll/user/user.internal.h"
 #include "clientdll/friends/userfriends.h"
 #include "clientdll/matchmaking/usermatchmaking.h"
-#include "clientdll/workshop/subscribedfilemanager.h"
+#include "clientdll/workshop/userworkshop.h"
 #include "common/settings/deployment.h"
 
 // The id that a person's account has until the logon response brings its account id.
@@ -188,7 +188,7 @@ void CUser::OnLoggedOn()
 		return;
 	}
 
-	CSubscribedFileManager &subscribedFiles = m_pRemoteStorage->GetSubscribedFileManager();
+	CSubscribedFileManager &subscribedFiles = m_pWorkshop->GetSubscribedFileManager();
 	subscribedFiles.ScheduleFirstEnumeration();
 	subscribedFiles.RetryFailedDownloads();
 	if ( BIsAnyGameRunning() )
