@@ -6,9 +6,7 @@
 #include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
-#include "clientdll/workshop/publishjobs.h"
-#include "clientdll/workshop/subscribedfilemanager.h"
-#include "clientdll/workshop/ugcmanager.h"
+#include "clientdll/workshop/userworkshop.h"
 #include "common/jobs/jobthread.h"
 #include "common/settings/clientdirectories.h"
 #include "common/settings/deployment.h"
@@ -16,7 +14,6 @@
 #include "core1/fileio.h"
 #include "core1/pathmatch.h"
 #include "core1/utlbuffer.h"
-#include "core1/validateptr.h"
 #include "public/rtime.h"
 
 static constexpr char k_szCloudEnabledKey[] = "Software\\Zorvo\\Tavok\\CloudEnabled";
@@ -27,8 +24,7 @@ static CFormatBuffer< 64 > AppCloudEnabledKey( AppId_t nAppID )
 }
 
 CUserRemoteStorage::CUserRemoteStorage( CUser &user )
-	: CUserPart( user ), m_user( user ), m_pUGCManager( std::make_unique< CUGCManager >( user ) ),
-	  m_pSubscribedFileManager( std::make_unique< CSubscribedFileManager >( user ) ),
+	: CUserPart( user ), m_user( user ),
 	  m_CallbackServersDisconnected( user.GetHTavokUser(), this, &CUserRemoteStorage::OnTavokServersDisconnected ),
 	  m_CallbackAppDataChanged( user.GetHTavokUser(), this, &CUserRemoteStorage::OnAppDataChanged )
 {
@@ -51,9 +47,6 @@ void CUserRemoteStorage::OnAccountChanged( CTavokID )
 	m_mapQueuedAppCommands.Purge();
 	m_mapRedirectedAppIDs.Purge();
 	m_bScreenshotSyncStatusKnown = false;
-	m_pSubscribedFileManager->Reset();
-	m_mapDownloadedUGC.Purge();
-	m_mapPublishedFileUpdateRequests.Purge();
 	m_unAccountID = GetAccount().GetAccountID();
 	LoadLocalFileInfoCache( g_AppIDClient.GetInt() );  // for the roaming store, which can be used as soon as the id is known
 }
@@ -61,6 +54,16 @@ void CUserRemoteStorage::OnAccountChanged( CTavokID )
 void CUserRemoteStorage::LoadAccount()
 {
 	LoadLocalFileInfoCache( g_AppIDClient.GetInt() );
+}
+
+CUserWorkshop &CUserRemoteStorage::GetWorkshop() const
+{
+	return m_user.GetWorkshop();
+}
+
+CSubscribedFileManager &CUserRemoteStorage::GetSubscribedFileManager() const
+{
+	return GetWorkshop().GetSubscribedFileManager();
 }
 
 uint32 CUserRemoteStorage::GetAccountID() const
@@ -77,15 +80,6 @@ void CUserRemoteStorage::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_mapCachedPathRoots );
 	ValidateObj( m_mapQueuedAppCommands );
 	ValidateObj( m_mapRedirectedAppIDs );
-	ValidatePtr( m_pUGCManager );
-	ValidatePtr( m_pSubscribedFileManager );
-	ValidateObj( m_mapUGCDownloadJobsInProgress );
-	ValidateObj( m_mapDownloadedUGC );
-	for ( auto &[hUGC, pUGC] : m_mapDownloadedUGC )
-		ValidatePtr( pUGC );
-	ValidateObj( m_mapPublishedFileUpdateRequests );
-	for ( auto &[hUpdate, pRequest] : m_mapPublishedFileUpdateRequests )
-		ValidatePtr( pRequest );
 }
 
 // Another machine may change the cloud while this one is away.

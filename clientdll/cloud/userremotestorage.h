@@ -26,18 +26,14 @@
 #include "clientdll/engine/internalcallbacks.h"
 #include "clientdll/user/base/userpart.h"
 #include "common/jobs/scheduledfunction.h"
-#include "interfaces/iclientremotestorage.h"
+#include "interfaces/clientremotestorageforwards.h"
 #include "public/callbacks/apps.h"
 #include "public/callbacks/session.h"
 
-#include <memory>
-
 class CClientJobRemoteStorageSync;
 class CSubscribedFileManager;
-class CUGCManager;
 class CUser;
-struct CRemoteStorageUpdatePublishedFileRequestInternal;
-struct DownloadedUGC_t;
+class CUserWorkshop;
 
 // What a synchronization job is to do for an app. Every command loads the app's cache first.
 enum EAppSyncCommand : int
@@ -49,7 +45,7 @@ enum EAppSyncCommand : int
 	k_EAppSyncCommandResolveConflict = 16,  // with Upload the local files win, with Download the cloud's
 };
 
-class CUserRemoteStorage final : public IClientRemoteStorage, public CUserPart
+class CUserRemoteStorage final : public CClientRemoteStorageForwards< CUserRemoteStorage >, public CUserPart
 {
 public:
 	static constexpr uint32 k_cubMaxFileWrite = 100 * 1024 * 1024;
@@ -190,95 +186,12 @@ public:
 	// The last thing that the synchronization job calls.
 	void OnSyncJobFinished();
 
-	// The rest is the workshop, and is in clientdll/workshop/. Each call that returns a handle ends with one result, a record
-	// of public/callbacks/workshop.h. With bLongResult false, the record is that of older interface versions.
-
-	CUGCManager &GetUGCManager() { return *m_pUGCManager; }
-	CSubscribedFileManager &GetSubscribedFileManager() { return *m_pSubscribedFileManager; }
-
-	// Sharing and publishing (userremotestorage.publish.cpp). A file whose content the cloud lacks is uploaded first.
-	TavokAPICall_t FileShare( AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile ) override;
-	TavokAPICall_t PublishFile( AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile, const char *pchPreviewFile,
-		AppId_t nConsumerAppID, const char *pchTitle, const char *pchDescription, int32 nVisibility, const TagList_t *pTags,
-		int32 nFileType ) override;
-	TavokAPICall_t PublishVideo( AppId_t nAppID, int32 nProvider, const char *pchVideoAccount, const char *pchVideoIdentifier,
-		ERemoteStorageFileRoot eRoot, const char *pchPreviewFile, AppId_t nConsumerAppID, const char *pchTitle,
-		const char *pchDescription, int32 nVisibility, const TagList_t *pTags ) override;
-
-	// Returns k_uAPICallInvalid unless the URL is that of a watch page on "@HostVideo".
-	TavokAPICall_t PublishVideoFromURL( AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchURL,
-		const char *pchPreviewFile, AppId_t nConsumerAppID, const char *pchTitle, const char *pchDescription, int32 nVisibility,
-		const TagList_t *pTags ) override;
-
-	// An update is created, filled in and committed once. Creating returns k_GIDNil for an account or app that may not
-	// publish. For an unknown handle the setters return false, and committing returns 0.
-	uint64 CreatePublishedFileUpdateRequest( AppId_t nAppID, PublishedFileId_t nFileID ) override;
-	bool UpdatePublishedFileFile( uint64 hUpdate, const char *pchFile ) override;
-	bool UpdatePublishedFilePreviewFile( uint64 hUpdate, const char *pchPreviewFile ) override;
-	bool UpdatePublishedFileTitle( uint64 hUpdate, const char *pchTitle ) override;
-	bool UpdatePublishedFileDescription( uint64 hUpdate, const char *pchDescription ) override;
-	bool UpdatePublishedFileSetChangeDescription( uint64 hUpdate, const char *pchChange ) override;
-	bool UpdatePublishedFileVisibility( uint64 hUpdate, int32 nVisibility ) override;
-	bool UpdatePublishedFileTags( uint64 hUpdate, const TagList_t *pTags ) override;
-	bool UpdatePublishedFileURL( uint64 hUpdate, const char *pchURL ) override;
-	TavokAPICall_t CommitPublishedFileUpdate( AppId_t nAppID, ERemoteStorageFileRoot eRoot, uint64 hUpdate ) override;
-	void ClearPublishFileUpdateRequests( AppId_t nAppID ) override;  // 0: of all apps
-
-	// Queries and actions (userremotestorage.queries.cpp).
-	TavokAPICall_t GetPublishedFileDetails( PublishedFileId_t nFileID, bool bLongResult ) override;
-	TavokAPICall_t DeletePublishedFile( PublishedFileId_t nFileID ) override;
-	TavokAPICall_t EnumerateUserPublishedFiles( AppId_t nAppID, uint32 iStart, int32 nSortOrder ) override;
-	TavokAPICall_t SubscribePublishedFile( AppId_t nAppID, PublishedFileId_t nFileID ) override;
-	TavokAPICall_t UnsubscribePublishedFile( AppId_t nAppID, PublishedFileId_t nFileID ) override;
-	TavokAPICall_t EnumerateUserSubscribedFiles( AppId_t nAppID, uint32 iStart ) override;
-	TavokAPICall_t EnumerateUserSubscribedFilesWithUpdates( AppId_t nAppID, uint32 iStart, RTime32 rtimeSince ) override;
-	TavokAPICall_t SetUserPublishedFileAction( AppId_t nAppID, PublishedFileId_t nFileID, int32 nAction ) override;
-	TavokAPICall_t EnumeratePublishedFilesByUserAction( AppId_t nAppID, int32 nAction, uint32 iStart ) override;
-	TavokAPICall_t EnumerateUserSharedWorkshopFiles( AppId_t nAppID, CTavokID idCreator, uint32 iStart,
-		const TagList_t *pRequiredTags, const TagList_t *pExcludedTags ) override;
-	TavokAPICall_t EnumeratePublishedWorkshopFiles( AppId_t nAppID, int32 nQueryType, uint32 iStart, uint32 cFiles, uint32 cDays,
-		const TagList_t *pTags, const TagList_t *pUserTags ) override;
-	TavokAPICall_t GetCREItemVoteSummary( PublishedFileId_t nFileID ) override;
-	TavokAPICall_t UpdateUserPublishedItemVote( PublishedFileId_t nFileID, bool bVoteUp ) override;
-	TavokAPICall_t GetUserPublishedItemVoteDetails( PublishedFileId_t nFileID ) override;
-
-	// Downloads (userremotestorage.ugc.cpp).
-
-	// A download waits while one with a smaller priority number exists. If the same process asks again for a handle that is
-	// under way, that only changes the priority, and returns the same call.
-	TavokAPICall_t UGCDownload( UGCHandle_t hUGC, bool bLongResult, uint32 unPriority ) override;
-	bool GetUGCDownloadProgress( UGCHandle_t hUGC, int32 *pcubDownloaded, int32 *pcubExpected ) override;
-
-	// The files that have been downloaded for reading. A read that reaches a file's end releases the file, and its name.
-	bool GetUGCDetails(
-		UGCHandle_t hUGC, AppId_t *pnAppID, const char **ppchName, int32 *pcubFile, CTavokID *pidCreator ) override;
-	int32 UGCRead( UGCHandle_t hUGC, void *pvData, int32 cubData, uint32 unOffset ) override;
-	int32 GetCachedUGCCount() override;
-	UGCHandle_t GetCachedUGCHandle( int32 iFile ) override;
-	void AddDownloadedUGC( std::unique_ptr< DownloadedUGC_t > pUGC );  // replaces an earlier one of that handle
-
-	// The automatic downloads; see subscribedfilemanager.h. These take the app id as given.
-	int32 GetSubscribedFileDownloadCount() override;
-	bool BGetSubscribedFileDownloadInfo(
-		int32 iDownload, PublishedFileId_t *pnFileID, uint32 *pcubDownloaded, uint32 *pcubExpected, AppId_t *pnAppID ) override;
-	bool BGetSubscribedFileDownloadInfo(
-		PublishedFileId_t nFileID, uint32 *pcubDownloaded, uint32 *pcubExpected, AppId_t *pnAppID ) override;
-	void PauseSubscribedFileDownloadsForApp( AppId_t nAppID ) override;
-	void ResumeSubscribedFileDownloadsForApp( AppId_t nAppID ) override;
-	void PauseAllSubscribedFileDownloads() override;
-	void ResumeAllSubscribedFileDownloads() override;
+	// The user's workshop serves the other methods of IClientRemoteStorage (clientdll/workshop/userworkshop.h).
+	CUserWorkshop &GetWorkshop() const;
+	CSubscribedFileManager &GetSubscribedFileManager() const;
 
 private:
-	friend class CAPIJobDownloadUGC;
 	struct CFileWriteStreamRequest;
-	using UpdateRequest_t = CRemoteStorageUpdatePublishedFileRequestInternal;
-
-	using UGCRequest_t = std::pair< UGCHandle_t, HTavokPipe >;  // a call's result reaches only the pipe that has made it
-	struct DownloadJobInProgress_t
-	{
-		TavokAPICall_t m_hCall;
-		uint32 m_unPriority;
-	};
 
 	// The root that an app's info puts in the place of another on this platform, and a folder below it.
 	struct FileRootOverride_t
@@ -342,11 +255,6 @@ private:
 	bool BGetRootPath( AppId_t nAppID, ERemoteStorageFileRoot eRoot, CUtlString *psPath );
 	const FileRootOverride_t &GetFileRootOverride( AppId_t nAppID, ERemoteStorageFileRoot eRoot );
 
-	// clientdll/workshop/
-	bool BIsNextUGCDownloadInQueue( const UGCRequest_t &request ) const;
-	template < class TChange >
-	bool BChangeUpdateRequest( uint64 hUpdate, TChange fnChange );
-
 	CUser &m_user;
 	uint32 m_unAccountID = 0;  // 0 until an account has claimed the state
 
@@ -359,12 +267,6 @@ private:
 	CUtlMap< AppId_t, AppId_t > m_mapRedirectedAppIDs;  // the apps that were synchronized under another id, and that id
 	JobID_t m_JobIDRemoteStorageSync = k_GIDNil;
 	bool m_bScreenshotSyncStatusKnown = false;
-
-	const std::unique_ptr< CUGCManager > m_pUGCManager;
-	const std::unique_ptr< CSubscribedFileManager > m_pSubscribedFileManager;
-	CUtlMap< UGCRequest_t, DownloadJobInProgress_t > m_mapUGCDownloadJobsInProgress;  // an entry lives as long as its job
-	CUtlMap< UGCHandle_t, std::unique_ptr< DownloadedUGC_t > > m_mapDownloadedUGC;
-	CUtlMap< uint64, std::unique_ptr< UpdateRequest_t > > m_mapPublishedFileUpdateRequests;
 
 	CScheduledFunction< CUserRemoteStorage > m_ScheduledRunCommands{ this, &CUserRemoteStorage::RunQueuedAppCommands };
 	CInternalCallback< CUserRemoteStorage, TavokServersDisconnected_t > m_CallbackServersDisconnected;

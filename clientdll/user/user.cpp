@@ -10,6 +10,7 @@
 #include "clientdll/screenshots/userscreenshots.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/voice/clientaudio.h"
+#include "clientdll/workshop/userworkshop.h"
 #include "core1/validateptr.h"
 #include "core1/zprofscope.h"
 #include "corestd/commandline.h"
@@ -30,6 +31,7 @@ CUser::CUser( HTavokUser hTavokUser )
 	m_pAppManager = std::make_unique< CUserAppManager >( *this );
 	m_pClientAudio = std::make_unique< CClientAudio >( *this );
 	m_pRemoteStorage = std::make_unique< CUserRemoteStorage >( *this );
+	m_pWorkshop = std::make_unique< CUserWorkshop >( *this );
 	m_pCloudSchedule = std::make_unique< CClientCloudSchedule >( *this );
 	m_pScreenshots = std::make_unique< CUserScreenshots >( *this );
 
@@ -74,6 +76,7 @@ void CUser::Validate( CValidator &validator, const char *pchName )
 	ValidatePtr( m_pUserFriends );
 	ValidatePtr( m_pClientAudio );
 	ValidatePtr( m_pRemoteStorage );
+	ValidatePtr( m_pWorkshop );
 	ValidatePtr( m_pScreenshots );
 	validator.ClaimMemory( m_pCloudSchedule.get() );
 }

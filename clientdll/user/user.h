@@ -46,6 +46,7 @@ class CUserRemoteStorage;
 class CUserScreenshots;
 class CUserFriends;
 class CUserMatchmaking;
+class CUserWorkshop;
 
 class CUser final : public CBaseUser, public IClientUser, public IClientBilling, public CClientMatchmakingForwards< CUser >
 {
@@ -70,6 +71,7 @@ public:
 	CUserAppManager &GetAppManager() const { return *m_pAppManager; }
 	CUserFriends &UserFriends() const { return *m_pUserFriends; }
 	CUserRemoteStorage &GetRemoteStorage() const { return *m_pRemoteStorage; }
+	CUserWorkshop &GetWorkshop() const { return *m_pWorkshop; }
 	CClientAudio &GetClientAudio() const { return *m_pClientAudio; }
 	CUserScreenshots &GetScreenshots() const { return *m_pScreenshots; }
 	CFavorites &GetFavorites() { return m_favorites; }
@@ -504,6 +506,7 @@ private:
 	std::unique_ptr< CUserAppManager > m_pAppManager;
 	std::unique_ptr< CClientAudio > m_pClientAudio;
 	std::unique_ptr< CUserRemoteStorage > m_pRemoteStorage;
+	std::unique_ptr< CUserWorkshop > m_pWorkshop;
 	std::unique_ptr< CClientCloudSchedule > m_pCloudSchedule;
 	std::unique_ptr< CUserScreenshots > m_pScreenshots;
 };

@@ -3,7 +3,7 @@
 #include "clientdll/user/user.internal.h"
 #include "clientdll/friends/userfriends.h"
 #include "clientdll/matchmaking/usermatchmaking.h"
-#include "clientdll/workshop/subscribedfilemanager.h"
+#include "clientdll/workshop/userworkshop.h"
 
 // The id that a person's account has until the logon response brings its account id.
 CTavokID CUser::GetProvisionalTavokID() const
@@ -160,7 +160,7 @@ void CUser::OnLoggedOn()
 		return;
 	}
 
-	CSubscribedFileManager &subscribedFiles = m_pRemoteStorage->GetSubscribedFileManager();
+	CSubscribedFileManager &subscribedFiles = m_pWorkshop->GetSubscribedFileManager();
 	subscribedFiles.ScheduleFirstEnumeration();
 	subscribedFiles.RetryFailedDownloads();
 	if ( BIsAnyGameRunning() )

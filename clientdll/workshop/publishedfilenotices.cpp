@@ -1,9 +1,9 @@
 // The service's notifications about published files. The change may have been made on another machine, or on the web.
 
-#include "clientdll/cloud/userremotestorage.h"
+#include "clientdll/cloud/remotestoragenames.h"
 #include "clientdll/user/base/messagejob.h"
 #include "clientdll/user/user.h"
-#include "clientdll/workshop/subscribedfilemanager.h"
+#include "clientdll/workshop/userworkshop.h"
 #include "public/callbacks/workshop.h"
 #include "tavokmessages_clientserver.pb.h"
 
@@ -21,7 +21,7 @@ static void OnSubscribed( CUser &user, CProtoBufMsg< CMsgClientUCMPublishedFileS
 	const CMsgClientUCMPublishedFileSubscribed &body = msg.Body();
 	if ( body.has_file_hcontent() && body.has_file_size() )
 	{
-		user.GetRemoteStorage().GetSubscribedFileManager().QueueDownload(
+		user.GetWorkshop().GetSubscribedFileManager().QueueDownload(
 			body.published_file_id(), { body.file_hcontent(), body.file_size(), body.app_id() } );
 	}
 	PostNotice< PublishedFileSubscribedNotice_t >( user, body );
@@ -29,7 +29,7 @@ static void OnSubscribed( CUser &user, CProtoBufMsg< CMsgClientUCMPublishedFileS
 
 static void OnUnsubscribed( CUser &user, CProtoBufMsg< CMsgClientUCMPublishedFileUnsubscribed > &msg )
 {
-	user.GetRemoteStorage().GetSubscribedFileManager().CancelDownload( msg.Body().published_file_id() );
+	user.GetWorkshop().GetSubscribedFileManager().CancelDownload( msg.Body().published_file_id() );
 	PostNotice< PublishedFileUnsubscribedNotice_t >( user, msg.Body() );
 }
 

@@ -2,10 +2,9 @@
 
 #include "clientdll/apps/clientapp.h"
 #include "clientdll/apps/info/userappinfo.h"
-#include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/engine/config/configstore.h"
 #include "clientdll/user/user.h"
-#include "clientdll/workshop/ugcmanager.h"
+#include "clientdll/workshop/userworkshop.h"
 #include "clientdll/workshop/workshopjob.h"
 #include "common/jobs/jobthread.h"
 #include "common/messages/msgprotobuf.h"
@@ -24,7 +23,7 @@ class CJobEnumerateSubscribedFilesForInstalledApps final : public CClientJob
 {
 public:
 	explicit CJobEnumerateSubscribedFilesForInstalledApps( CUser &user )
-		: CClientJob( &user ), m_manager( user.GetRemoteStorage().GetSubscribedFileManager() )
+		: CClientJob( &user ), m_manager( user.GetWorkshop().GetSubscribedFileManager() )
 	{}
 
 private:
@@ -147,7 +146,7 @@ CJob *NewJobEnumerateSubscribedFilesForInstalledApps( CUser &user )
 CJobDownloadSubscribedFile::CJobDownloadSubscribedFile(
 	CUser &user, PublishedFileId_t nFileID, const SubscribedFileDownloadInfo_t &info )
 	: CClientJob( &user ), m_ulPublishedFileId( nFileID ), m_info( info ),
-	  m_pDownloadHelper( user.GetRemoteStorage().GetUGCManager().GetDownloadHelper( info.m_hContent ) )
+	  m_pDownloadHelper( user.GetWorkshop().GetUGCManager().GetDownloadHelper( info.m_hContent ) )
 {}
 
 bool CJobDownloadSubscribedFile::BYieldingRunClientJob()
@@ -158,7 +157,7 @@ bool CJobDownloadSubscribedFile::BYieldingRunClientJob()
 
 	// The next job may be for this same file, resumed after a pause. It needs a new helper, not this cancelled one.
 	ReleaseHelper();
-	m_pUser->GetRemoteStorage().GetSubscribedFileManager().OnDownloadFinished( m_ulPublishedFileId, !bFetched && !m_bCancelled );
+	m_pUser->GetWorkshop().GetSubscribedFileManager().OnDownloadFinished( m_ulPublishedFileId, !bFetched && !m_bCancelled );
 	if ( !m_bCancelled )
 		m_pUser->PostCallbackToUI( SubscribedFileDownloadEnded_t{ m_ulPublishedFileId, m_info.m_unAppID, cubDownloaded } );
 	return true;
@@ -166,7 +165,7 @@ bool CJobDownloadSubscribedFile::BYieldingRunClientJob()
 
 void CJobDownloadSubscribedFile::ReleaseHelper()
 {
-	m_pUser->GetRemoteStorage().GetUGCManager().ReleaseDownloadHelper( std::exchange( m_pDownloadHelper, nullptr ) );
+	m_pUser->GetWorkshop().GetUGCManager().ReleaseDownloadHelper( std::exchange( m_pDownloadHelper, nullptr ) );
 }
 
 void CJobDownloadSubscribedFile::Cancel()

@@ -52,11 +52,14 @@ public:
 	// Call after each logon, because most downloads fail for want of a connection.
 	void RetryFailedDownloads();
 
-	// Without an app id, these act on all apps. A pause does not concern files that are subscribed to later.
-	void PauseDownloads( std::optional< AppId_t > nAppID );
-	void ResumeDownloads( std::optional< AppId_t > nAppID );
+	// The bodies of the IClientRemoteStorage methods of the same names. A pause does not concern files that are subscribed to
+	// later. App ids are taken as given.
+	void PauseSubscribedFileDownloadsForApp( AppId_t nAppID ) { PauseDownloads( nAppID ); }
+	void ResumeSubscribedFileDownloadsForApp( AppId_t nAppID ) { ResumeDownloads( nAppID ); }
+	void PauseAllSubscribedFileDownloads() { PauseDownloads( std::nullopt ); }
+	void ResumeAllSubscribedFileDownloads() { ResumeDownloads( std::nullopt ); }
 
-	// The running downloads. Any output may be NULL.
+	// The same for the running downloads. Any output may be NULL.
 	int32 GetSubscribedFileDownloadCount() const { return m_mapRunningDownloads.Count(); }
 	bool BGetSubscribedFileDownloadInfo(
 		int32 iDownload, PublishedFileId_t *pnFileID, uint32 *pcubDownloaded, uint32 *pcubExpected, AppId_t *pnAppID ) const;
@@ -77,6 +80,8 @@ public:
 private:
 	void StartEnumerateJob();
 	bool BStartQueuedDownload();
+	void PauseDownloads( std::optional< AppId_t > nAppID );  // without an app id, of all apps
+	void ResumeDownloads( std::optional< AppId_t > nAppID );
 	void PauseDownload( PublishedFileId_t nFileID );
 	void RemoveFromTrees( PublishedFileId_t nFileID );
 	const SubscribedFileDownloadInfo_t &GetInfo( PublishedFileId_t nFileID ) const;

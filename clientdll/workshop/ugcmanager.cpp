@@ -1,7 +1,7 @@
 #include "clientdll/workshop/ugcmanager.h"
 
-#include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/user/user.h"
+#include "clientdll/workshop/userworkshop.h"
 #include "common/jobs/jobthread.h"
 #include "common/net/http/http.h"
 #include "common/net/http/httpclient.h"
@@ -118,6 +118,6 @@ bool CUGCDownloadHelper::BYieldingRegisterForRead()
 		!BYieldingRunOnThread( [this, pCopy] { return BOpenReferencedUGC( m_unAccountID, pCopy ); } ) )
 		return false;
 
-	m_user.GetRemoteStorage().AddDownloadedUGC( std::move( *pHeld ) );
+	m_user.GetWorkshop().AddDownloadedUGC( std::move( *pHeld ) );
 	return true;
 }

@@ -29,7 +29,7 @@ public:
 	// attempt continues where an interrupted one ended.
 	static constexpr uint32 k_cubRange = 1024 * 1024;
 
-	// With bRegisterForRead, hands a copy to CUserRemoteStorage::AddDownloadedUGC; a small file then never reaches the disk.
+	// With bRegisterForRead, hands a copy to CUserWorkshop::AddDownloadedUGC; a small file then never reaches the disk.
 	// Without it, makes sure that the file is in the referenced folder.
 	[[nodiscard]] EResult EYieldingGetUGC( bool bRegisterForRead );
 

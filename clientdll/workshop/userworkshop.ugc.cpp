@@ -1,21 +1,19 @@
-// Downloads of shared files: those that a game asks for and then reads, and the controls of the automatic ones.
+// Downloads of shared files that a game asks for and then reads.
 
-#include "clientdll/cloud/userremotestorage.h"
+#include "clientdll/workshop/userworkshop.h"
 
 #include "clientdll/cloud/cloudlog.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/base/clientjob.h"
 #include "clientdll/user/user.h"
-#include "clientdll/workshop/subscribedfilemanager.h"
-#include "clientdll/workshop/ugcmanager.h"
 #include "public/callbacks/workshop.h"
 
 class CAPIJobDownloadUGC final : public CAPIJob
 {
 public:
-	CAPIJobDownloadUGC( CUser &user, const CUserRemoteStorage::UGCRequest_t &request, bool bLongResult )
-		: CAPIJob( &user, "CAPIJobDownloadUGC" ), m_storage( user.GetRemoteStorage() ), m_request( request ),
-		  m_bLongResult( bLongResult ), m_pHelper( m_storage.GetUGCManager().GetDownloadHelper( request.first ) )
+	CAPIJobDownloadUGC( CUser &user, const CUserWorkshop::UGCRequest_t &request, bool bLongResult )
+		: CAPIJob( &user, "CAPIJobDownloadUGC" ), m_workshop( user.GetWorkshop() ), m_request( request ),
+		  m_bLongResult( bLongResult ), m_pHelper( m_workshop.GetUGCManager().GetDownloadHelper( request.first ) )
 	{}
 
 	const CUGCDownloadHelper &GetHelper() const { return *m_pHelper; }
@@ -25,29 +23,29 @@ private:
 
 	~CAPIJobDownloadUGC() override
 	{
-		m_storage.m_mapUGCDownloadJobsInProgress.Remove( m_request );
-		m_storage.GetUGCManager().ReleaseDownloadHelper( m_pHelper );
+		m_workshop.m_mapUGCDownloadJobsInProgress.Remove( m_request );
+		m_workshop.GetUGCManager().ReleaseDownloadHelper( m_pHelper );
 	}
 
 	bool BYieldingRunAPIJob() override;
 	void NoteReader();
 
-	CUserRemoteStorage &m_storage;
-	const CUserRemoteStorage::UGCRequest_t m_request;
+	CUserWorkshop &m_workshop;
+	const CUserWorkshop::UGCRequest_t m_request;
 	const bool m_bLongResult;
 	CUGCDownloadHelper *const m_pHelper;
 };
 
 bool CAPIJobDownloadUGC::BYieldingRunAPIJob()
 {
-	while ( !m_storage.BIsNextUGCDownloadInQueue( m_request ) )
+	while ( !m_workshop.BIsNextUGCDownloadInQueue( m_request ) )
 		BYieldingSleepForTime( k_cMicroSecQueuePoll );
 
 	const UGCHandle_t hUGC = m_request.first;
 	DownloadUGCResult_t result = { m_pHelper->EYieldingGetUGC( true ), hUGC };
 	const char *pchName = "";
 	if ( result.m_eResult == k_EResultOK &&
-		!m_storage.GetUGCDetails( hUGC, &result.m_nAppID, &pchName, &result.m_cubFile, &result.m_idCreator ) )
+		!m_workshop.GetUGCDetails( hUGC, &result.m_nAppID, &pchName, &result.m_cubFile, &result.m_idCreator ) )
 		result.m_eResult = k_EResultFail;
 	if ( result.m_eResult == k_EResultOK )
 		NoteReader();
@@ -64,12 +62,12 @@ bool CAPIJobDownloadUGC::BYieldingRunAPIJob()
 void CAPIJobDownloadUGC::NoteReader()
 {
 	const auto &[hUGC, hPipe] = m_request;
-	CUtlVector< HTavokPipe > &vecReaders = ( *m_storage.m_mapDownloadedUGC.FindElement( hUGC ) )->m_vecReaders;
+	CUtlVector< HTavokPipe > &vecReaders = ( *m_workshop.m_mapDownloadedUGC.FindElement( hUGC ) )->m_vecReaders;
 	if ( !vecReaders.HasElement( hPipe ) )
 		vecReaders.AddToTail( hPipe );
 }
 
-TavokAPICall_t CUserRemoteStorage::UGCDownload( UGCHandle_t hUGC, bool bLongResult, uint32 unPriority )
+TavokAPICall_t CUserWorkshop::UGCDownload( UGCHandle_t hUGC, bool bLongResult, uint32 unPriority )
 {
 	const UGCRequest_t request( hUGC, GTavokEngine().GetCurrentServerPipe() );
 	if ( DownloadJobInProgress_t *pDownload = m_mapUGCDownloadJobsInProgress.FindElement( request ) )
@@ -84,7 +82,7 @@ TavokAPICall_t CUserRemoteStorage::UGCDownload( UGCHandle_t hUGC, bool bLongResu
 	return m_user.StartAPIJob( pJob );
 }
 
-bool CUserRemoteStorage::BIsNextUGCDownloadInQueue( const UGCRequest_t &request ) const
+bool CUserWorkshop::BIsNextUGCDownloadInQueue( const UGCRequest_t &request ) const
 {
 	const int iMapRequested = m_mapUGCDownloadJobsInProgress.Find( request );
 	AssertOrReturn( m_mapUGCDownloadJobsInProgress.IsValidIndex( iMapRequested ), true );
@@ -98,7 +96,7 @@ bool CUserRemoteStorage::BIsNextUGCDownloadInQueue( const UGCRequest_t &request 
 	return true;
 }
 
-bool CUserRemoteStorage::GetUGCDownloadProgress( UGCHandle_t hUGC, int32 *pcubDownloaded, int32 *pcubExpected )
+bool CUserWorkshop::GetUGCDownloadProgress( UGCHandle_t hUGC, int32 *pcubDownloaded, int32 *pcubExpected )
 {
 	// Jobs for the same file share one download.
 	const CAPIJobDownloadUGC *pJob = NULL;
@@ -112,7 +110,7 @@ bool CUserRemoteStorage::GetUGCDownloadProgress( UGCHandle_t hUGC, int32 *pcubDo
 	return pJob != NULL;
 }
 
-void CUserRemoteStorage::AddDownloadedUGC( std::unique_ptr< DownloadedUGC_t > pUGC )
+void CUserWorkshop::AddDownloadedUGC( std::unique_ptr< DownloadedUGC_t > pUGC )
 {
 	std::unique_ptr< DownloadedUGC_t > &pHeld = m_mapDownloadedUGC.FindOrInsert( pUGC->m_hUGC );
 	if ( pHeld )
@@ -120,7 +118,7 @@ void CUserRemoteStorage::AddDownloadedUGC( std::unique_ptr< DownloadedUGC_t > pU
 	pHeld = std::move( pUGC );
 }
 
-bool CUserRemoteStorage::GetUGCDetails(
+bool CUserWorkshop::GetUGCDetails(
 	UGCHandle_t hUGC, AppId_t *pnAppID, const char **ppchName, int32 *pcubFile, CTavokID *pidCreator )
 {
 	const auto *ppUGC = m_mapDownloadedUGC.FindElement( hUGC );
@@ -138,7 +136,7 @@ bool CUserRemoteStorage::GetUGCDetails(
 	return true;
 }
 
-int32 CUserRemoteStorage::UGCRead( UGCHandle_t hUGC, void *pvData, int32 cubData, uint32 unOffset )
+int32 CUserWorkshop::UGCRead( UGCHandle_t hUGC, void *pvData, int32 cubData, uint32 unOffset )
 {
 	const auto *ppUGC = m_mapDownloadedUGC.FindElement( hUGC );
 	if ( !ppUGC )
@@ -160,12 +158,7 @@ int32 CUserRemoteStorage::UGCRead( UGCHandle_t hUGC, void *pvData, int32 cubData
 	return cubRead;
 }
 
-int32 CUserRemoteStorage::GetCachedUGCCount()
-{
-	return m_mapDownloadedUGC.Count();
-}
-
-UGCHandle_t CUserRemoteStorage::GetCachedUGCHandle( int32 iFile )
+UGCHandle_t CUserWorkshop::GetCachedUGCHandle( int32 iFile )
 {
 	int32 iCurrent = 0;
 	for ( int i : m_mapDownloadedUGC.Slots() )
@@ -174,41 +167,4 @@ UGCHandle_t CUserRemoteStorage::GetCachedUGCHandle( int32 iFile )
 			return m_mapDownloadedUGC.Key( i );
 	}
 	return k_UGCHandleInvalid;
-}
-
-int32 CUserRemoteStorage::GetSubscribedFileDownloadCount()
-{
-	return m_pSubscribedFileManager->GetSubscribedFileDownloadCount();
-}
-
-bool CUserRemoteStorage::BGetSubscribedFileDownloadInfo(
-	int32 iDownload, PublishedFileId_t *pnFileID, uint32 *pcubDownloaded, uint32 *pcubExpected, AppId_t *pnAppID )
-{
-	return m_pSubscribedFileManager->BGetSubscribedFileDownloadInfo( iDownload, pnFileID, pcubDownloaded, pcubExpected, pnAppID );
-}
-
-bool CUserRemoteStorage::BGetSubscribedFileDownloadInfo(
-	PublishedFileId_t nFileID, uint32 *pcubDownloaded, uint32 *pcubExpected, AppId_t *pnAppID )
-{
-	return m_pSubscribedFileManager->BGetSubscribedFileDownloadInfo( nFileID, pcubDownloaded, pcubExpected, pnAppID );
-}
-
-void CUserRemoteStorage::PauseSubscribedFileDownloadsForApp( AppId_t nAppID )
-{
-	m_pSubscribedFileManager->PauseDownloads( nAppID );
-}
-
-void CUserRemoteStorage::ResumeSubscribedFileDownloadsForApp( AppId_t nAppID )
-{
-	m_pSubscribedFileManager->ResumeDownloads( nAppID );
-}
-
-void CUserRemoteStorage::PauseAllSubscribedFileDownloads()
-{
-	m_pSubscribedFileManager->PauseDownloads( std::nullopt );
-}
-
-void CUserRemoteStorage::ResumeAllSubscribedFileDownloads()
-{
-	m_pSubscribedFileManager->ResumeDownloads( std::nullopt );
 }

@@ -1,7 +1,7 @@
 // The calls about published files that need one request, one reply and no local file. None of them changes local state:
 // a new subscription arrives as a notice from the service (publishedfilenotices.cpp).
 
-#include "clientdll/cloud/userremotestorage.h"
+#include "clientdll/workshop/userworkshop.h"
 
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/base/noreply.h"
@@ -168,13 +168,13 @@ TavokAPICall_t StartDetailsQuery( CUser &user, PublishedFileId_t nFileID )
 }
 }  // namespace
 
-TavokAPICall_t CUserRemoteStorage::GetPublishedFileDetails( PublishedFileId_t nFileID, bool bLongResult )
+TavokAPICall_t CUserWorkshop::GetPublishedFileDetails( PublishedFileId_t nFileID, bool bLongResult )
 {
 	return bLongResult ? StartDetailsQuery< GetPublishedFileDetailsResult_t >( m_user, nFileID )
 					   : StartDetailsQuery< GetPublishedFileDetailsResultOld_t >( m_user, nFileID );
 }
 
-TavokAPICall_t CUserRemoteStorage::DeletePublishedFile( PublishedFileId_t nFileID )
+TavokAPICall_t CUserWorkshop::DeletePublishedFile( PublishedFileId_t nFileID )
 {
 	CMsgClientUCMDeletePublishedFile request;
 	request.set_published_file_id( nFileID );
@@ -183,7 +183,7 @@ TavokAPICall_t CUserRemoteStorage::DeletePublishedFile( PublishedFileId_t nFileI
 		DeletePublishedFileResult_t{ .m_nPublishedFileId = nFileID } );
 }
 
-TavokAPICall_t CUserRemoteStorage::EnumerateUserPublishedFiles( AppId_t nAppID, uint32 iStart, int32 nSortOrder )
+TavokAPICall_t CUserWorkshop::EnumerateUserPublishedFiles( AppId_t nAppID, uint32 iStart, int32 nSortOrder )
 {
 	auto request = RequestForApp< CMsgClientUCMEnumerateUserPublishedFiles >( nAppID );
 	request.set_start_index( iStart );
@@ -194,7 +194,7 @@ TavokAPICall_t CUserRemoteStorage::EnumerateUserPublishedFiles( AppId_t nAppID, 
 		request, EnumerateUserPublishedFilesResult_t(), FillPublishedFiles );
 }
 
-TavokAPICall_t CUserRemoteStorage::SubscribePublishedFile( AppId_t nAppID, PublishedFileId_t nFileID )
+TavokAPICall_t CUserWorkshop::SubscribePublishedFile( AppId_t nAppID, PublishedFileId_t nFileID )
 {
 	auto request = RequestForApp< CMsgClientUCMSubscribePublishedFile >( nAppID );
 	request.set_published_file_id( nFileID );
@@ -203,7 +203,7 @@ TavokAPICall_t CUserRemoteStorage::SubscribePublishedFile( AppId_t nAppID, Publi
 		request, SubscribePublishedFileResult_t() );
 }
 
-TavokAPICall_t CUserRemoteStorage::UnsubscribePublishedFile( AppId_t nAppID, PublishedFileId_t nFileID )
+TavokAPICall_t CUserWorkshop::UnsubscribePublishedFile( AppId_t nAppID, PublishedFileId_t nFileID )
 {
 	auto request = RequestForApp< CMsgClientUCMUnsubscribePublishedFile >( nAppID );
 	request.set_published_file_id( nFileID );
@@ -213,7 +213,7 @@ TavokAPICall_t CUserRemoteStorage::UnsubscribePublishedFile( AppId_t nAppID, Pub
 		request, UnsubscribePublishedFileResult_t() );
 }
 
-TavokAPICall_t CUserRemoteStorage::EnumerateUserSubscribedFiles( AppId_t nAppID, uint32 iStart )
+TavokAPICall_t CUserWorkshop::EnumerateUserSubscribedFiles( AppId_t nAppID, uint32 iStart )
 {
 	auto request = RequestForApp< CMsgClientUCMEnumerateUserSubscribedFiles >( nAppID );
 	request.set_start_index( iStart );
@@ -223,7 +223,7 @@ TavokAPICall_t CUserRemoteStorage::EnumerateUserSubscribedFiles( AppId_t nAppID,
 		request, EnumerateUserSubscribedFilesResult_t(), FillSubscribedFiles );
 }
 
-TavokAPICall_t CUserRemoteStorage::EnumerateUserSubscribedFilesWithUpdates( AppId_t nAppID, uint32 iStart, RTime32 rtimeSince )
+TavokAPICall_t CUserWorkshop::EnumerateUserSubscribedFilesWithUpdates( AppId_t nAppID, uint32 iStart, RTime32 rtimeSince )
 {
 	auto request = RequestForApp< CMsgClientUCMEnumerateUserSubscribedFilesWithUpdates >( nAppID );
 	request.set_start_index( iStart );
@@ -234,7 +234,7 @@ TavokAPICall_t CUserRemoteStorage::EnumerateUserSubscribedFilesWithUpdates( AppI
 		request, EnumerateUserSubscribedFilesResult_t(), FillSubscribedFiles );
 }
 
-TavokAPICall_t CUserRemoteStorage::SetUserPublishedFileAction( AppId_t nAppID, PublishedFileId_t nFileID, int32 nAction )
+TavokAPICall_t CUserWorkshop::SetUserPublishedFileAction( AppId_t nAppID, PublishedFileId_t nFileID, int32 nAction )
 {
 	auto request = RequestForApp< CMsgClientUCMSetUserPublishedFileAction >( nAppID );
 	request.set_published_file_id( nFileID );
@@ -245,7 +245,7 @@ TavokAPICall_t CUserRemoteStorage::SetUserPublishedFileAction( AppId_t nAppID, P
 		request, SetUserPublishedFileActionResult_t{ .m_nPublishedFileId = nFileID, .m_nAction = nAction } );
 }
 
-TavokAPICall_t CUserRemoteStorage::EnumeratePublishedFilesByUserAction( AppId_t nAppID, int32 nAction, uint32 iStart )
+TavokAPICall_t CUserWorkshop::EnumeratePublishedFilesByUserAction( AppId_t nAppID, int32 nAction, uint32 iStart )
 {
 	auto request = RequestForApp< CMsgClientUCMEnumeratePublishedFilesByUserAction >( nAppID );
 	request.set_start_index( iStart );
@@ -261,7 +261,7 @@ TavokAPICall_t CUserRemoteStorage::EnumeratePublishedFilesByUserAction( AppId_t 
 		request, EnumeratePublishedFilesByUserActionResult_t(), Fill );
 }
 
-TavokAPICall_t CUserRemoteStorage::EnumerateUserSharedWorkshopFiles(
+TavokAPICall_t CUserWorkshop::EnumerateUserSharedWorkshopFiles(
 	AppId_t nAppID, CTavokID idCreator, uint32 iStart, const TagList_t *pRequiredTags, const TagList_t *pExcludedTags )
 {
 	auto request = RequestForApp< CMsgClientUCMGetPublishedFilesForUser >( nAppID );
@@ -275,8 +275,8 @@ TavokAPICall_t CUserRemoteStorage::EnumerateUserSharedWorkshopFiles(
 		request, EnumerateUserSharedWorkshopFilesResult_t(), FillPublishedFiles );
 }
 
-TavokAPICall_t CUserRemoteStorage::EnumeratePublishedWorkshopFiles( AppId_t nAppID, int32 nQueryType, uint32 iStart,
-	uint32 cFiles, uint32 cDays, const TagList_t *pTags, const TagList_t *pUserTags )
+TavokAPICall_t CUserWorkshop::EnumeratePublishedWorkshopFiles( AppId_t nAppID, int32 nQueryType, uint32 iStart, uint32 cFiles,
+	uint32 cDays, const TagList_t *pTags, const TagList_t *pUserTags )
 {
 	if ( cFiles > k_cPublishedFilesPerResult )
 		return m_user.StartAPIJob( new CAPIJobRefusal< EnumeratePublishedWorkshopFilesResult_t >( &m_user ) );
@@ -298,7 +298,7 @@ TavokAPICall_t CUserRemoteStorage::EnumeratePublishedWorkshopFiles( AppId_t nApp
 		request, EnumeratePublishedWorkshopFilesResult_t(), Fill );
 }
 
-TavokAPICall_t CUserRemoteStorage::GetCREItemVoteSummary( PublishedFileId_t nFileID )
+TavokAPICall_t CUserWorkshop::GetCREItemVoteSummary( PublishedFileId_t nFileID )
 {
 	CMsgCREItemVoteSummary request;
 	request.add_published_file_ids()->set_published_file_id( nFileID );
@@ -316,7 +316,7 @@ TavokAPICall_t CUserRemoteStorage::GetCREItemVoteSummary( PublishedFileId_t nFil
 		GetCREItemVoteSummaryResult_t(), Fill );
 }
 
-TavokAPICall_t CUserRemoteStorage::UpdateUserPublishedItemVote( PublishedFileId_t nFileID, bool bVoteUp )
+TavokAPICall_t CUserWorkshop::UpdateUserPublishedItemVote( PublishedFileId_t nFileID, bool bVoteUp )
 {
 	CMsgCREUpdateUserPublishedItemVote request;
 	request.set_published_file_id( nFileID );
@@ -327,7 +327,7 @@ TavokAPICall_t CUserRemoteStorage::UpdateUserPublishedItemVote( PublishedFileId_
 		request, UpdateUserPublishedItemVoteResult_t{ .m_nPublishedFileId = nFileID } );
 }
 
-TavokAPICall_t CUserRemoteStorage::GetUserPublishedItemVoteDetails( PublishedFileId_t nFileID )
+TavokAPICall_t CUserWorkshop::GetUserPublishedItemVoteDetails( PublishedFileId_t nFileID )
 {
 	CMsgCREGetUserPublishedItemVoteDetails request;
 	request.add_published_file_ids()->set_published_file_id( nFileID );

@@ -1,7 +1,8 @@
 // Sharing and publishing files, and the update requests that a game fills in before it commits them.
 
-#include "clientdll/cloud/userremotestorage.h"
+#include "clientdll/workshop/userworkshop.h"
 
+#include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/user/user.h"
 #include "clientdll/workshop/publishjobs.h"
 #include "common/ids/gid.h"
@@ -27,12 +28,12 @@ static void Describe( PublishFileRequest_t *pRequest, const char *pchPreviewFile
 	pRequest->SetTags( pTags );
 }
 
-TavokAPICall_t CUserRemoteStorage::FileShare( AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile )
+TavokAPICall_t CUserWorkshop::FileShare( AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile )
 {
 	return m_user.StartAPIJob( NewAPIJobShareFile( m_user, nAppID, eRoot, pchFile ) );
 }
 
-TavokAPICall_t CUserRemoteStorage::PublishFile( AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile,
+TavokAPICall_t CUserWorkshop::PublishFile( AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile,
 	const char *pchPreviewFile, AppId_t nConsumerAppID, const char *pchTitle, const char *pchDescription, int32 nVisibility,
 	const TagList_t *pTags, int32 nFileType )
 {
@@ -43,7 +44,7 @@ TavokAPICall_t CUserRemoteStorage::PublishFile( AppId_t nAppID, ERemoteStorageFi
 	return m_user.StartAPIJob( NewAPIJobPublishFile( m_user, nAppID, eRoot, request ) );
 }
 
-TavokAPICall_t CUserRemoteStorage::PublishVideo( AppId_t nAppID, int32 nProvider, const char *pchVideoAccount,
+TavokAPICall_t CUserWorkshop::PublishVideo( AppId_t nAppID, int32 nProvider, const char *pchVideoAccount,
 	const char *pchVideoIdentifier, ERemoteStorageFileRoot eRoot, const char *pchPreviewFile, AppId_t nConsumerAppID,
 	const char *pchTitle, const char *pchDescription, int32 nVisibility, const TagList_t *pTags )
 {
@@ -59,7 +60,7 @@ TavokAPICall_t CUserRemoteStorage::PublishVideo( AppId_t nAppID, int32 nProvider
 	return m_user.StartAPIJob( NewAPIJobPublishFile( m_user, nAppID, eRoot, request ) );
 }
 
-TavokAPICall_t CUserRemoteStorage::PublishVideoFromURL( AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchURL,
+TavokAPICall_t CUserWorkshop::PublishVideoFromURL( AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchURL,
 	const char *pchPreviewFile, AppId_t nConsumerAppID, const char *pchTitle, const char *pchDescription, int32 nVisibility,
 	const TagList_t *pTags )
 {
@@ -76,9 +77,9 @@ TavokAPICall_t CUserRemoteStorage::PublishVideoFromURL( AppId_t nAppID, ERemoteS
 		pchPreviewFile, nConsumerAppID, pchTitle, pchDescription, nVisibility, pTags );
 }
 
-uint64 CUserRemoteStorage::CreatePublishedFileUpdateRequest( AppId_t nAppID, PublishedFileId_t nFileID )
+uint64 CUserWorkshop::CreatePublishedFileUpdateRequest( AppId_t nAppID, PublishedFileId_t nFileID )
 {
-	if ( !BResolveCallingApp( &nAppID ) || m_user.BIsAccountLimited() || m_user.BIsAccountCommunityBanned() )
+	if ( !CUserRemoteStorage::BResolveCallingApp( &nAppID ) || m_user.BIsAccountLimited() || m_user.BIsAccountCommunityBanned() )
 		return k_GIDNil;
 
 	auto pRequest = std::make_unique< UpdateRequest_t >();
@@ -90,7 +91,7 @@ uint64 CUserRemoteStorage::CreatePublishedFileUpdateRequest( AppId_t nAppID, Pub
 }
 
 template < class TChange >
-bool CUserRemoteStorage::BChangeUpdateRequest( uint64 hUpdate, TChange fnChange )
+bool CUserWorkshop::BChangeUpdateRequest( uint64 hUpdate, TChange fnChange )
 {
 	const auto *ppRequest = m_mapPublishedFileUpdateRequests.FindElement( hUpdate );
 	if ( ppRequest )
@@ -98,7 +99,7 @@ bool CUserRemoteStorage::BChangeUpdateRequest( uint64 hUpdate, TChange fnChange 
 	return ppRequest != NULL;
 }
 
-bool CUserRemoteStorage::UpdatePublishedFileFile( uint64 hUpdate, const char *pchFile )
+bool CUserWorkshop::UpdatePublishedFileFile( uint64 hUpdate, const char *pchFile )
 {
 	return BChangeUpdateRequest( hUpdate, [=]( UpdateRequest_t &request ) {
 		request.m_sFileName = pchFile;
@@ -106,7 +107,7 @@ bool CUserRemoteStorage::UpdatePublishedFileFile( uint64 hUpdate, const char *pc
 	} );
 }
 
-bool CUserRemoteStorage::UpdatePublishedFilePreviewFile( uint64 hUpdate, const char *pchPreviewFile )
+bool CUserWorkshop::UpdatePublishedFilePreviewFile( uint64 hUpdate, const char *pchPreviewFile )
 {
 	return BChangeUpdateRequest( hUpdate, [=]( UpdateRequest_t &request ) {
 		request.m_sPreviewFileName = pchPreviewFile;
@@ -114,7 +115,7 @@ bool CUserRemoteStorage::UpdatePublishedFilePreviewFile( uint64 hUpdate, const c
 	} );
 }
 
-bool CUserRemoteStorage::UpdatePublishedFileTitle( uint64 hUpdate, const char *pchTitle )
+bool CUserWorkshop::UpdatePublishedFileTitle( uint64 hUpdate, const char *pchTitle )
 {
 	return BChangeUpdateRequest( hUpdate, [=]( UpdateRequest_t &request ) {
 		request.m_sTitle = pchTitle;
@@ -122,7 +123,7 @@ bool CUserRemoteStorage::UpdatePublishedFileTitle( uint64 hUpdate, const char *p
 	} );
 }
 
-bool CUserRemoteStorage::UpdatePublishedFileDescription( uint64 hUpdate, const char *pchDescription )
+bool CUserWorkshop::UpdatePublishedFileDescription( uint64 hUpdate, const char *pchDescription )
 {
 	return BChangeUpdateRequest( hUpdate, [=]( UpdateRequest_t &request ) {
 		request.m_sDescription = pchDescription;
@@ -130,12 +131,12 @@ bool CUserRemoteStorage::UpdatePublishedFileDescription( uint64 hUpdate, const c
 	} );
 }
 
-bool CUserRemoteStorage::UpdatePublishedFileSetChangeDescription( uint64 hUpdate, const char *pchChange )
+bool CUserWorkshop::UpdatePublishedFileSetChangeDescription( uint64 hUpdate, const char *pchChange )
 {
 	return BChangeUpdateRequest( hUpdate, [=]( UpdateRequest_t &request ) { request.m_sChangeDescription = pchChange; } );
 }
 
-bool CUserRemoteStorage::UpdatePublishedFileVisibility( uint64 hUpdate, int32 nVisibility )
+bool CUserWorkshop::UpdatePublishedFileVisibility( uint64 hUpdate, int32 nVisibility )
 {
 	return BChangeUpdateRequest( hUpdate, [=]( UpdateRequest_t &request ) {
 		request.m_nVisibility = nVisibility;
@@ -143,7 +144,7 @@ bool CUserRemoteStorage::UpdatePublishedFileVisibility( uint64 hUpdate, int32 nV
 	} );
 }
 
-bool CUserRemoteStorage::UpdatePublishedFileTags( uint64 hUpdate, const TagList_t *pTags )
+bool CUserWorkshop::UpdatePublishedFileTags( uint64 hUpdate, const TagList_t *pTags )
 {
 	return BChangeUpdateRequest( hUpdate, [=]( UpdateRequest_t &request ) {
 		request.SetTags( pTags );
@@ -151,7 +152,7 @@ bool CUserRemoteStorage::UpdatePublishedFileTags( uint64 hUpdate, const TagList_
 	} );
 }
 
-bool CUserRemoteStorage::UpdatePublishedFileURL( uint64 hUpdate, const char *pchURL )
+bool CUserWorkshop::UpdatePublishedFileURL( uint64 hUpdate, const char *pchURL )
 {
 	return BChangeUpdateRequest( hUpdate, [=]( UpdateRequest_t &request ) {
 		request.m_sURL = pchURL;
@@ -159,7 +160,7 @@ bool CUserRemoteStorage::UpdatePublishedFileURL( uint64 hUpdate, const char *pch
 	} );
 }
 
-TavokAPICall_t CUserRemoteStorage::CommitPublishedFileUpdate( AppId_t nAppID, ERemoteStorageFileRoot eRoot, uint64 hUpdate )
+TavokAPICall_t CUserWorkshop::CommitPublishedFileUpdate( AppId_t nAppID, ERemoteStorageFileRoot eRoot, uint64 hUpdate )
 {
 	const auto *ppRequest = m_mapPublishedFileUpdateRequests.FindElement( hUpdate );
 	if ( !ppRequest )
@@ -170,7 +171,7 @@ TavokAPICall_t CUserRemoteStorage::CommitPublishedFileUpdate( AppId_t nAppID, ER
 	return m_user.StartAPIJob( pJob );
 }
 
-void CUserRemoteStorage::ClearPublishFileUpdateRequests( AppId_t nAppID )
+void CUserWorkshop::ClearPublishFileUpdateRequests( AppId_t nAppID )
 {
 	for ( int i : m_mapPublishedFileUpdateRequests.Slots() )
 	{
