@@ -4,6 +4,7 @@
 #include "clientdll/gameserver/gamecoordinator.h"
 #include "clientdll/p2p/clientnetworkingapi.h"
 #include "clientdll/screenshots/userscreenshots.h"
+#include "clientdll/user/base/sessiontickets.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/friends/userfriends.h"
 #include "clientdll/matchmaking/usermatchmaking.h"
@@ -137,7 +138,6 @@ void CUser::ClaimAccountValues()
 		if ( bKeepEmail )
 			m_account.m_sEmail = former.m_sEmail;
 		SetCurrentSessionToken( 0 );
-		DropIssuedAuthTickets();
 		GetClientNetworkingAPI().EndConnections();
 
 		// The service has ended the former account's memberships with its session, so its lobbies go without a message.
@@ -180,7 +180,7 @@ void CUser::OnTavokServersConnected( TavokServersConnected_t * )
 
 void CUser::OnLoggedOn()
 {
-	m_VecConnectToken.RemoveAll();
+	GetSessionTickets().OnLoggedOn();
 	if ( GetTavokID().BAnonAccount() )
 	{
 		if ( BUsePICS() )
@@ -193,18 +193,6 @@ void CUser::OnLoggedOn()
 	subscribedFiles.RetryFailedDownloads();
 	if ( BIsAnyGameRunning() )
 		m_runningGames.ScheduleGamesPlayedUpdate();
-
-	// A new session knows none of the user's tickets, and a list that fell due while the user was logged off was dropped.
-	if ( !m_bAuthListSent && ( BHasClientAuthInstances() || GetCMInterface().BHasAvailableServices() ) )
-	{
-		ScheduleClientAuthListUpdate( false );
-		m_bAuthListSent = true;
-	}
-}
-
-void CUser::OnTavokServersDisconnected( TavokServersDisconnected_t * )
-{
-	m_bAuthListSent = false;
 }
 
 CTavokID CUser::GetConsoleTavokID()
