@@ -10,6 +10,7 @@
 #include "clientdll/p2p/clientnetworkingapi.h"
 #include "clientdll/p2p/tracker.h"
 #include "clientdll/user/base/baseusermessages.h"
+#include "clientdll/user/base/sessiontickets.h"
 #include "clientdll/user/user.h"
 #include "common/jobs/jobmgr.h"
 #include "common/log/debugstats.h"
@@ -199,7 +200,7 @@ void CCMInterface::HandleGameConnectTokens( const CMsgClientGameConnectTokens &b
 	CUser *pUser = m_pBaseUser->GetCUser();
 	AssertAsOrReturn( pUser, "Narrowing inPtr to toClass returned NULL." );
 	for ( const std::string &token : body.tokens() )
-		pUser->AddGameConnectToken( token.data(), token.size(), body.max_tokens_to_keep() );
+		pUser->GetSessionTickets().AddGameConnectToken( token.data(), token.size(), body.max_tokens_to_keep() );
 }
 
 void CCMInterface::HandleUpdateUserGameInfo( const CMsgClientUpdateUserGameInfo &body )

@@ -3,6 +3,7 @@
 #include "clientdll/cm/cminterface.h"
 
 #include "clientdll/user/base/baseuser.h"
+#include "clientdll/user/base/sessiontickets.h"
 #include "common/log/debugstats.h"
 #include "common/messages/msgbase.h"
 #include "common/messages/msgprotobuf.h"
@@ -182,5 +183,5 @@ void CCMInterface::ScheduledSendClientAuthList()
 {
 	ZPROF_SCOPE( "CCMInterface::ScheduledSendClientAuthList", ClientDLL );
 	if ( BLoggedOn() )
-		m_pBaseUser->SendClientAuthList();
+		m_pBaseUser->GetSessionTickets().SendClientAuthList();
 }

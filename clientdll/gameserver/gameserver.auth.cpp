@@ -1,4 +1,4 @@
-// The server's own session tickets. CBaseUser keeps the auth list that the service judges.
+// The server's own session tickets. CSessionTickets keeps the auth list that the service judges.
 
 #include "clientdll/gameserver/gameserver.internal.h"
 
@@ -6,7 +6,7 @@ namespace
 {
 constexpr int k_cMaxTicketAttempts = 10;
 
-// The three sections of a ticket (baseuser.auth.cpp). A game server's has no token and no trailer.
+// The three sections of a ticket (sessiontickets.cpp). A game server's has no token and no trailer.
 #pragma pack( push, 1 )
 struct GameServerTicket_t
 {
@@ -50,15 +50,15 @@ HAuthTicket CGameServer::GetAuthSessionTicket( void *pvTicket, int32 cubMaxTicke
 	for ( int iAttempt = 0; iAttempt < k_cMaxTicketAttempts; iAttempt++ )
 	{
 		ticket.m_msIssued = Plat_MSTime();
-		ticket.m_unSequence = NextTicketSequence();
-		if ( BAddTicketCRC( &ticket, k_cubReported ) )
+		ticket.m_unSequence = GetSessionTickets().NextTicketSequence();
+		if ( GetSessionTickets().BAddTicketCRC( &ticket, k_cubReported ) )
 			break;
 	}
 	memcpy( pvTicket, &ticket, sizeof( ticket ) );
 	*pcubTicket = sizeof( ticket );
 
 	HAuthTicket hAuthTicket = k_hAuthTicketInvalid;
-	AddClientAuthInstance(
+	GetSessionTickets().AddClientAuthInstance(
 		k_EAuthTicketStateIssued, GetGameID(), &ticket, sizeof( ticket ), k_cubReported, CTavokID(), &hAuthTicket );
 	return hAuthTicket;
 }
@@ -66,7 +66,7 @@ HAuthTicket CGameServer::GetAuthSessionTicket( void *pvTicket, int32 cubMaxTicke
 void CGameServer::CancelAuthTicket( HAuthTicket hAuthTicket )
 {
 	if ( hAuthTicket != k_hAuthTicketInvalid )
-		CBaseUser::CancelAuthTicket( hAuthTicket, GetGameID() );
+		GetSessionTickets().CancelAuthTicket( hAuthTicket, GetGameID() );
 	else
 		WarnGame( "CancelAuthTicket called on invalid ticket " );
 }

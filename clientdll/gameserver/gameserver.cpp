@@ -271,7 +271,7 @@ void CGameServer::OnServersConnected( TavokServersConnected_t * )
 {
 	SendServerType();
 	m_players.SendPlayerList();
-	ScheduleClientAuthListUpdate( false );
+	GetSessionTickets().ScheduleClientAuthListUpdate( false );
 	HoldConnectionPriority( m_players.GetUserCount() > 0 );
 }
 

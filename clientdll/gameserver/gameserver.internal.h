@@ -6,6 +6,7 @@
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/engine/warngame.h"
 #include "clientdll/gameserver/gameserver.h"
+#include "clientdll/user/base/sessiontickets.h"
 #include "public/callbacks/gameserver.h"
 
 #include <algorithm>

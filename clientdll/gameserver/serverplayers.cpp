@@ -4,6 +4,7 @@
 #include "clientdll/stats/userstats.h"
 #include "clientdll/user/base/ticketsections.h"
 #include "common/messages/msgprotobuf.h"
+#include "core1/validate.h"
 #include "tavokmessages_clientserver.pb.h"
 
 static constexpr int64 k_cMicroSecBetweenTimeoutChecks = 10'000'000;
@@ -23,12 +24,7 @@ static bool BIsBotOrGuest( CTavokID tavokID )
 	return tavokID.GetEAccountType() == k_EAccountTypeAnonGameServer;
 }
 
-void CUserGameRecord::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CUserGameRecord", this, pchName );
-	ValidateObj( m_vecToken );
-	ValidateObj( m_sPlayerName );
-}
+DEFINE_VALIDATE( CUserGameRecord, m_vecToken, m_sPlayerName )
 
 int CServerPlayers::GetUserCount() const
 {
@@ -216,7 +212,7 @@ EBeginAuthSessionResult CServerPlayers::BeginAuthSession( const void *pvTicket, 
 	const Bytes_t ticket = BytesOf( pvTicket, cubTicket );
 	uint32 cubReported = 0;
 	CTavokID tavokIDOwner;
-	const EBeginAuthSessionResult eResult = m_server.ValidateAuthSessionTicket(
+	const EBeginAuthSessionResult eResult = m_server.GetSessionTickets().ValidateAuthSessionTicket(
 		m_server.GetGameID(), ticket.data(), ticket.size(), &cubReported, &tavokIDOwner, tavokID );
 	if ( eResult != k_EBeginAuthSessionResultOK )
 		return eResult;
@@ -231,7 +227,7 @@ EBeginAuthSessionResult CServerPlayers::BeginAuthSession( const void *pvTicket, 
 	}
 
 	HAuthTicket hAuthTicket = k_hAuthTicketInvalid;
-	return m_server.AddClientAuthInstance(
+	return m_server.GetSessionTickets().AddClientAuthInstance(
 		k_EAuthTicketStateValidating, m_server.GetGameID(), ticket.data(), ticket.size(), cubReported, tavokID, &hAuthTicket );
 }
 
@@ -258,7 +254,7 @@ void CServerPlayers::EndAuthSession( CTavokID tavokID )
 	}
 
 	if ( tavokID.IsValid() )
-		m_server.CBaseUser::EndAuthSession( tavokID, m_server.GetGameID() );
+		m_server.GetSessionTickets().EndAuthSession( tavokID, m_server.GetGameID() );
 	else
 		WarnGame( "CGameServer::EndAuthSession called with invalid tavokid " );
 }
@@ -374,12 +370,5 @@ void CServerPlayers::CheckPendingAuthTimeouts()
 	}
 }
 
-void CServerPlayers::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CServerPlayers", this, pchName );
-	ValidateObj( m_VecUserGameRecord );
-	ValidateObj( m_VecUserGameRecordFromNewAuthAPI );
-	ValidateObj( m_VecUnauthenticatedUserGameRecord );
-	ValidateObj( m_Tavok2GameServerAuth );
-	ValidateObj( m_VecTavok2AuthOutstanding );
-}
+DEFINE_VALIDATE( CServerPlayers, m_VecUserGameRecord, m_VecUserGameRecordFromNewAuthAPI, m_VecUnauthenticatedUserGameRecord,
+	m_Tavok2GameServerAuth, m_VecTavok2AuthOutstanding )

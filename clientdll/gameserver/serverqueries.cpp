@@ -11,6 +11,7 @@
 #include "clientdll/gameserver/gameserver.internal.h"
 #include "common/net/net.h"
 #include "common/net/net_misc.h"
+#include "core1/validate.h"
 
 namespace
 {
@@ -266,11 +267,4 @@ void CServerQueries::SetKeyValue( const char *pchKey, const char *pchValue )
 		m_dictKeyValues.FindOrInsert( pchKey ) = pchValue;
 }
 
-void CServerQueries::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CServerQueries", this, pchName );
-	ValidateObj( m_dictKeyValues );
-	ValidateObj( m_challenges );
-	ValidateObj( m_bufReply );
-	ValidateObj( m_queueOutgoingPackets );
-}
+DEFINE_VALIDATE( CServerQueries, m_dictKeyValues, m_challenges, m_bufReply, m_queueOutgoingPackets )

@@ -4,6 +4,7 @@
 #include "clientdll/apps/userappmanager.h"
 #include "clientdll/gameserver/gamecoordinator.h"
 #include "clientdll/stats/userstats.h"
+#include "clientdll/user/base/sessiontickets.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/friends/userfriends.h"
 #include "common/ipc/pipes.h"
@@ -213,7 +214,7 @@ void CRunningGames::RemoveClientGame( int iGame )
 	m_VecClientGame.Remove( iGame );
 
 	// The tickets of a mod are recorded under its app, because a pipe has only an app id.
-	m_user.EndAuthSessionsForPipe( CGameID::FromAppID( game.m_gameID.AppID() ), game.m_hPipe );
+	m_user.GetSessionTickets().EndAuthSessionsForPipe( CGameID::FromAppID( game.m_gameID.AppID() ), game.m_hPipe );
 	PostRunningChanged( game.m_gameID, game.m_unProcessID, true );
 	EndPlaySession( game.m_gameID.AppID() );
 	Msg( "Game removed: AppID %u \"%s\", ProcID %u \n", game.m_gameID.AppID(), game.m_strExtraInfo.Get(), game.m_unProcessID );

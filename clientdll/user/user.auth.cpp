@@ -9,6 +9,7 @@
 
 #include "clientdll/engine/modules/legacylibrary.h"
 #include "clientdll/engine/warngame.h"
+#include "clientdll/user/base/sessiontickets.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/friends/userfriends.h"
 #include "core0/plattime.h"
@@ -73,46 +74,15 @@ static int CopyIfItFits( const CUtlBuffer &buf, void *pvDest, int cubDest )
 
 bool CUser::BGameConnectTokensAvailable()
 {
-	return !m_VecConnectToken.IsEmpty();
-}
-
-void CUser::AddGameConnectToken( const void *pvToken, uint32 cubToken, uint32 cMaxTokensToKeep )
-{
-	for ( int i = m_VecConnectToken.Count() - 1; i >= 0; i-- )
-	{
-		if ( m_VecConnectToken[i].m_cUses > 0 || uint32( m_VecConnectToken[i].m_vecToken.Count() ) != cubToken )
-			m_VecConnectToken.FastRemove( i );
-	}
-
-	int64 cTooMany = m_VecConnectToken.Count() + 1 - int64( cMaxTokensToKeep );
-	m_VecConnectToken.RemoveCount( 0, std::clamp< int64 >( cTooMany, 0, m_VecConnectToken.Count() ) );
-
-	m_VecConnectToken.AddToTail();
-	m_VecConnectToken.Tail().m_vecToken.SetFromArray( static_cast< const uint8 * >( pvToken ), cubToken );
-}
-
-// Returns the oldest token. The bytes are valid until the list changes.
-std::span< const uint8 > CUser::PeekGameConnectToken() const
-{
-	static constexpr uint8 k_rgubNoToken[4] = {};
-	if ( m_VecConnectToken.IsEmpty() )
-		return k_rgubNoToken;
-	return m_VecConnectToken[0].m_vecToken;
-}
-
-// The last token is used again until the service sends more.
-void CUser::ConsumeGameConnectToken()
-{
-	if ( m_VecConnectToken.Count() > 1 )
-		m_VecConnectToken.Remove( 0 );
-	else if ( m_VecConnectToken.Count() == 1 )
-		m_VecConnectToken[0].m_cUses++;
+	return GetSessionTickets().BGameConnectTokensAvailable();
 }
 
 HAuthTicket CUser::GetAuthSessionTicket( void *pvTicket, int32 cubMaxTicket, uint32 *pcubTicket )
 {
 	CGameID gameID = GetCallingGame( "GetAuthSessionTicket" );
 	*pcubTicket = 0;
+
+	CSessionTickets &tickets = GetSessionTickets();
 
 	// The service tells tickets apart by their CRC, so one that equals a recent CRC is written anew.
 	uint32 cubReported = 0;
@@ -122,10 +92,10 @@ HAuthTicket CUser::GetAuthSessionTicket( void *pvTicket, int32 cubMaxTicket, uin
 		header.m_unPublicIP = GetCMInterface().GetPublicIP();
 		header.m_unLocalIP = GetCMInterface().GetLocalIP();
 		header.m_msIssued = Plat_MSTime();
-		header.m_unSequence = NextTicketSequence();
+		header.m_unSequence = tickets.NextTicketSequence();
 
 		CUtlBuffer buf;
-		PutTokenSection( buf, PeekGameConnectToken() );
+		PutTokenSection( buf, tickets.PeekGameConnectToken() );
 		buf.Put( &header, sizeof( header ) );
 		cubReported = buf.TellPut();
 		PutOwnerSection( buf, GetTavokID() );
@@ -133,14 +103,14 @@ HAuthTicket CUser::GetAuthSessionTicket( void *pvTicket, int32 cubMaxTicket, uin
 		*pcubTicket = CopyIfItFits( buf, pvTicket, cubMaxTicket );
 		if ( *pcubTicket == 0 )
 			return k_hAuthTicketInvalid;
-		ConsumeGameConnectToken();
-		if ( BAddTicketCRC( pvTicket, cubReported ) )
+		tickets.ConsumeGameConnectToken();
+		if ( tickets.BAddTicketCRC( pvTicket, cubReported ) )
 			break;
 	}
 
 	HAuthTicket hAuthTicket = k_hAuthTicketInvalid;
-	EBeginAuthSessionResult eResult =
-		AddClientAuthInstance( k_EAuthTicketStateIssued, gameID, pvTicket, *pcubTicket, cubReported, CTavokID(), &hAuthTicket );
+	EBeginAuthSessionResult eResult = tickets.AddClientAuthInstance(
+		k_EAuthTicketStateIssued, gameID, pvTicket, *pcubTicket, cubReported, CTavokID(), &hAuthTicket );
 	Assert( k_EBeginAuthSessionResultOK == eResult );
 	return hAuthTicket;
 }
@@ -151,7 +121,7 @@ EBeginAuthSessionResult CUser::BeginAuthSession( const void *pvTicket, int32 cub
 	uint32 cubReported = 0;
 	CTavokID tavokIDOwner;
 	EBeginAuthSessionResult eResult =
-		ValidateAuthSessionTicket( gameID, pvTicket, cubTicket, &cubReported, &tavokIDOwner, tavokID );
+		GetSessionTickets().ValidateAuthSessionTicket( gameID, pvTicket, cubTicket, &cubReported, &tavokIDOwner, tavokID );
 	if ( eResult != k_EBeginAuthSessionResultOK )
 		return eResult;
 
@@ -160,7 +130,8 @@ EBeginAuthSessionResult CUser::BeginAuthSession( const void *pvTicket, int32 cub
 		return k_EBeginAuthSessionResultInvalidTicket;
 
 	HAuthTicket hAuthTicket = k_hAuthTicketInvalid;
-	return AddClientAuthInstance( k_EAuthTicketStateValidating, gameID, pvTicket, cubTicket, cubReported, tavokID, &hAuthTicket );
+	return GetSessionTickets().AddClientAuthInstance(
+		k_EAuthTicketStateValidating, gameID, pvTicket, cubTicket, cubReported, tavokID, &hAuthTicket );
 }
 
 void CUser::EndAuthSession( CTavokID tavokID )
@@ -171,7 +142,7 @@ void CUser::EndAuthSession( CTavokID tavokID )
 
 	WarnGameUnless( tavokID.IsValid(), "EndAuthSession called with invalid tavokid " );
 	if ( tavokID.IsValid() )
-		CBaseUser::EndAuthSession( tavokID, gameID );
+		GetSessionTickets().EndAuthSession( tavokID, gameID );
 }
 
 void CUser::CancelAuthTicket( HAuthTicket hAuthTicket )
@@ -182,7 +153,7 @@ void CUser::CancelAuthTicket( HAuthTicket hAuthTicket )
 		return;
 
 	// Cancelling the ticket that a game server holds is how a game leaves that server.
-	CTavokID tavokIDHolder = CBaseUser::CancelAuthTicket( hAuthTicket, gameID );
+	CTavokID tavokIDHolder = GetSessionTickets().CancelAuthTicket( hAuthTicket, gameID );
 	if ( tavokIDHolder.BGameServerAccount() && m_runningGames.SetGameServerTavokID( gameID, tavokIDHolder, CTavokID() ) )
 		m_pUserFriends->RemoveClFriendSource( tavokIDHolder );
 }
@@ -220,13 +191,14 @@ int32 CUser::InitiateGameConnection( void *pvAuthBlob, int32 cubMaxAuthBlob, CTa
 	GameServerInfo_t server{ tavokIDServer, unIPServer, usPortServer, bSecure };
 	WarnOfBadConnection( gameID, server );
 
+	const std::span< const uint8 > token = GetSessionTickets().PeekGameConnectToken();
 	CUtlBuffer buf;
-	PutTokenSection( buf, PeekGameConnectToken() );
+	PutTokenSection( buf, token );
 	PutOwnerSection( buf, GetTavokID() );
 	int cubBlob = CopyIfItFits( buf, pvAuthBlob, cubMaxAuthBlob );
 
-	RecordGameServer( gameID, server, cubBlob > 0 ? PeekGameConnectToken() : std::span< const uint8 >() );
-	ConsumeGameConnectToken();
+	RecordGameServer( gameID, server, cubBlob > 0 ? token : std::span< const uint8 >() );
+	GetSessionTickets().ConsumeGameConnectToken();
 	return cubBlob;
 }
 
@@ -253,7 +225,7 @@ static bool BWriteOldEncryptedTicket( const void *pvKey, uint32 cubKey, std::spa
 int32 CUser::InitiateGameConnectionOld( void *pvAuthBlob, int32 cubMaxAuthBlob, CTavokID tavokIDServer, CGameID gameID,
 	uint32 unIPServer, uint16 usPortServer, bool bSecure, const void *pvOldKey, int32 cubOldKey )
 {
-	std::span< const uint8 > token = PeekGameConnectToken();
+	std::span< const uint8 > token = GetSessionTickets().PeekGameConnectToken();
 	CUtlBuffer buf;
 	if ( pvOldKey )
 	{
@@ -272,10 +244,7 @@ int32 CUser::InitiateGameConnectionOld( void *pvAuthBlob, int32 cubMaxAuthBlob, 
 
 	GetCMInterface().ScheduleImmediateReconnect();
 	RecordGameServer( gameID, { tavokIDServer, unIPServer, usPortServer, bSecure }, token );
-	if ( m_VecConnectToken.Count() == 1 && m_VecConnectToken[0].m_cUses >= k_cMaxCountedUsesOfOldToken )
-		m_VecConnectToken.RemoveAll();
-	else
-		ConsumeGameConnectToken();
+	GetSessionTickets().ConsumeGameConnectToken( k_cMaxCountedUsesOfOldToken );
 	return cubHead + cubOldTicket;
 }
 

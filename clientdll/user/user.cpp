@@ -21,7 +21,6 @@ static CCommandLineParam s_paramGameOverlayInject( "-gameoverlayinject", "Sets t
 
 CUser::CUser( HTavokUser hTavokUser )
 	: CBaseUser( hTavokUser ), m_CallbackServersConnected( hTavokUser, this, &CUser::OnTavokServersConnected ),
-	  m_CallbackServersDisconnected( hTavokUser, this, &CUser::OnTavokServersDisconnected ),
 	  m_pDownloadManager( std::make_unique< CDepotDownloadMgr >( this ) ),
 	  m_pDepotBuilder( std::make_unique< CDepotBuilder >( this ) )
 {

@@ -329,8 +329,7 @@ public:
 	void AdvertiseGame( CGameID gameID, CTavokID tavokIDServer, uint32 unIPServer, uint16 usPortServer ) override;
 	bool BGameConnectTokensAvailable() override;
 
-	// For the session: the service has sent a token for connecting to game servers, or the id of such a server.
-	void AddGameConnectToken( const void *pvToken, uint32 cubToken, uint32 cMaxTokensToKeep );
+	// For the session: the service has sent the id of a game server.
 	void UpdateGameServerTavokID(
 		CGameID gameID, uint32 unIPServer, uint16 usPortServer, std::span< const uint8 > token, CTavokID tavokIDServer );
 
@@ -432,7 +431,6 @@ private:
 	void SendUIMode();
 
 	void OnTavokServersConnected( TavokServersConnected_t *pConnected );
-	void OnTavokServersDisconnected( TavokServersDisconnected_t *pDisconnected );
 	CTavokID GetProvisionalTavokID() const;
 	void SetSessionAccount( CTavokID tavokID );
 	void LoadUserConfig();
@@ -452,8 +450,6 @@ private:
 	bool BLicensedProductsKnown();
 	int CountUnknownPackages() const;
 
-	std::span< const uint8 > PeekGameConnectToken() const;
-	void ConsumeGameConnectToken();
 	void RecordGameServer( CGameID gameID, const GameServerInfo_t &server, std::span< const uint8 > token );
 
 	CPurchaseReceiptInfo &GetPurchaseReceipt( uint32 nReceiptIndex );
@@ -462,7 +458,6 @@ private:
 	bool BCountGuestPassAck();
 
 	CInternalCallback< CUser, TavokServersConnected_t > m_CallbackServersConnected;
-	CInternalCallback< CUser, TavokServersDisconnected_t > m_CallbackServersDisconnected;
 
 	AccountValues_t m_account;
 	bool m_bEmailSetSinceLogoff = false;  // then the address is meant for the next account
@@ -473,7 +468,6 @@ private:
 	bool m_bHaveLoginKey = false;           // the session holds a key in place of a password
 	bool m_bCachedCredentialLogon = false;  // the account name was given without a password
 	bool m_bGuardCodeTried = false;         // by a logon, since it was set
-	bool m_bAuthListSent = false;           // on this connection
 	CLock m_lockAnonymousLogOn;
 
 	CLicenseList m_licenses;

@@ -1,5 +1,6 @@
 #include "clientdll/cloud/clientcloudschedule.h"
 #include "clientdll/cloud/userremotestorage.h"
+#include "clientdll/user/base/sessiontickets.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/friends/userfriends.h"
 #include "clientdll/matchmaking/usermatchmaking.h"
@@ -31,7 +32,6 @@ void CUser::ClaimAccount()
 	if ( m_bEmailSetSinceLogoff )
 		m_account.m_sEmail = former.m_sEmail;
 	SetCurrentSessionToken( 0 );
-	DropIssuedAuthTickets();
 
 	// The service has ended the former account's memberships with its session, so its lobbies go without a message.
 	for ( const auto &[nAppID, pMatchmaking] : std::exchange( m_mapAppIdToUserMatchmaking, {} ) )
@@ -152,7 +152,7 @@ void CUser::OnTavokServersConnected( TavokServersConnected_t * )
 
 void CUser::OnLoggedOn()
 {
-	m_VecConnectToken.RemoveAll();
+	GetSessionTickets().OnLoggedOn();
 	if ( GetTavokID().BAnonAccount() )
 	{
 		if ( BUsePICS() )
@@ -165,18 +165,6 @@ void CUser::OnLoggedOn()
 	subscribedFiles.RetryFailedDownloads();
 	if ( BIsAnyGameRunning() )
 		m_runningGames.ScheduleGamesPlayedUpdate();
-
-	// A new session knows none of the user's tickets, and a list that fell due while the user was logged off was dropped.
-	if ( !m_bAuthListSent && ( BHasClientAuthInstances() || GetCMInterface().BHasAvailableServices() ) )
-	{
-		ScheduleClientAuthListUpdate( false );
-		m_bAuthListSent = true;
-	}
-}
-
-void CUser::OnTavokServersDisconnected( TavokServersDisconnected_t * )
-{
-	m_bAuthListSent = false;
 }
 
 CTavokID CUser::GetConsoleTavokID()

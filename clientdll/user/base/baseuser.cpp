@@ -9,6 +9,7 @@
 #include "clientdll/p2p/clientnetworkingapi.h"
 #include "clientdll/user/base/baseusermessages.h"
 #include "clientdll/user/base/clientjob.h"
+#include "clientdll/user/base/sessiontickets.h"
 #include "clientdll/user/base/usageevents.h"
 #include "clientdll/web/clienthttp.h"
 #include "common/jobs/jobmgr.h"
@@ -25,6 +26,7 @@ CBaseUser::CBaseUser( HTavokUser hTavokUser ) : m_hTavokUser( hTavokUser )
 	BCreateDirectoryRecursive( GetUserBaseFolder() );
 
 	m_pCMInterface = std::make_unique< CCMInterface >();
+	m_pSessionTickets = std::make_unique< CSessionTickets >( *this );
 	m_pClientNetworkingAPI = std::make_unique< CClientNetworkingAPI >( *this );
 	m_pConfigStore = std::make_unique< CConfigStore >( this );
 	m_pClientHTTP = std::make_unique< CClientHTTP >( this );
@@ -220,13 +222,10 @@ void CBaseUser::Validate( CValidator &validator, const char *pchName )
 	CValidateScope scope( validator, "CBaseUser", this, pchName );
 	ValidateObj( m_parts );
 	ValidateObj( m_mapHServerPipes );
-	ValidateObj( m_VecConnectToken );
 	ValidateObj( m_vecDependentJobs );
 	ValidateObj( m_mapJobsToResults );
-	ValidateObj( m_VecClientAuthInstance );
-	ValidateObj( m_vecAuthAppIds );
-	ValidateObj( m_vecTicketCRCs );
 	ValidatePtr( m_pCMInterface );
+	ValidatePtr( m_pSessionTickets );
 	ValidatePtr( m_pClientNetworkingAPI );
 	ValidatePtr( m_pConfigStore );
 	ValidatePtr( m_pClientHTTP );

@@ -1,7 +1,7 @@
 #pragma once
 
 // What every kind of user has, be it a person's account (CUser), a game server or a content server: a session with the
-// service, settings, the pipes that are attached to it, the jobs that work for it, and its session tickets.
+// service, settings, the pipes that are attached to it, the jobs that work for it, and the parts that all kinds share.
 //
 // A component holds its user, and reaches the outside through it:
 //
@@ -13,7 +13,7 @@
 // The engine creates a user for a pipe. When the last pipe has gone, it calls KillDependentJobs and deletes the user, so
 // neither a component nor a job outlives it. Everything here belongs to the main loop.
 //
-// The sources are split by topic: baseuser.cpp (life, session, pipes, jobs), .callbacks, .config and .auth.
+// The sources are split by topic: baseuser.cpp (life, session, pipes, jobs), .callbacks and .config.
 
 #include "clientdll/user/base/userpart.h"
 #include "core1/utlmap.h"
@@ -34,6 +34,7 @@ class CContentServer;
 class CGameServer;
 class CGameStats;
 class CJob;
+class CSessionTickets;
 class CUsageEvents;
 class CUser;
 class CUserStats;
@@ -49,42 +50,6 @@ enum EUserConfigSection : int32
 	k_EUserConfigSectionSystem = 5,
 	k_EUserConfigSectionDepots = 8,  // the beta and dev universes each have their own
 	k_EUserConfigSectionCache = 9,
-};
-
-// The state of a ticket in the auth list. A record begins in one of the first two; only the service sets the others.
-enum EAuthTicketState : uint32
-{
-	k_EAuthTicketStateIssued = 0,      // this user's own ticket
-	k_EAuthTicketStateValidating = 1,  // another party's ticket
-	k_EAuthTicketStateIssuedInUse = 2,
-	k_EAuthTicketStateValidated = 3,
-};
-
-// A ticket that the user has issued or is validating.
-struct CClientAuthInstance
-{
-	bool BIssuedHere() const { return m_eState == k_EAuthTicketStateIssued || m_eState == k_EAuthTicketStateIssuedInUse; }
-	bool BOfOtherParty() const { return m_eState == k_EAuthTicketStateValidating || m_eState == k_EAuthTicketStateValidated; }
-	void Validate( CValidator &validator, const char *pchName ) { m_vecReportedBytes.Validate( validator, pchName ); }
-
-	EAuthTicketState m_eState = k_EAuthTicketStateIssued;
-	uint32 m_eResult = ~0u;  // the service's verdict; all bits are set until it has given one
-	CTavokID m_TavokID;      // the other party; for an issued ticket, empty until the service names it
-	CGameID m_GameID;
-	HTavokPipe m_hPipe = k_hTavokPipeInvalid;  // whose call made the record
-	HAuthTicket m_hAuthTicket = k_hAuthTicketInvalid;
-	CUtlVector< uint8 > m_vecReportedBytes;  // the ticket without its trailing section
-	uint32 m_unTicketCRC = 0;                // of m_vecReportedBytes; the service names tickets by it
-	bool m_bTicketAcked = false;
-};
-
-// A token from the service, with which the user may connect to a game server.
-struct CConnectionToken
-{
-	void Validate( CValidator &validator, const char *pchName ) { m_vecToken.Validate( validator, pchName ); }
-
-	CUtlVector< uint8 > m_vecToken;
-	int m_cUses = 0;
 };
 
 class CBaseUser
@@ -103,6 +68,7 @@ public:
 	CClientHTTP &GetClientHTTP() const { return *m_pClientHTTP; }
 	CClientGameCoordinator &GetGameCoordinator() const { return *m_pClientGameCoordinator; }
 	CGameStats &GetGameStats() const { return *m_pGameStats; }
+	CSessionTickets &GetSessionTickets() const { return *m_pSessionTickets; }
 	CUserParts &GetParts() { return m_parts; }
 
 	// Each returns NULL unless the user is of that kind.
@@ -209,46 +175,6 @@ public:
 	void TrackAppUsageEvent( CGameID gameID, int32 eEvent, const char *pchExtraInfo );
 	void TrackTavokGUIUsage( const char *pchElement );
 
-	// Session tickets. One party issues a ticket and sends it to the other by its own means; both report it to the service
-	// in their auth list, and the service gives the verdict. Every change to the records sends the whole list again.
-
-	// For the writer of a ticket, which must differ from the last hundred: BAddTicketCRC returns false if it does not.
-	uint32 NextTicketSequence() { return ++m_unTicketSequence; }
-	bool BAddTicketCRC( const void *pvTicket, uint32 cubTicket );
-
-	// Checks what can be checked without the service. On success, *pcubReported is the number of leading bytes that the
-	// service knows the ticket by, and *pOwner (optional) is the owner that the ticket names, or else the claimed one.
-	EBeginAuthSessionResult ValidateAuthSessionTicket( CGameID gameID, const void *pvTicket, uint32 cubTicket,
-		uint32 *pcubReported, CTavokID *pOwner, CTavokID claimedOwner ) const;
-
-	// Adds a record for the pipe whose call is being served. A party can be validated only once for each game.
-	EBeginAuthSessionResult AddClientAuthInstance( EAuthTicketState eState, CGameID gameID, const void *pvTicket,
-		uint32 cubTicket, uint32 cubReported, CTavokID tavokID, HAuthTicket *phTicket );
-
-	// The record of another party's ticket, or NULL. It is valid until the records change.
-	const CClientAuthInstance *FindClientAuthInstance( CGameID gameID, CTavokID tavokID ) const;
-	bool BHasClientAuthInstances() const { return !m_VecClientAuthInstance.IsEmpty(); }
-
-	// Returns the party that was using the ticket; an empty id if there was none, or if it still uses another one.
-	CTavokID CancelAuthTicket( HAuthTicket hTicket, CGameID gameID );
-	void EndAuthSession( CTavokID tavokID, CGameID gameID );
-	void EndAuthSessionsForPipe( CGameID gameID, HTavokPipe hPipe );
-	void DropIssuedAuthTickets();  // when another account takes over: they are its predecessor's
-
-	// For the service's messages about tickets.
-
-	// Stores a verdict in the records with this CRC, and returns whether it differs from the last one.
-	bool BUpdateClientAuthInstances( CTavokID tavokID, EAuthTicketState eState, uint32 eResult, uint32 unTicketCRC );
-	void OnClientAuthListAcked( uint32 unTicketCRC );  // posts GetAuthSessionTicketResponse_t, once for each issued ticket
-	void RemoveAuthAppIdIfUnused( AppId_t nAppID );
-	void OnAuthListRequested( uint32 unRequestSequence );
-	void RaiseLastRequestSeqFromServer( uint32 unTicketSequence );
-
-	// A list that falls due while the user is not logged on is dropped. The delay of 1 ms lets changes share one list.
-	void ScheduleClientAuthListUpdate( bool bDelay );
-	void SendAuthListIfLoggedOn();
-	void SendClientAuthList();  // for the session, when the list is due
-
 	// For the engine.
 
 	// A pipe can be attached several times, and is released when it has been removed as often.
@@ -266,14 +192,11 @@ protected:
 	// The pipe is no longer among the user's, and the parts know that. A derived class drops what it holds for it.
 	virtual void OnServerPipeReleased( HTavokPipe ) {}
 
-	CUtlMap< HTavokPipe, int > m_mapHServerPipes;      // how often each is attached
-	CUtlVector< CConnectionToken > m_VecConnectToken;  // oldest first; the auth list reports their number
+	CUtlMap< HTavokPipe, int > m_mapHServerPipes;  // how often each is attached
 
 private:
 	template < class TPredicate >
 	bool BPostToPipesIf( const CTavokCallback &callback, TPredicate BReceives );
-	template < class TPredicate >
-	void RemoveAuthInstancesIf( TPredicate BMatches );
 	void DeleteDependentJobs();  // newest first
 
 	const HTavokUser m_hTavokUser;
@@ -284,19 +207,10 @@ private:
 	CUtlVector< JobID_t > m_vecDependentJobs;  // oldest first
 	CUtlMap< JobID_t, EResult > m_mapJobsToResults;
 
-	CUtlVector< CClientAuthInstance > m_VecClientAuthInstance;  // oldest first
-	CUtlVector< AppId_t > m_vecAuthAppIds;  // an app stays until the service has acknowledged a list without its tickets
-	HAuthTicket m_hLastAuthTicket = 1;
-	uint32 m_unTicketSequence = 0;
-	CUtlVector< uint32 > m_vecTicketCRCs;  // a ring
-	int m_iNextTicketCRC = 0;
-	uint32 m_unAuthListSequence = 0;
-	uint32 m_unLastRequestSeq = 0;
-	uint32 m_unLastRequestSeqFromServer = 0;
-
 	// The parts stand last, so that they can use everything above from their constructor to their destructor.
 	CUserParts m_parts;
 	std::unique_ptr< CCMInterface > m_pCMInterface;
+	std::unique_ptr< CSessionTickets > m_pSessionTickets;
 	std::unique_ptr< CClientNetworkingAPI > m_pClientNetworkingAPI;
 	std::unique_ptr< CConfigStore > m_pConfigStore;
 	std::unique_ptr< CClientHTTP > m_pClientHTTP;

@@ -1,7 +1,8 @@
-// Credentials that the service hands out, and its side of the exchange about session tickets (see baseuser.h).
+// Credentials that the service hands out, and its side of the exchange about session tickets (see sessiontickets.h).
 
 #include "clientdll/gameserver/gameserver.h"
 #include "clientdll/user/base/messagejob.h"
+#include "clientdll/user/base/sessiontickets.h"
 #include "clientdll/user/user.internal.h"
 #include "core1/checksum_crc.h"
 #include "public/callbacks/auth.h"
@@ -39,9 +40,9 @@ void OnSessionToken( CUser &user, CProtoBufMsg< CMsgClientSessionToken > &msg )
 void OnAuthListAck( CBaseUser &user, CProtoBufMsg< CMsgClientAuthListAck > &msg )
 {
 	for ( uint32 unTicketCRC : msg.Body().ticket_crc() )
-		user.OnClientAuthListAcked( unTicketCRC );
+		user.GetSessionTickets().OnClientAuthListAcked( unTicketCRC );
 	for ( AppId_t nAppID : msg.Body().app_ids() )
-		user.RemoveAuthAppIdIfUnused( nAppID );
+		user.GetSessionTickets().RemoveAuthAppIdIfUnused( nAppID );
 }
 
 // Older servers send the ticket itself in place of its CRC.
@@ -58,8 +59,9 @@ void OnTicketAuthComplete( CBaseUser &user, CProtoBufMsg< CMsgClientTicketAuthCo
 	const CTavokID tavokIDParty( body.tavok_id() );
 	const auto eState = EAuthTicketState( body.estate() );
 	if ( body.has_ticket_sequence() )
-		user.RaiseLastRequestSeqFromServer( body.ticket_sequence() );
-	if ( !user.BUpdateClientAuthInstances( tavokIDParty, eState, body.eauth_session_response(), GetTicketCRC( body ) ) )
+		user.GetSessionTickets().RaiseLastRequestSeqFromServer( body.ticket_sequence() );
+	if ( !user.GetSessionTickets().BUpdateClientAuthInstances(
+			 tavokIDParty, eState, body.eauth_session_response(), GetTicketCRC( body ) ) )
 		return;
 
 	if ( CGameServer *pServer = user.GetCGameServer() )
@@ -74,7 +76,7 @@ void OnTicketAuthComplete( CBaseUser &user, CProtoBufMsg< CMsgClientTicketAuthCo
 
 void OnRequestAuthList( CUser &user, CClientMsg< MsgClientRequestAuthList_t > &msg )
 {
-	user.OnAuthListRequested( msg.BIsTooShort() ? 0 : msg.Body().m_unRequestSequence );
+	user.GetSessionTickets().OnAuthListRequested( msg.BIsTooShort() ? 0 : msg.Body().m_unRequestSequence );
 }
 
 const CMessageJobType s_newLoginKey( "ReceiveNewLoginKey", k_EMsgClientNewLoginKey, OnNewLoginKey );

@@ -3,6 +3,7 @@
 #include "clientdll/cm/cminterface.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/base/messagejob.h"
+#include "clientdll/user/base/sessiontickets.h"
 #include "common/jobs/jobmgr.h"
 #include "tavokmessages_clientserver.pb.h"
 
@@ -34,7 +35,7 @@ void OnServersAvailable( CBaseUser &user, CProtoBufMsg< CMsgClientServersAvailab
 
 	// A new authentication server knows none of the user's tickets.
 	if ( bAuthServerChanged )
-		user.SendAuthListIfLoggedOn();
+		user.GetSessionTickets().SendAuthListIfLoggedOn();
 }
 
 void OnServerUnavailable( CBaseUser &user, CClientMsg< MsgClientServerUnavailable_t > &msg )

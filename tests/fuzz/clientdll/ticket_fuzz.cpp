@@ -1,5 +1,6 @@
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/base/baseuser.h"
+#include "clientdll/user/base/sessiontickets.h"
 #include "tests/fixture/world.h"
 #include "tests/fuzz/fuzz.h"
 
@@ -31,7 +32,8 @@ static bool BValidateTicket( const uint8 *pubData, uint32 cubData )
 			CTavokID idOwner;
 			bValid |= GTavokEngine()
 						  .FindUser( s_client.GetUser() )
-						  ->ValidateAuthSessionTicket( CGameID::FromAppID( 480 ), pubData, cubData, &cubReported, &idOwner,
+						  ->GetSessionTickets()
+						  .ValidateAuthSessionTicket( CGameID::FromAppID( 480 ), pubData, cubData, &cubReported, &idOwner,
 							  idClaimed ) == k_EBeginAuthSessionResultOK;
 			if ( cubReported > cubData )
 				abort();

@@ -1,5 +1,6 @@
 #include "clientdll/engine/config/configstore.h"
 #include "clientdll/user/base/clientjob.h"
+#include "clientdll/user/base/sessiontickets.h"
 #include "public/callbacks/auth.h"
 #include "public/callbacks/utils.h"
 #include "tests/clientdll/user/userworld.h"
@@ -76,10 +77,10 @@ protected:
 	}
 
 	// Makes a change, and waits for the list that reports it.
-	void Change( const std::function< void( CBaseUser & ) > &fn )
+	void Change( const std::function< void( CSessionTickets & ) > &fn )
 	{
 		Service( "forget" );
-		OnUser( fn );
+		OnUser( [&]( CUser &user ) { fn( user.GetSessionTickets() ); } );
 		WaitForMessages( 5432 );
 	}
 
@@ -87,10 +88,10 @@ protected:
 
 	// The service knows the ticket by its first nine bytes.
 	static HAuthTicket Add(
-		CBaseUser &user, EAuthTicketState eState, const char *pchTicket, CGameID gameID, CTavokID tavokID = {} )
+		CSessionTickets &tickets, EAuthTicketState eState, const char *pchTicket, CGameID gameID, CTavokID tavokID = {} )
 	{
 		HAuthTicket hTicket = k_hAuthTicketInvalid;
-		user.AddClientAuthInstance( eState, gameID, pchTicket, strlen( pchTicket ), 9, tavokID, &hTicket );
+		tickets.AddClientAuthInstance( eState, gameID, pchTicket, strlen( pchTicket ), 9, tavokID, &hTicket );
 		return hTicket;
 	}
 
@@ -272,7 +273,8 @@ TEST_F( BaseUser, ChecksTheFormOfATicket )
 			CTavokID idOwner;
 			auto Validate = [&]( size_t cub ) {
 				std::vector< char > vecExact( test.m_strTicket.begin(), test.m_strTicket.begin() + cub );
-				return user.ValidateAuthSessionTicket( k_game, vecExact.data(), cub, &cubReported, &idOwner, test.m_idClaimed );
+				return user.GetSessionTickets().ValidateAuthSessionTicket(
+					k_game, vecExact.data(), cub, &cubReported, &idOwner, test.m_idClaimed );
 			};
 			for ( size_t cub = 0; cub < test.m_strTicket.size(); cub++ )
 				EXPECT_NE( Validate( cub ), k_EBeginAuthSessionResultOK ) << "cut to " << cub;
@@ -286,7 +288,7 @@ TEST_F( BaseUser, ChecksTheFormOfATicket )
 TEST_F( BaseUser, RemembersTheLastHundredTickets )
 {
 	OnUser( []( CUser &user ) {
-		auto BAdd = [&]( int nTicket ) { return user.BAddTicketCRC( &nTicket, sizeof( nTicket ) ); };
+		auto BAdd = [&]( int nTicket ) { return user.GetSessionTickets().BAddTicketCRC( &nTicket, sizeof( nTicket ) ); };
 		for ( int nTicket = 0; nTicket < 102; nTicket++ )
 			EXPECT_TRUE( BAdd( nTicket ) );
 		EXPECT_FALSE( BAdd( 101 ) );
@@ -298,13 +300,13 @@ TEST_F( BaseUser, RemembersTheLastHundredTickets )
 
 TEST_F( AuthList, CarriesEveryRecordAndKeepsAnAppUntilItsEndIsAcknowledged )
 {
-	Change( [&]( CBaseUser &user ) {
-		EXPECT_EQ( Add( user, k_EAuthTicketStateIssued, "123456789trailer", k_game ), 2u );
-		EXPECT_EQ( Add( user, k_EAuthTicketStateValidating, "abcdefghi", k_otherGame, m_idBob ), 3u );
-		EXPECT_EQ( Add( user, k_EAuthTicketStateValidating, "ABCDEFGHI", k_otherGame, m_idBob ), k_hAuthTicketInvalid );
-		user.OnAuthListRequested( 77 );
-		user.RaiseLastRequestSeqFromServer( 9 );
-		user.RaiseLastRequestSeqFromServer( 0x80000000 );
+	Change( [&]( CSessionTickets &tickets ) {
+		EXPECT_EQ( Add( tickets, k_EAuthTicketStateIssued, "123456789trailer", k_game ), 2u );
+		EXPECT_EQ( Add( tickets, k_EAuthTicketStateValidating, "abcdefghi", k_otherGame, m_idBob ), 3u );
+		EXPECT_EQ( Add( tickets, k_EAuthTicketStateValidating, "ABCDEFGHI", k_otherGame, m_idBob ), k_hAuthTicketInvalid );
+		tickets.OnAuthListRequested( 77 );
+		tickets.RaiseLastRequestSeqFromServer( 9 );
+		tickets.RaiseLastRequestSeqFromServer( 0x80000000 );
 	} );
 	EXPECT_EQ( Listed( "4#" ), "2" );
 	EXPECT_EQ( Listed( "4[0].2" ), "4294967295" );
@@ -316,34 +318,35 @@ TEST_F( AuthList, CarriesEveryRecordAndKeepsAnAppUntilItsEndIsAcknowledged )
 	EXPECT_EQ( Listed( "1" ) + ' ' + Listed( "2" ) + ' ' + Listed( "3" ), "10 77 9" );
 	const int nSequence = std::stoi( Listed( "6" ) );
 
-	Change( [&]( CBaseUser &user ) { user.EndAuthSession( m_idBob, k_otherGame ); } );
+	Change( [&]( CSessionTickets &tickets ) { tickets.EndAuthSession( m_idBob, k_otherGame ); } );
 	EXPECT_EQ( Listed( "4#" ) + ' ' + Listed( "5#" ) + ' ' + Listed( "2" ), "1 2 0" );
 	EXPECT_EQ( std::stoi( Listed( "6" ) ), nSequence + 1 );
 
-	Change( [&]( CBaseUser &user ) {
-		user.RemoveAuthAppIdIfUnused( 480 );
-		user.RemoveAuthAppIdIfUnused( 490 );
-		user.CancelAuthTicket( 2, k_game );
+	Change( [&]( CSessionTickets &tickets ) {
+		tickets.RemoveAuthAppIdIfUnused( 480 );
+		tickets.RemoveAuthAppIdIfUnused( 490 );
+		tickets.CancelAuthTicket( 2, k_game );
 	} );
 	EXPECT_EQ( Listed( "4#" ) + ' ' + Listed( "5#" ) + ' ' + Listed( "5" ), "0 1 480" );
 }
 
 TEST_F( AuthList, AnIssuedTicketIsAcknowledgedOnceAndFollowsItsVerdict )
 {
-	OnUser( [&]( CBaseUser &user ) {
-		HAuthTicket hFirst = Add( user, k_EAuthTicketStateIssued, "123456789", k_game );
-		Add( user, k_EAuthTicketStateValidating, "123456789", k_game, m_idAlice );
-		user.OnClientAuthListAcked( k_unCRC );
-		user.OnClientAuthListAcked( k_unCRC );
-		user.EndAuthSession( m_idAlice, k_game );
+	OnUser( [&]( CUser &user ) {
+		CSessionTickets &tickets = user.GetSessionTickets();
+		HAuthTicket hFirst = Add( tickets, k_EAuthTicketStateIssued, "123456789", k_game );
+		Add( tickets, k_EAuthTicketStateValidating, "123456789", k_game, m_idAlice );
+		tickets.OnClientAuthListAcked( k_unCRC );
+		tickets.OnClientAuthListAcked( k_unCRC );
+		tickets.EndAuthSession( m_idAlice, k_game );
 
-		HAuthTicket hSecond = Add( user, k_EAuthTicketStateIssued, "123456789", k_game );
-		EXPECT_TRUE( user.BUpdateClientAuthInstances( m_idBob, k_EAuthTicketStateIssuedInUse, 0, k_unCRC ) );
-		EXPECT_FALSE( user.BUpdateClientAuthInstances( m_idBob, k_EAuthTicketStateIssuedInUse, 0, k_unCRC ) );
-		EXPECT_FALSE( user.BUpdateClientAuthInstances( m_idBob, k_EAuthTicketStateIssuedInUse, 1, k_unCRC + 1 ) );
-		EXPECT_EQ( user.CancelAuthTicket( hFirst, k_game ), CTavokID() );
-		EXPECT_EQ( user.CancelAuthTicket( hFirst, k_game ), CTavokID() );
-		EXPECT_EQ( user.CancelAuthTicket( hSecond, k_game ), m_idBob );
+		HAuthTicket hSecond = Add( tickets, k_EAuthTicketStateIssued, "123456789", k_game );
+		EXPECT_TRUE( tickets.BUpdateClientAuthInstances( m_idBob, k_EAuthTicketStateIssuedInUse, 0, k_unCRC ) );
+		EXPECT_FALSE( tickets.BUpdateClientAuthInstances( m_idBob, k_EAuthTicketStateIssuedInUse, 0, k_unCRC ) );
+		EXPECT_FALSE( tickets.BUpdateClientAuthInstances( m_idBob, k_EAuthTicketStateIssuedInUse, 1, k_unCRC + 1 ) );
+		EXPECT_EQ( tickets.CancelAuthTicket( hFirst, k_game ), CTavokID() );
+		EXPECT_EQ( tickets.CancelAuthTicket( hFirst, k_game ), CTavokID() );
+		EXPECT_EQ( tickets.CancelAuthTicket( hSecond, k_game ), m_idBob );
 	} );
 	std::vector< GetAuthSessionTicketResponse_t > vecAcks = m_ui.TakeAll< GetAuthSessionTicketResponse_t >();
 	ASSERT_EQ( vecAcks.size(), 1u );
@@ -353,9 +356,9 @@ TEST_F( AuthList, AnIssuedTicketIsAcknowledgedOnceAndFollowsItsVerdict )
 
 TEST_F( AuthList, AnotherAccountDoesNotReportTheTicketsOfTheFormer )
 {
-	Change( [&]( CBaseUser &user ) {
-		Add( user, k_EAuthTicketStateIssued, "123456789", k_game );
-		Add( user, k_EAuthTicketStateValidating, "abcdefghi", k_otherGame, m_idBob );
+	Change( [&]( CSessionTickets &tickets ) {
+		Add( tickets, k_EAuthTicketStateIssued, "123456789", k_game );
+		Add( tickets, k_EAuthTicketStateValidating, "abcdefghi", k_otherGame, m_idBob );
 	} );
 	m_ui.LogOff();
 	Service( "forget" );

@@ -6,13 +6,15 @@
 //
 // The service knows a ticket by its first two sections.
 
-#include "clientdll/user/base/baseuser.h"
+#include "clientdll/user/base/sessiontickets.h"
 
 #include "clientdll/cm/cminterface.h"
 #include "clientdll/engine/tavokengine.h"
+#include "clientdll/user/base/baseuser.h"
 #include "clientdll/user/base/ticketsections.h"
 #include "common/messages/msgprotobuf.h"
 #include "core1/checksum_crc.h"
+#include "core1/validate.h"
 #include "public/callbacks/auth.h"
 #include "tavokmessages_clientserver.pb.h"
 
@@ -60,7 +62,7 @@ EBeginAuthSessionResult CheckGameServerHeader( Bytes_t bytes, AppId_t nAppID, EU
 	return header.m_tavokIDIssuer.BBlankAnonAccount() ? k_EBeginAuthSessionResultExpiredTicket : k_EBeginAuthSessionResultOK;
 }
 
-void FillTicket( CMsgAuthTicket &ticket, const CClientAuthInstance &instance )
+void FillTicket( CMsgAuthTicket &ticket, const auto &instance )
 {
 	ticket.set_estate( instance.m_eState );
 	ticket.set_eresult( instance.m_eResult );
@@ -72,7 +74,12 @@ void FillTicket( CMsgAuthTicket &ticket, const CClientAuthInstance &instance )
 }
 }  // namespace
 
-EBeginAuthSessionResult CBaseUser::ValidateAuthSessionTicket(
+CSessionTickets::CSessionTickets( CBaseUser &user )
+	: CUserPart( user ), m_user( user ),
+	  m_CallbackServersDisconnected( user.GetHTavokUser(), this, &CSessionTickets::OnTavokServersDisconnected )
+{}
+
+EBeginAuthSessionResult CSessionTickets::ValidateAuthSessionTicket(
 	CGameID gameID, const void *pvTicket, uint32 cubTicket, uint32 *pcubReported, CTavokID *pOwner, CTavokID claimedOwner ) const
 {
 	bool bOfGameServer = claimedOwner.BGameServerAccount();
@@ -83,7 +90,7 @@ EBeginAuthSessionResult CBaseUser::ValidateAuthSessionTicket(
 
 	if ( bOfGameServer )
 	{
-		EBeginAuthSessionResult eResult = CheckGameServerHeader( header, gameID.AppID(), GetTavokID().GetEUniverse() );
+		EBeginAuthSessionResult eResult = CheckGameServerHeader( header, gameID.AppID(), m_user.GetTavokID().GetEUniverse() );
 		if ( eResult != k_EBeginAuthSessionResultOK )
 			return eResult;
 	}
@@ -97,7 +104,7 @@ EBeginAuthSessionResult CBaseUser::ValidateAuthSessionTicket(
 	return k_EBeginAuthSessionResultOK;
 }
 
-bool CBaseUser::BAddTicketCRC( const void *pvTicket, uint32 cubTicket )
+bool CSessionTickets::BAddTicketCRC( const void *pvTicket, uint32 cubTicket )
 {
 	uint32 unCRC = CRC32_ProcessSingleBuffer( pvTicket, cubTicket );
 	if ( m_vecTicketCRCs.HasElement( unCRC ) )
@@ -113,7 +120,7 @@ bool CBaseUser::BAddTicketCRC( const void *pvTicket, uint32 cubTicket )
 	return true;
 }
 
-EBeginAuthSessionResult CBaseUser::AddClientAuthInstance( EAuthTicketState eState, CGameID gameID, const void *pvTicket,
+EBeginAuthSessionResult CSessionTickets::AddClientAuthInstance( EAuthTicketState eState, CGameID gameID, const void *pvTicket,
 	uint32 cubTicket, uint32 cubReported, CTavokID tavokID, HAuthTicket *phTicket )
 {
 	AssertOrReturn( cubReported <= cubTicket, k_EBeginAuthSessionResultInvalidTicket );
@@ -132,12 +139,12 @@ EBeginAuthSessionResult CBaseUser::AddClientAuthInstance( EAuthTicketState eStat
 	if ( !m_vecAuthAppIds.HasElement( gameID.AppID() ) )
 		m_vecAuthAppIds.AddToTail( gameID.AppID() );
 
-	m_pCMInterface->ScheduleImmediateReconnect();
+	m_user.GetCMInterface().ScheduleImmediateReconnect();
 	ScheduleClientAuthListUpdate( true );
 	return k_EBeginAuthSessionResultOK;
 }
 
-const CClientAuthInstance *CBaseUser::FindClientAuthInstance( CGameID gameID, CTavokID tavokID ) const
+const CSessionTickets::CClientAuthInstance *CSessionTickets::FindClientAuthInstance( CGameID gameID, CTavokID tavokID ) const
 {
 	for ( const CClientAuthInstance &instance : m_VecClientAuthInstance )
 	{
@@ -148,7 +155,7 @@ const CClientAuthInstance *CBaseUser::FindClientAuthInstance( CGameID gameID, CT
 }
 
 template < class TPredicate >
-void CBaseUser::RemoveAuthInstancesIf( TPredicate BMatches )
+void CSessionTickets::RemoveAuthInstancesIf( TPredicate BMatches )
 {
 	int cBefore = m_VecClientAuthInstance.Count();
 	for ( int i = cBefore - 1; i >= 0; i-- )
@@ -160,7 +167,7 @@ void CBaseUser::RemoveAuthInstancesIf( TPredicate BMatches )
 		ScheduleClientAuthListUpdate( true );
 }
 
-CTavokID CBaseUser::CancelAuthTicket( HAuthTicket hTicket, CGameID gameID )
+CTavokID CSessionTickets::CancelAuthTicket( HAuthTicket hTicket, CGameID gameID )
 {
 	const CClientAuthInstance *pFound =
 		std::ranges::find( m_VecClientAuthInstance, hTicket, &CClientAuthInstance::m_hAuthTicket );
@@ -183,26 +190,28 @@ CTavokID CBaseUser::CancelAuthTicket( HAuthTicket hTicket, CGameID gameID )
 	return tavokIDParty;
 }
 
-void CBaseUser::EndAuthSession( CTavokID tavokID, CGameID gameID )
+void CSessionTickets::EndAuthSession( CTavokID tavokID, CGameID gameID )
 {
 	RemoveAuthInstancesIf(
 		[=]( const CClientAuthInstance &instance ) { return instance.m_GameID == gameID && instance.m_TavokID == tavokID; } );
 }
 
-void CBaseUser::EndAuthSessionsForPipe( CGameID gameID, HTavokPipe hPipe )
+void CSessionTickets::EndAuthSessionsForPipe( CGameID gameID, HTavokPipe hPipe )
 {
 	// A game may have had other pipes before this one.
 	RemoveAuthInstancesIf( [=, this]( const CClientAuthInstance &instance ) {
-		return instance.m_GameID == gameID && ( instance.m_hPipe == hPipe || !BHasServerPipe( instance.m_hPipe ) );
+		return instance.m_GameID == gameID && ( instance.m_hPipe == hPipe || !m_user.BHasServerPipe( instance.m_hPipe ) );
 	} );
 }
 
-void CBaseUser::DropIssuedAuthTickets()
+// The former account's tickets name it as their owner.
+void CSessionTickets::OnAccountChanged( CTavokID tavokIDFormer )
 {
-	RemoveAuthInstancesIf( []( const CClientAuthInstance &instance ) { return instance.BIssuedHere(); } );
+	if ( tavokIDFormer.IsValid() )
+		RemoveAuthInstancesIf( []( const CClientAuthInstance &instance ) { return instance.BIssuedHere(); } );
 }
 
-bool CBaseUser::BUpdateClientAuthInstances( CTavokID tavokID, EAuthTicketState eState, uint32 eResult, uint32 unTicketCRC )
+bool CSessionTickets::BUpdateClientAuthInstances( CTavokID tavokID, EAuthTicketState eState, uint32 eResult, uint32 unTicketCRC )
 {
 	bool bChanged = false;
 	for ( CClientAuthInstance &instance : m_VecClientAuthInstance )
@@ -216,7 +225,7 @@ bool CBaseUser::BUpdateClientAuthInstances( CTavokID tavokID, EAuthTicketState e
 	return bChanged;
 }
 
-void CBaseUser::OnClientAuthListAcked( uint32 unTicketCRC )
+void CSessionTickets::OnClientAuthListAcked( uint32 unTicketCRC )
 {
 	// A listener may change the records, so nothing is posted during the walk.
 	CUtlVector< HAuthTicket > vecAcked;
@@ -226,10 +235,10 @@ void CBaseUser::OnClientAuthListAcked( uint32 unTicketCRC )
 			vecAcked.InsertBefore( 0, instance.m_hAuthTicket );
 	}
 	for ( HAuthTicket hTicket : vecAcked )
-		PostCallbackToAll( GetAuthSessionTicketResponse_t{ hTicket, k_EResultOK } );
+		m_user.PostCallbackToAll( GetAuthSessionTicketResponse_t{ hTicket, k_EResultOK } );
 }
 
-void CBaseUser::RemoveAuthAppIdIfUnused( AppId_t nAppID )
+void CSessionTickets::RemoveAuthAppIdIfUnused( AppId_t nAppID )
 {
 	auto BOfApp = [=]( const CClientAuthInstance &instance ) { return instance.m_GameID.AppID() == nAppID; };
 	int iApp = m_vecAuthAppIds.Find( nAppID );
@@ -237,33 +246,33 @@ void CBaseUser::RemoveAuthAppIdIfUnused( AppId_t nAppID )
 		m_vecAuthAppIds.FastRemove( iApp );
 }
 
-void CBaseUser::OnAuthListRequested( uint32 unRequestSequence )
+void CSessionTickets::OnAuthListRequested( uint32 unRequestSequence )
 {
 	m_unLastRequestSeq = unRequestSequence;
 	ScheduleClientAuthListUpdate( false );
 }
 
-void CBaseUser::RaiseLastRequestSeqFromServer( uint32 unTicketSequence )
+void CSessionTickets::RaiseLastRequestSeqFromServer( uint32 unTicketSequence )
 {
 	// The service compares these numbers as signed ones.
 	if ( int32( unTicketSequence ) > int32( m_unLastRequestSeqFromServer ) )
 		m_unLastRequestSeqFromServer = unTicketSequence;
 }
 
-void CBaseUser::ScheduleClientAuthListUpdate( bool bDelay )
+void CSessionTickets::ScheduleClientAuthListUpdate( bool bDelay )
 {
 	if ( !m_VecClientAuthInstance.IsEmpty() )
-		m_pCMInterface->SetKeepConnected( true, true );
-	m_pCMInterface->ScheduleSendClientAuthList( bDelay ? k_cMicroSecAuthListDelay : 0 );
+		m_user.GetCMInterface().SetKeepConnected( true, true );
+	m_user.GetCMInterface().ScheduleSendClientAuthList( bDelay ? k_cMicroSecAuthListDelay : 0 );
 }
 
-void CBaseUser::SendAuthListIfLoggedOn()
+void CSessionTickets::SendAuthListIfLoggedOn()
 {
-	if ( BLoggedOn() )
+	if ( m_user.BLoggedOn() )
 		ScheduleClientAuthListUpdate( false );
 }
 
-void CBaseUser::SendClientAuthList()
+void CSessionTickets::SendClientAuthList()
 {
 	CProtoBufMsg< CMsgClientAuthList > msg( k_EMsgClientAuthList );
 	CMsgClientAuthList &body = msg.Body();
@@ -278,9 +287,58 @@ void CBaseUser::SendClientAuthList()
 	}
 	for ( AppId_t nAppID : m_vecAuthAppIds )
 		body.add_app_ids( nAppID );
-	m_pCMInterface->BSendProtoBufMsg( msg );
+	m_user.GetCMInterface().BSendProtoBufMsg( msg );
 
 	// The connection is let go only now, so that the service hears of the last ticket's end.
 	if ( m_VecClientAuthInstance.IsEmpty() )
-		m_pCMInterface->SetKeepConnected( false, true );
+		m_user.GetCMInterface().SetKeepConnected( false, true );
 }
+
+void CSessionTickets::AddGameConnectToken( const void *pvToken, uint32 cubToken, uint32 cMaxTokensToKeep )
+{
+	for ( int i = m_VecConnectToken.Count() - 1; i >= 0; i-- )
+	{
+		if ( m_VecConnectToken[i].m_cUses > 0 || uint32( m_VecConnectToken[i].m_vecToken.Count() ) != cubToken )
+			m_VecConnectToken.FastRemove( i );
+	}
+
+	int64 cTooMany = m_VecConnectToken.Count() + 1 - int64( cMaxTokensToKeep );
+	m_VecConnectToken.RemoveCount( 0, std::clamp< int64 >( cTooMany, 0, m_VecConnectToken.Count() ) );
+
+	m_VecConnectToken.AddToTail();
+	m_VecConnectToken.Tail().m_vecToken.SetFromArray( static_cast< const uint8 * >( pvToken ), cubToken );
+}
+
+std::span< const uint8 > CSessionTickets::PeekGameConnectToken() const
+{
+	static constexpr uint8 k_rgubNoToken[4] = {};
+	if ( m_VecConnectToken.IsEmpty() )
+		return k_rgubNoToken;
+	return m_VecConnectToken[0].m_vecToken;
+}
+
+void CSessionTickets::ConsumeGameConnectToken( int cMaxUses )
+{
+	if ( m_VecConnectToken.IsEmpty() )
+		return;
+	if ( m_VecConnectToken.Count() > 1 || m_VecConnectToken[0].m_cUses >= cMaxUses )
+		m_VecConnectToken.Remove( 0 );
+	else
+		m_VecConnectToken[0].m_cUses++;
+}
+
+void CSessionTickets::OnLoggedOn()
+{
+	m_VecConnectToken.RemoveAll();
+	if ( m_user.GetTavokID().BAnonAccount() )
+		return;
+
+	// A new session knows none of the user's tickets, and a list that fell due while the user was logged off was dropped.
+	if ( !m_bAuthListSent && ( !m_VecClientAuthInstance.IsEmpty() || m_user.GetCMInterface().BHasAvailableServices() ) )
+	{
+		ScheduleClientAuthListUpdate( false );
+		m_bAuthListSent = true;
+	}
+}
+
+DEFINE_VALIDATE( CSessionTickets, m_VecConnectToken, m_VecClientAuthInstance, m_vecAuthAppIds, m_vecTicketCRCs )
