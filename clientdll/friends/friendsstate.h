@@ -99,8 +99,6 @@ struct FriendsState_t
 	uint32 m_unUserRestrictions = 0;
 	uint64 m_ulFacebookID = 0;
 	CUtlString m_sFacebookName;
-	bool m_bUsePushToTalk = false;
-	int32 m_nPushToTalkKey = 0;
 
 	// What a complete friends list replaces. Users and clans are never removed one by one.
 	bool m_bFriendsListReceived = false;  // since the last LogOn

@@ -23,8 +23,8 @@ ClChatRoom_t *CUserFriends::AddClChatRoom( CTavokID tavokIDChat )
 	ClChatRoom_t *pRoom = m_state.m_vecPClChatRooms.Tail().get();
 	pRoom->m_TavokID = tavokIDChat;
 	pRoom->m_tavokIDLocalUser = m_pUser->GetTavokID();
-	if ( m_pVoiceSystem )
-		m_pVoiceSystem->AddChatRoom( tavokIDChat, pRoom->m_tavokIDLocalUser );
+	if ( GetVoiceSystem() )
+		GetVoiceSystem()->AddChatRoom( tavokIDChat, pRoom->m_tavokIDLocalUser );
 	return pRoom;
 }
 
@@ -42,10 +42,10 @@ void CUserFriends::DestroyChatRoom( int iRoom )
 {
 	ClChatRoom_t *pRoom = m_state.m_vecPClChatRooms[iRoom].get();
 	RemoveAllChatMembers( pRoom );
-	if ( m_pVoiceSystem )
+	if ( GetVoiceSystem() )
 	{
-		m_pVoiceSystem->OnChatRoomMemberStoppedSpeaking( pRoom->m_TavokID, pRoom->m_tavokIDLocalUser );
-		m_pVoiceSystem->RemoveChatRoom( pRoom->m_TavokID );
+		GetVoiceSystem()->OnChatRoomMemberStoppedSpeaking( pRoom->m_TavokID, pRoom->m_tavokIDLocalUser );
+		GetVoiceSystem()->RemoveChatRoom( pRoom->m_TavokID );
 	}
 
 	// The games' uses are counted in the record, so they end with it.
@@ -58,16 +58,16 @@ void CUserFriends::AddClChatMember( ClChatRoom_t *pRoom, CTavokID tavokIDMember,
 {
 	pRoom->m_mapChatMembers.FindOrInsert( tavokIDMember ).m_unDetails = unDetails;
 	AddFriendToSource( tavokIDMember, pRoom->m_TavokID );
-	if ( m_pVoiceSystem )
-		m_pVoiceSystem->AddChatRoomMember( pRoom->m_TavokID, tavokIDMember );
+	if ( GetVoiceSystem() )
+		GetVoiceSystem()->AddChatRoomMember( pRoom->m_TavokID, tavokIDMember );
 }
 
 void CUserFriends::RemoveAllChatMembers( ClChatRoom_t *pRoom )
 {
 	for ( int i : pRoom->m_mapChatMembers.Slots() )
 	{
-		if ( m_pVoiceSystem )
-			m_pVoiceSystem->RemoveChatRoomMember( pRoom->m_TavokID, pRoom->m_mapChatMembers.Key( i ) );
+		if ( GetVoiceSystem() )
+			GetVoiceSystem()->RemoveChatRoomMember( pRoom->m_TavokID, pRoom->m_mapChatMembers.Key( i ) );
 	}
 	pRoom->m_mapChatMembers.RemoveAll();
 }
@@ -127,10 +127,10 @@ void CUserFriends::SetChatMemberSpeaking( ClChatRoom_t *pRoom, CTavokID tavokIDM
 	if ( ClChatMember_t *pMember = pRoom->m_mapChatMembers.FindElement( tavokIDMember ) )
 		pMember->m_bVoiceSpeaker = bSpeaking;
 
-	if ( m_pVoiceSystem && bSpeaking )
-		m_pVoiceSystem->OnChatRoomMemberStartedSpeaking( pRoom->m_TavokID, tavokIDMember );
-	else if ( m_pVoiceSystem )
-		m_pVoiceSystem->OnChatRoomMemberStoppedSpeaking( pRoom->m_TavokID, tavokIDMember );
+	if ( GetVoiceSystem() && bSpeaking )
+		GetVoiceSystem()->OnChatRoomMemberStartedSpeaking( pRoom->m_TavokID, tavokIDMember );
+	else if ( GetVoiceSystem() )
+		GetVoiceSystem()->OnChatRoomMemberStoppedSpeaking( pRoom->m_TavokID, tavokIDMember );
 	m_pUser->PostCallbackToUI( ChatRoomVoiceSpeaking_t{ pRoom->m_TavokID, tavokIDMember, bSpeaking } );
 }
 
@@ -190,8 +190,8 @@ void CUserFriends::OnChatMemberLeft(
 	ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 rgfStateChange, CTavokID tavokIDMakingChange )
 {
 	RemoveFriendFromSource( tavokIDMember, pRoom->m_TavokID );
-	if ( pRoom->m_mapChatMembers.Remove( tavokIDMember ) && m_pVoiceSystem )
-		m_pVoiceSystem->RemoveChatRoomMember( pRoom->m_TavokID, tavokIDMember );
+	if ( pRoom->m_mapChatMembers.Remove( tavokIDMember ) && GetVoiceSystem() )
+		GetVoiceSystem()->RemoveChatRoomMember( pRoom->m_TavokID, tavokIDMember );
 
 	EChatEntryType eType = k_EChatEntryTypeLeft;
 	if ( rgfStateChange & k_EChatMemberStateChangeKicked )

@@ -359,6 +359,74 @@ bool CUserFriends::BGetChatRoomMemberDetails(
 	return pMember != NULL;
 }
 
+void CUserFriends::SendChatRoomVoiceAction( const char *pchMethod, CTavokID tavokIDChat, CTavokID tavokID, EChatAction eAction )
+{
+	if ( !m_pUser->BLoggedOn() )
+		return;
+	if ( GetClChatRoomByTavokID( tavokIDChat ) )
+		BSendChatAction( tavokIDChat, tavokID, eAction );
+	else
+		WarnGame( "%s() passed unknown chat room %s\n", pchMethod, tavokIDChat.FormatText() );
+}
+
+void CUserFriends::StartChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID )
+{
+	SendChatRoomVoiceAction( "StartChatRoomVoiceSpeaking", tavokIDChat, tavokID, k_EChatActionStartVoiceSpeaking );
+}
+
+void CUserFriends::EndChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID )
+{
+	SendChatRoomVoiceAction( "EndChatRoomVoiceSpeaking", tavokIDChat, tavokID, k_EChatActionEndVoiceSpeaking );
+}
+
+CUtlVector< CTavokID > CUserFriends::ListChatRoomSpeakers( CTavokID tavokIDChat )
+{
+	CUtlVector< CTavokID > vecSpeakers;
+	if ( const ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat ) )
+	{
+		for ( int i : pRoom->m_mapChatMembers.Slots() )
+		{
+			if ( pRoom->m_mapChatMembers.Element( i ).m_bVoiceSpeaker )
+				vecSpeakers.AddToTail( pRoom->m_mapChatMembers.Key( i ) );
+		}
+	}
+	return vecSpeakers;
+}
+
+int32 CUserFriends::GetChatRoomVoiceTotalSlotCount( CTavokID tavokIDChat )
+{
+	return GetClChatRoomByTavokID( tavokIDChat ) ? ClChatRoom_t::k_cVoiceSlots : 0;
+}
+
+int32 CUserFriends::GetChatRoomVoiceUsedSlotCount( CTavokID tavokIDChat )
+{
+	return ListChatRoomSpeakers( tavokIDChat ).Count();
+}
+
+CTavokID CUserFriends::GetChatRoomVoiceUsedSlot( CTavokID tavokIDChat, int32 iSlot )
+{
+	const CUtlVector< CTavokID > vecSpeakers = ListChatRoomSpeakers( tavokIDChat );
+	return vecSpeakers.IsValidIndex( iSlot ) ? vecSpeakers[iSlot] : CTavokID();
+}
+
+bool CUserFriends::BChatRoomHasAvailableVoiceSlots( CTavokID tavokIDChat )
+{
+	return GetChatRoomVoiceUsedSlotCount( tavokIDChat ) < GetChatRoomVoiceTotalSlotCount( tavokIDChat );
+}
+
+bool CUserFriends::BIsChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID )
+{
+	const ClChatMember_t *pMember = GetClChatMember( tavokIDChat, tavokID );
+	return pMember && pMember->m_bVoiceSpeaker;
+}
+
+int32 CUserFriends::GetChatRoomVoiceStatus( CTavokID tavokIDChat, CTavokID tavokID )
+{
+	if ( !GetClChatMember( tavokIDChat, tavokID ) )
+		return GetClChatRoomByTavokID( tavokIDChat ) ? k_nVoiceStatusUnknownMember : k_nVoiceStatusUnknownRoom;
+	return GetVoiceSystem() ? GetVoiceSystem()->GetChatRoomVoiceStatus( tavokIDChat, tavokID ) : k_nVoiceStatusNoVoice;
+}
+
 CUtlVector< uint8 > *CUserFriends::FindSerializedDlg( CTavokID tavokID )
 {
 	if ( tavokID.BChatAccount() )

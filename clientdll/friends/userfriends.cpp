@@ -43,12 +43,9 @@ void DumpFriendsCommand( uintptr_t, CConCommandArgs &, ConCommand * )
 ConCommand s_commandUserFriends( "user_friends", DumpFriendsCommand, "Dumps list of friends" );
 }  // namespace
 
-CUserFriends::CUserFriends( CUser *pUser ) : m_pUser( pUser ) {}
+CUserFriends::CUserFriends( CUser *pUser ) : m_pUser( pUser ), m_voice( *pUser ) {}
 
-CUserFriends::~CUserFriends()
-{
-	Assert( !m_pVoiceSystem );
-}
+CUserFriends::~CUserFriends() = default;
 
 bool CUserFriends::BIsOwnID( CTavokID tavokID ) const
 {
@@ -90,8 +87,6 @@ void CUserFriends::LoadUserSettings()
 	char rgchName[512];
 	if ( m_pUser->GetUserConfigString( k_EUserConfigSectionFriends, "PersonaName", rgchName, sizeof( rgchName ) ) )
 		AdoptPersonaName( rgchName );
-
-	LoadVoiceSettings();
 }
 
 void CUserFriends::LoadCoplayList()
@@ -136,7 +131,6 @@ void CUserFriends::SaveUserSettings()
 
 void CUserFriends::OnPipeReleased( HTavokPipe hPipe )
 {
-	SetPipeSpeaking( hPipe, false );
 	ReleaseRichPresenceOfPipe( hPipe );
 	for ( int i : m_mapAppToInGameChat.Indices() )
 	{
@@ -174,5 +168,5 @@ void CUserFriends::Validate( CValidator &validator, const char *pchName )
 	for ( auto &[nAppID, pInGameChat] : m_mapAppToInGameChat )
 		ValidatePtr( pInGameChat );
 	ValidateObj( m_vecPipesUsingRichPresence );
-	ValidateObj( m_vecInGameVoiceSpeakingPipes );
+	ValidateObj( m_voice );
 }

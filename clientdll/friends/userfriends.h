@@ -20,20 +20,20 @@
 // user object and the message handlers.
 
 #include "clientdll/friends/friendsstate.h"
-#include "clientdll/voice/ip2pvoice.h"
+#include "clientdll/friends/friendsvoice.h"
 #include "common/jobs/scheduledfunction.h"
 #include "common/ratelimiter.h"
-#include "interfaces/iclientfriends.h"
+#include "interfaces/clientfriendsforwards.h"
 
 class CInGameChat;
 class CUser;
 enum EAvatarSize : int32;
 
-class CUserFriends final : public IClientFriends, public IP2PVoiceHelper
+class CUserFriends final : public CClientFriendsForwards< CUserFriends >
 {
 public:
 	explicit CUserFriends( CUser *pUser );
-	~CUserFriends();  // the voice system must have been detached
+	~CUserFriends();
 
 	// Life and settings (userfriends.cpp).
 
@@ -285,6 +285,16 @@ public:
 	// Like JoinChatRoom, but for a room that has a record, the caller says whether the user interface is to show it.
 	bool BJoinChatRoom( CTavokID tavokIDChat, bool bOpenWindow );
 
+	// Up to 25 members of a room can speak. Asking to start or end needs a logon, and the service decides.
+	void StartChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID ) override;
+	void EndChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID ) override;
+	int32 GetChatRoomVoiceTotalSlotCount( CTavokID tavokIDChat ) override;
+	int32 GetChatRoomVoiceUsedSlotCount( CTavokID tavokIDChat ) override;
+	CTavokID GetChatRoomVoiceUsedSlot( CTavokID tavokIDChat, int32 iSlot ) override;
+	int32 GetChatRoomVoiceStatus( CTavokID tavokIDChat, CTavokID tavokID ) override;
+	bool BChatRoomHasAvailableVoiceSlots( CTavokID tavokIDChat ) override;
+	bool BIsChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID ) override;
+
 	// These only carry data between the windows of the user interface. A dialog belongs to a room or to a user.
 	bool SerializeChatRoomDlg( CTavokID tavokID, const void *pvData, int32 cubData ) override;
 	int32 GetSizeOfSerializedChatRoomDlg( CTavokID tavokID ) override;
@@ -381,96 +391,9 @@ public:
 	TavokAPICall_t IsFollowing( CTavokID tavokID ) override;
 	TavokAPICall_t EnumerateFollowingList( uint32 iStart ) override;
 
-	// Voice (userfriends.voice.cpp). There is no voice system if the engine forbids one or none can be made.
-
-	void AttachVoiceSystem();
-	void DetachVoiceSystem();
-	IP2PVoiceSystem *GetVoiceSystem() const { return m_pVoiceSystem; }
-	void RunFrame();
-	void OnP2PIntroducerMessage( CTavokID tavokIDHeader, const MsgClientP2PIntroducerData_t &body );
-
-	void VoiceCall( CTavokID tavokIDLocal, CTavokID tavokIDFriend ) override;  // VoiceCallPlaced_t brings the handle
-	HVoiceCall FindFriendVoiceChatHandle( CTavokID tavokIDFriend ) override;
-	void SetInGameVoiceSpeaking( CTavokID tavokIDUnused, bool bSpeaking ) override;  // on while any pipe says so
-
-	void SetPushToTalkEnabled( bool bEnable ) override;
-	bool IsPushToTalkEnabled() override { return m_state.m_bUsePushToTalk; }
-	void SetPushToTalkKey( int32 nKey ) override;
-	int32 GetPushToTalkKey() override { return m_state.m_nPushToTalkKey; }
-	bool IsPushToTalkKeyDown() override { return m_bPushToTalkKeyDown; }
-
-	void StartChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID ) override;
-	void EndChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID ) override;
-	int32 GetChatRoomVoiceTotalSlotCount( CTavokID tavokIDChat ) override;
-	int32 GetChatRoomVoiceUsedSlotCount( CTavokID tavokIDChat ) override;
-	CTavokID GetChatRoomVoiceUsedSlot( CTavokID tavokIDChat, int32 iSlot ) override;
-	int32 GetChatRoomVoiceStatus( CTavokID tavokIDChat, CTavokID tavokID ) override;
-	bool BChatRoomHasAvailableVoiceSlots( CTavokID tavokIDChat ) override;
-	bool BIsChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID ) override;
-
-	// Passed to the IP2PVoiceSingleton of the process.
-	void ReinitAudio() override;
-	void SetAutoReflectVoice( bool bReflect ) override;
-	void SetMicBoost( bool bBoost ) override;
-	bool GetMicBoost() override;
-	bool HasHardwareMicBoost() override;
-	const char *GetMicDeviceName() override;
-
-	// Passed to the voice system. Without a voice system they return 1.
-	float GetVoiceMicrophoneVolume() override;
-	float GetVoiceSpeakerVolume() override;
-	float GetChatRoomPeakSample( CTavokID tavokIDChat, CTavokID tavokID, bool bIncoming ) override;
-
-	// Passed to the voice system. Without a voice system they do nothing, and return 0 or false.
-#define VOICE_FORWARD( Result, Name, parameters, arguments )                                                                     \
-	Result Name parameters override                                                                                              \
-	{                                                                                                                            \
-		return m_pVoiceSystem ? m_pVoiceSystem->Name arguments : Result();                                                       \
-	}
-	// clang-format off
-	VOICE_FORWARD( void, VoiceAnswer, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( void, VoiceHangUp, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( void, VoicePutOnHold, ( HVoiceCall hCall, bool bHold ), ( hCall, bHold ) )
-	VOICE_FORWARD( void, SendResumeRequest, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( void, StartTalking, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( void, EndTalking, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( bool, VoiceIsValid, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( int32, GetCallState, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( bool, BVoiceIsLocalOnHold, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( bool, BVoiceIsRemoteOnHold, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( bool, BCanSend, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( bool, BCanReceive, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( float, TimeSinceLastVoiceDataReceived, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( float, TimeSinceLastVoiceDataSend, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( float, GetEstimatedBitsPerSecond, ( HVoiceCall hCall, bool bIncoming ), ( hCall, bIncoming ) )
-	VOICE_FORWARD( float, GetPeakSample, ( HVoiceCall hCall, bool bIncoming ), ( hCall, bIncoming ) )
-	VOICE_FORWARD( void, SetVoiceSpeakerVolume, ( float flVolume ), ( flVolume ) )
-	VOICE_FORWARD( void, SetVoiceMicrophoneVolume, ( float flVolume ), ( flVolume ) )
-	VOICE_FORWARD( void, SetAutoAnswer, ( bool bAutoAnswer ), ( bAutoAnswer ) )
-	VOICE_FORWARD( void, SetDoNotDisturb, ( bool bDoNotDisturb ), ( bDoNotDisturb ) )
-	VOICE_FORWARD( void, SetPortTypes, ( uint32 unPortTypes ), ( unPortTypes ) )
-	VOICE_FORWARD( void, EnableVoiceNotificationSounds, ( bool bEnable ), ( bEnable ) )
-	VOICE_FORWARD( void, EnableVoiceCalibration, ( bool bEnable ), ( bEnable ) )
-	VOICE_FORWARD( bool, IsVoiceCalibrating, (), () )
-	VOICE_FORWARD( float, GetVoiceCalibrationSamplePeak, (), () )
-	VOICE_FORWARD( bool, VoiceIsAvailable, (), () )
-	VOICE_FORWARD( bool, IsInGameVoiceSpeaking, (), () )
-	VOICE_FORWARD( void, ChatRoomVoiceRetryConnections, ( CTavokID tavokIDChat ), ( tavokIDChat ) )
-	VOICE_FORWARD( void, TestVoiceDisconnect, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( void, TestChatRoomPeerDisconnect, ( CTavokID tavokIDChat, CTavokID tavokID ), ( tavokIDChat, tavokID ) )
-	VOICE_FORWARD( void, TestVoicePacketLoss, ( float flFraction ), ( flFraction ) )
-	// clang-format on
-#undef VOICE_FORWARD
-
-	// IP2PVoiceHelper
-	void SendIntroducerMessage( const void *pvData, uint32 cubData ) override;
-	void OnIncomingVoiceCall( HVoiceCall hCall, CTavokID tavokIDRemote, CTavokID tavokIDChat, bool bReply ) override;
-	void OnVoiceCallEnded( HVoiceCall hCall, uint32 unCode ) override;
-	void OnVoiceResumeRequested( HVoiceCall hCall ) override;
-	void OnChatRoomVoiceStatus( CTavokID tavokIDChat, CTavokID tavokIDMember ) override;
-	void ReportVoiceCallStats( HVoiceCall hCall, const VoiceCallStats_t &stats ) override;
-	bool BAcceptCallFrom( CTavokID tavokIDRemote ) override;
-	void OnP2PConnectionTypeChanged( int eNewType, int eOldType ) override;
+	// Calls, push-to-talk and the voice of games.
+	CFriendsVoice &GetVoice() { return m_voice; }
+	IP2PVoiceSystem *GetVoiceSystem() const { return m_voice.GetVoiceSystem(); }  // may be NULL
 
 private:
 	friend struct ClFriend_t;
@@ -496,10 +419,7 @@ private:
 	// userfriends.cpp
 	void ClaimState();
 	void LoadCoplayList();
-	bool BPassFriendsActionGate()
-	{
-		return m_RateLimitFriendsActions.BCheckAndMarkCompleted( 0 );
-	}
+	bool BPassFriendsActionGate() { return m_RateLimitFriendsActions.BCheckAndMarkCompleted( 0 ); }
 
 	// userfriends.self.cpp
 	void SetDefaultPersonaName();
@@ -552,10 +472,7 @@ private:
 	void PostDueEvents();
 
 	// userfriends.sources.cpp
-	CFriendSource *FindSource( CTavokID tavokIDSource )
-	{
-		return m_state.m_mapClFriendSources.FindElement( tavokIDSource );
-	}
+	CFriendSource *FindSource( CTavokID tavokIDSource ) { return m_state.m_mapClFriendSources.FindElement( tavokIDSource ); }
 	CFriendSource::Item_t *FindInSource( CTavokID tavokID, CTavokID tavokIDSource );
 	CUtlVector< CFriendSource::Item_t > GetClanOfficers( const char *pchMethod, CTavokID tavokIDClan );
 	void OnUserLeftSource( CFriendSource::Item_t item, CTavokID tavokIDSource );
@@ -568,6 +485,8 @@ private:
 	bool BMaySendChatMsg( CTavokID tavokIDChat );
 	bool BStoreOwnChatMsg( CTavokID tavokIDChat, EChatEntryType eType, const void *pvData, int cubData );
 	CUtlVector< uint8 > *FindSerializedDlg( CTavokID tavokID );
+	CUtlVector< CTavokID > ListChatRoomSpeakers( CTavokID tavokIDChat );
+	void SendChatRoomVoiceAction( const char *pchMethod, CTavokID tavokIDChat, CTavokID tavokID, EChatAction eAction );
 
 	// userfriends.chatevents.cpp
 	void DestroyChatRoom( int iRoom );
@@ -591,14 +510,9 @@ private:
 	void ReleaseRichPresenceOfPipe( HTavokPipe hPipe );
 	void PublishLobby( CGameID gameID, CTavokID tavokIDLobby );
 
-	// userfriends.voice.cpp
-	void LoadVoiceSettings();
-	void SetPipeSpeaking( HTavokPipe hPipe, bool bSpeaking );
-	CUtlVector< CTavokID > ListChatRoomSpeakers( CTavokID tavokIDChat );
-	void SendChatRoomVoiceAction( const char *pchMethod, CTavokID tavokIDChat, CTavokID tavokID, EChatAction eAction );
-
 	CUser *const m_pUser;
 	FriendsState_t m_state;
+	CFriendsVoice m_voice;
 
 	// The result of the last ListFriends, and its mask. With it, a loop over GetFriendByIndex takes linear time. The mask is
 	// reset when a record is deleted or changes its flags.
@@ -617,10 +531,6 @@ private:
 	// What belongs to pipes, and so outlasts a change of account.
 	CUtlMap< AppId_t, std::unique_ptr< CInGameChat > > m_mapAppToInGameChat;
 	CUtlVector< AppIdAndPipe_t > m_vecPipesUsingRichPresence;
-	CUtlVector< HTavokPipe > m_vecInGameVoiceSpeakingPipes;
-
-	IP2PVoiceSystem *m_pVoiceSystem = NULL;
-	bool m_bPushToTalkKeyDown = false;
 
 	using Timer_t = CScheduledFunction< CUserFriends >;
 	Timer_t m_AutoAwayTimer{ this, &CUserFriends::CheckForAutoAway };

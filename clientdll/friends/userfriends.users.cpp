@@ -121,12 +121,11 @@ void CUserFriends::PostPersonaStateCallback( ClFriend_t *pFriend )
 	const PersonaStateChange_t change{ pFriend->m_TavokID, std::exchange( pFriend->m_unPersonaChangeFlags, 0 ) };
 	m_pUser->PostCallbackToAll( change );
 
-	if ( !m_pVoiceSystem )
-		return;
-	if ( change.m_unChangeFlags & k_EPersonaChangeCameOnline )
-		m_pVoiceSystem->OnUserCameOnline( change.m_tavokID );
-	else if ( change.m_unChangeFlags & k_EPersonaChangeWentOffline )
-		m_pVoiceSystem->OnUserGoneOffline( change.m_tavokID );
+	IP2PVoiceSystem *pVoiceSystem = GetVoiceSystem();
+	if ( pVoiceSystem && change.m_unChangeFlags & k_EPersonaChangeCameOnline )
+		pVoiceSystem->OnUserCameOnline( change.m_tavokID );
+	else if ( pVoiceSystem && change.m_unChangeFlags & k_EPersonaChangeWentOffline )
+		pVoiceSystem->OnUserGoneOffline( change.m_tavokID );
 }
 
 void CUserFriends::SetFriendPersonaName( ClFriend_t *pFriend, const char *pchName )
