@@ -2,7 +2,6 @@
 
 #include "clientdll/cm/cminterface.h"
 
-#include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokclient.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/base/baseuser.h"
@@ -22,7 +21,6 @@
 
 namespace
 {
-constexpr uint16 k_usDefaultCMPort = 27017;
 constexpr uint32 k_uCMNetFlags = k_uNetFlagNoIOCP | k_uNetFlagBindPortRange | k_uNetFlagEncrypt | k_uNetFlagUnboundSocket;
 
 // Over TCP, only the CM's answer ends an orderly close. A CM that cannot be reached any more gives none. The jobs that log
@@ -72,17 +70,10 @@ CUtlString DescribeConnection( HConnection hConnection )
 	return sDescription;
 }
 
-// As opposed to a failure of the server, which the other transport would meet too.
-bool BIsTransportFailure( EResult eResult )
-{
-	return eResult == k_EResultNoConnection || eResult == k_EResultInvalidState || eResult == k_EResultConnectionFailed ||
-		eResult == k_EResultIOFailure;
-}
 }  // namespace
 
 CCMInterface::CCMInterface()
 	: m_ConnectionLog( "connection_log", k_ELogGroupNetwork, k_cubConnectionLogMax, k_nConnectionLogLevel ),
-	  m_bNCTF( GTavokEngine().GetConfigStore().GetBool( k_EConfigStoreInstall, k_pchKeyNCTF, false ) ),
 	  m_flSessionCreateTime( Plat_FloatTime() )
 {
 	m_listConnectionPriority.AddToTail( { k_EConnectionPriorityNone, k_hNoPipe } );
@@ -110,6 +101,7 @@ CCMInterface::~CCMInterface()
 bool CCMInterface::Init( CBaseUser *pUser )
 {
 	m_pBaseUser = pUser;
+	m_cmChooser.SetUser( pUser );
 	if ( GetIPThisBoxCount() == 0 )
 		RefreshIPThisBox();
 	InitPublicAndPrivateIPThisBox();
@@ -212,6 +204,43 @@ bool CCMInterface::BLogOnUnderWay() const
 	return GetLogonState() != k_ELogonStateNotLoggedOn || ( BConnected() && m_ScheduledRetryLogon.BIsScheduled() );
 }
 
+ESessionState CCMInterface::GetSessionState() const
+{
+	const SessionState_t &state = m_SessionState;
+	if ( state.m_eLogonState == k_ELogonStateLoggedOn )
+		return k_ESessionStateLoggedOn;
+	if ( state.m_eLogonState == k_ELogonStateLoggingOff )
+		return state.m_bUserInitiatedLogoff ? k_ESessionStateLoggingOff : k_ESessionStateLoggedOffByService;
+	if ( state.m_bDisconnectRequested )
+		return k_ESessionStateRefused;
+	if ( state.m_bWaitingForLogonResponse )
+		return k_ESessionStateLogonSent;
+	if ( state.m_eLogonState == k_ELogonStateLoggingOn )
+		return BConnected() ? k_ESessionStateHeldBack : k_ESessionStateConnecting;
+	if ( m_hConnection != k_hConnectionInvalid )
+		return k_ESessionStateRetryingLogon;
+	return m_ScheduledAttemptReconnect.BIsScheduled() ? k_ESessionStateWaitingToReconnect : k_ESessionStateOffline;
+}
+
+// The queries that callers still use must say the same as the session state.
+void CCMInterface::CheckSessionState() const
+{
+	const ESessionState eState = GetSessionState();
+	const bool bNotLoggedOn = eState <= k_ESessionStateWaitingToReconnect || eState == k_ESessionStateRetryingLogon;
+	const bool bLoggingOff = eState == k_ESessionStateLoggingOff || eState == k_ESessionStateLoggedOffByService;
+
+	Assert( ( GetLogonState() == k_ELogonStateNotLoggedOn ) == bNotLoggedOn );
+	Assert( ( GetLogonState() == k_ELogonStateLoggingOff ) == bLoggingOff );
+	Assert( BLoggedOn() == ( eState == k_ESessionStateLoggedOn ) );
+	Assert( !BConnected() || eState >= k_ESessionStateHeldBack );
+	Assert( BTryingToLogin() == ( eState == k_ESessionStateWaitingToReconnect ) );
+	Assert( BLogOnHeldBack() == ( eState == k_ESessionStateHeldBack ) );
+	if ( eState != k_ESessionStateRetryingLogon || BConnected() )  // a connection may have ended a moment ago
+		Assert( BLogOnUnderWay() == ( eState > k_ESessionStateHeldBack ) );
+	Assert( BAccountInUse() == ( eState == k_ESessionStateLogonSent || eState == k_ESessionStateLoggedOn ) );
+	Assert( !BTokenReceived() || eState >= k_ESessionStateLoggedOn );
+}
+
 void CCMInterface::LogOn()
 {
 	const bool bHasCredentials = m_rgchAccountName[0] && ( m_rgchPassword[0] || m_rgchLoginKey[0] );
@@ -283,12 +312,8 @@ void CCMInterface::Connect()
 	m_ScheduledAttemptReconnect.Cancel();  // this is the next attempt
 
 	const ENetQOSLevel eQOSLevel = GetConnectionQoSLevel();
-	m_eConnectionType = ChooseConnectionType();
-	CUtlVector< netadr_t > vecCMs;
-	vecCMs.AddVectorToTail( m_VecNetAdrCMs );
-	for ( netadr_t &adr : vecCMs )
-		adr.port = adr.port ? adr.port : k_usDefaultCMPort;
-
+	m_eConnectionType = m_cmChooser.ChooseConnectionType();
+	const CUtlVector< netadr_t > vecCMs = m_cmChooser.GetCMsToTry();
 	if ( !vecCMs.IsEmpty() )
 	{
 		const netadr_t adrLocal = GTavokClient().GetLocalIPBinding();
@@ -319,7 +344,7 @@ void CCMInterface::ConnectSucceeded( HConnection hConnection )
 	LogConnectionStateF( "ConnectionCompleted() (%s)", DescribeConnection( hConnection ).Get() );
 	Assert( m_hConnection == hConnection );
 
-	OnTransportConnected( CNet::GetConnectionType( hConnection ) );
+	m_cmChooser.OnTransportConnected( CNet::GetConnectionType( hConnection ) );
 	m_bLoggedInElsewhere = false;
 	m_netadrCM = CNet::GetRemoteAddress( hConnection );
 	m_cConnectSuccesses++;
@@ -330,7 +355,7 @@ void CCMInterface::ConnectFailed( HConnection hConnection, EResult eResult )
 {
 	Assert( !BLoggedOn() );
 	LogConnectionStateF( "ConnectFailed('%s') (%s)", PchNameFromEResult( eResult ), DescribeConnection( hConnection ).Get() );
-	MarkCMBad( CNet::GetRemoteAddress( hConnection ) );
+	m_cmChooser.MarkCMBad( CNet::GetRemoteAddress( hConnection ) );
 
 	Assert( m_hConnection == hConnection );
 	DestroyConnection();
@@ -340,8 +365,7 @@ void CCMInterface::ConnectFailed( HConnection hConnection, EResult eResult )
 
 void CCMInterface::OnConnectAttemptFailed( EResult eResult )
 {
-	if ( BIsTransportFailure( eResult ) )
-		( m_eConnectionType == k_EConnectionTypeUDP ? m_cUDPConnectFailures : m_cTCPConnectFailures )++;
+	m_cmChooser.OnConnectFailed( m_eConnectionType, eResult );
 	StartAutoReconnect();
 	m_pBaseUser->PostCallbackToAll( TavokServerConnectFailure_t{ k_EResultNoConnection } );
 }
@@ -362,10 +386,7 @@ void CCMInterface::ConnectionDisconnected( HConnection hConnection, EResult eRes
 	if ( !sDisconnectText.IsEmpty() )
 		LogConnectionState( sDisconnectText.Get() );
 
-	if ( CNet::GetConnectionType( hConnection ) == k_EConnectionTypeUDP && eResult == k_EResultIOFailure )
-		m_cUDPIOFailures++;
-	m_ScheduledClearForceTCP.Cancel();
-
+	m_cmChooser.OnDisconnected( CNet::GetConnectionType( hConnection ), eResult );
 	if ( !ended.m_bDisconnectRequested )
 		m_cConnectionsDropped++;
 	const EResult eSessionResult = ended.m_bDisconnectRequested ? ended.m_eResultLogonSession : k_EResultNoConnection;
@@ -422,6 +443,12 @@ bool CCMInterface::Test_FakeConnectionTimeout()
 	return CNet::Test_FakeConnectionTimeout( m_hConnection );
 }
 
+void CCMInterface::ForceConnectionType( EConnectionType eType )
+{
+	AssertAsOrReturn( m_hConnection == k_hConnectionInvalid, "Cannot force connection type once connection is already opened" );
+	m_cmChooser.ForceConnectionType( eType );
+}
+
 uint32 CCMInterface::GetLocalIP() const
 {
 	return CNet::GetLocalAddress( m_hConnection ).ip;
@@ -464,9 +491,8 @@ void CCMInterface::LogConnectionStateF( const char *pchFormat, ... )
 void CCMInterface::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CCMInterface", this, pchName );
-	ValidateObj( m_VecNetAdrCMs );
+	ValidateObj( m_cmChooser );
 	ValidateObj( m_vecNetadrCS );
-	ValidateObj( m_VecNetAdrBadCMs );
 	ValidateObj( m_listConnectionPriority );
 	ValidateObj( m_clientStats );
 	ValidateObj( m_vecTavok2Ticket );

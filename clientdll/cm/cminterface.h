@@ -27,6 +27,7 @@
 // .recv, .send, .servers, .reconnect and .web.
 
 #include "clientdll/cm/clientstats.h"
+#include "clientdll/cm/cmchooser.h"
 #include "common/jobs/scheduledfunction.h"
 #include "common/log/logfile.h"
 #include "common/messages/connectioncallback.h"
@@ -41,7 +42,6 @@
 
 class CBaseUser;
 class CMachineIDInfo;
-class CMsgClientCMList;
 class CMsgClientGameConnectTokens;
 class CMsgClientLogon;
 class CMsgClientLogonResponse;
@@ -57,6 +57,25 @@ struct MsgClientGameConnectDeny_t;
 struct MsgClientPing_t;
 template < class THeader >
 class CMsgBase_t;
+
+// How far a session has come. CCMInterface::LogOn works up to k_ESessionStateHeldBack; later, a logon is under way already. The
+// service knows the session by its account in k_ESessionStateLogonSent and k_ESessionStateLoggedOn.
+enum ESessionState
+{
+	k_ESessionStateOffline,
+	k_ESessionStateWaitingToReconnect,
+	k_ESessionStateHeldBack,  // connected, but without credentials to send
+
+	k_ESessionStateConnecting,
+	k_ESessionStateRetryingLogon,  // connected; the service was unavailable, and gets the logon again in a few seconds
+	k_ESessionStateLogonSent,
+	k_ESessionStateLoggedOn,
+
+	// The connection is being closed.
+	k_ESessionStateLoggingOff,  // by the user
+	k_ESessionStateLoggedOffByService,
+	k_ESessionStateRefused,  // the logon was refused, or not answered in time
+};
 
 class CCMInterface final : public IConnectionCallback
 {
@@ -112,6 +131,8 @@ public:
 	// k_EResultServiceUnavailable sends the logon again on the same connection in 5 seconds; any other result disconnects.
 	void HandleLogOnFailure( EResult eResult );
 
+	ESessionState GetSessionState() const;
+	void CheckSessionState() const;
 	ELogonState GetLogonState() const { return m_SessionState.m_eLogonState; }
 	bool BLoggedOn() const { return GetLogonState() == k_ELogonStateLoggedOn; }
 	bool BConnected() const;
@@ -178,10 +199,9 @@ public:
 
 	// Servers and transport.
 
-	// From the forced list, else the list that the service last sent, else the universe's built-in list.
+	CCMChooser &GetCMChooser() { return m_cmChooser; }
+	// Has the chooser build its list, and reads the stored list of content servers.
 	void BuildCMList();
-	void SetCMList( const netadr_t *pAddresses, int nCount );
-	void AddCMAddressIfAbsent( uint32 unIP, uint16 usPort );
 	// 0 returns to the automatic choice. Refused while there is a connection.
 	void ForceConnectionType( EConnectionType eType );
 
@@ -233,7 +253,6 @@ public:
 
 private:
 	static constexpr int k_cBeatsPerReliableBeat = 3;
-	static constexpr char k_pchKeyNCTF[] = "Software\\Zorvo\\Tavok\\NCTF";
 
 	// What belongs to one connection, and starts afresh with the next.
 	struct SessionState_t
@@ -245,12 +264,6 @@ private:
 		bool m_bDisconnectRequested = false;  // by this side
 		bool m_bTokenReceived = false;
 		EResult m_eResultLogonSession = k_EResultFail;  // the service's last word on the session
-	};
-
-	struct BadCMData_t
-	{
-		netadr_t m_adrCM;
-		RTime32 m_rtimePenaltyEnd;
 	};
 
 	struct ConnectionPriority_t
@@ -307,15 +320,7 @@ private:
 	void ScheduledSendClientAuthList();
 
 	// cminterface.servers.cpp
-	void HandleCMList( const CMsgClientCMList &body );
 	void HandleServerList( const CMsgClientServerList &body );
-	void MarkCMBad( const netadr_t &adrCM );
-	void RestoreDefaultAndBadCMs();
-	void ScheduledRestoreBadCMs();
-	EConnectionType ChooseConnectionType();
-	void OnTransportConnected( EConnectionType eType );
-	void SetNCTF( bool bTCPHasWorked );
-	void ScheduledClearForceTCP();
 
 	// cminterface.reconnect.cpp
 	void StartAutoReconnect();
@@ -363,20 +368,9 @@ private:
 	uint8 m_ePersonaStateSentToServer = 0;
 	CUtlString m_sPersonaNameSentToServer;
 
-	// Which CM to try. Failed ones sit out a penalty in the second list.
-	CUtlVector< netadr_t > m_VecNetAdrCMs;
-	CUtlVector< BadCMData_t > m_VecNetAdrBadCMs;
-	uint32 m_unCMListCRC = 0;  // of the built-in list; a cached list is used only if it was stored under this number
-	netadr_t m_netadrCM;
-
-	// Which transport to try.
+	CCMChooser m_cmChooser;
+	netadr_t m_netadrCM;  // of the latest connection; before the first, where it may go
 	EConnectionType m_eConnectionType = k_EConnectionTypeUDP;
-	EConnectionType m_eForcedConnectionType = {};
-	uint32 m_cUDPConnectFailures = 0;
-	uint32 m_cUDPIOFailures = 0;
-	uint32 m_cTCPConnectFailures = 0;
-	bool m_bNCTF = false;  // TCP has worked on this machine, so UDP is given up sooner; kept in the configuration store
-	bool m_bSwitchedToTCP = false;
 
 	// When to try again.
 	bool m_bLoggedInElsewhere = false;
@@ -404,8 +398,6 @@ private:
 	Timer_t m_ScheduledRetryLogon{ this, &CCMInterface::ScheduledRetryLogon };
 	Timer_t m_ScheduledCutConnection{ this, &CCMInterface::ScheduledCutConnection };
 	Timer_t m_ScheduledSendClientAuthList{ this, &CCMInterface::ScheduledSendClientAuthList };
-	Timer_t m_ScheduledRestoreBadCMs{ this, &CCMInterface::ScheduledRestoreBadCMs };
-	Timer_t m_ScheduledClearForceTCP{ this, &CCMInterface::ScheduledClearForceTCP };
 };
 
 // A priority request for the length of a scope. In a job that waits meanwhile, wrap it in a CJobLocal.

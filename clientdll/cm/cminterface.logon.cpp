@@ -230,6 +230,7 @@ void CCMInterface::FillLogOnSecondFactor( CMsgClientLogon &body, CUser &user ) c
 void CCMInterface::SendLogOnAndWait( IProtoBufMsg &msg )
 {
 	BSendProtoBufMsg( msg );
+	m_SessionState.m_eLogonState = k_ELogonStateLoggingOn;  // also when the message is sent again
 	m_SessionState.m_bWaitingForLogonResponse = true;
 	m_ScheduledRetryLogon.Schedule( k_cMicroSecLogonTimeout );
 }
@@ -349,7 +350,7 @@ void CCMInterface::HandleLogOnFailure( EResult eResult )
 	}
 
 	if ( eResult == k_EResultTryAnotherCM )
-		MarkCMBad( m_netadrCM );
+		m_cmChooser.MarkCMBad( m_netadrCM );
 
 	// Offline mode needs the remembered id, so only a refusal of the account itself forgets it. If the id is wrong, every logon
 	// with it would be refused.

@@ -62,7 +62,7 @@ int64 CCMInterface::GetReconnectDelayMicroSec( int nAttempt ) const
 void CCMInterface::StartAutoReconnect()
 {
 	ResetSessionState();
-	Assert( m_VecNetAdrCMs.Count() > 0 );
+	AssertAs( !m_cmChooser.GetCMList().IsEmpty(), "m_VecNetAdrCMs.Count() > 0" );
 
 	const int64 cMicroSecDelay = GetReconnectDelayMicroSec( ++m_cReconnectAttempts );
 	m_ScheduledAttemptReconnect.Schedule( cMicroSecDelay );

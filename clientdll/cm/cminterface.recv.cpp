@@ -129,7 +129,7 @@ void CCMInterface::HandleMsg( IMsgNetPacket *pPacket )
 	case k_EMsgClientZTTCert:
 		return SendClientZTTCert();
 	case k_EMsgClientCMList:
-		return Dispatch( pPacket, this, &CCMInterface::HandleCMList );
+		return WithBody< CMsgClientCMList >( pPacket, [this]( const auto &body ) { m_cmChooser.HandleCMList( body ); } );
 	case k_EMsgClientServerList:
 		return Dispatch( pPacket, this, &CCMInterface::HandleServerList );
 	case k_EMsgClientRequestedClientStats:

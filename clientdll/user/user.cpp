@@ -54,7 +54,6 @@ void CUser::RunFrame()
 void CUser::KillDependentJobs()
 {
 	m_pAppManager->Shutdown();
-	m_pUserFriends->SaveUserSettings();
 	m_pRemoteStorage->AbortSyncJob();  // it may hold the file of the roaming store
 	CBaseUser::KillDependentJobs();
 }

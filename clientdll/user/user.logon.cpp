@@ -92,7 +92,6 @@ void CUser::LogOnAsAnonymousUser( const char *pchAccountName )
 
 void CUser::LogOff()
 {
-	m_pUserFriends->SaveUserSettings();
 	m_pCloudSchedule->Stop();
 	CBaseUser::LogOff();
 	GetParts().Tell( &CUserPart::OnSignedOut );
@@ -104,7 +103,6 @@ void CUser::LoadUserConfig()
 	if ( !GetTavokID().BIndividualAccount() || GetAccountID() == 0 )
 		return;
 
-	m_pUserFriends->LoadUserSettings();
 	ClaimCloudStorage();
 	m_favorites.LoadFavorites();
 	LoadLicenses();

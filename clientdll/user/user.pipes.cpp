@@ -31,7 +31,6 @@ bool CUser::IsPrimaryChatDestination()
 
 void CUser::OnServerPipeReleased( HTavokPipe hPipe )
 {
-	m_pUserFriends->OnPipeReleased( hPipe );
 	ReleaseLobbiesOfPipe( hPipe );
 
 	HTavokPipe hPipePrev = GetPrimaryChatDestination();

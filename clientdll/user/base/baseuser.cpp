@@ -100,6 +100,7 @@ void CBaseUser::StartJob( CJob *pJob )
 
 void CBaseUser::RunFrame()
 {
+	m_pCMInterface->CheckSessionState();
 	m_pClientNetworkingAPI->RunFrame();
 	m_parts.Tell( &CUserPart::RunFrame );
 	GTavokEngine().GetProductInfoSchedule().RunFrame( *this );

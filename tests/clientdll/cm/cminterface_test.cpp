@@ -208,6 +208,15 @@ TEST_F( Reconnect, ServiceUnavailableSendsTheLogonAgainOnTheSameConnection )
 	EXPECT_THAT( m_ui.TakeAll< TavokServerConnectFailure_t >(), IsEmpty() );
 }
 
+TEST_F( Reconnect, ALogonThatIsSentAgainCountsAsLoggingOn )
+{
+	Service( "once 5514 reply 751 1=20" );
+	Service( "once 5514 silence" );
+	m_ui.BeginLogOn( "alice" );
+	AdvanceUntil( [&] { return Count( 5514 ) == 2; }, 100 );
+	EXPECT_EQ( m_ui.User().GetLogonState(), k_ELogonStateLoggingOn );
+}
+
 TEST_F( Reconnect, ServiceUnavailableDoesNotReviveASessionThatIsEnding )
 {
 	m_ui.LogOn( "alice" );
@@ -306,7 +315,7 @@ TEST_F( Reconnect, APriorityEndsWithItsPipeButThatOfTheTicketsDoesNot )
 TEST_F( Reconnect, AConnectThatFailsAtOnceIsReportedAndTriedAgain )
 {
 	auto SetCM = [&]( std::vector< netadr_t > vecCMs ) {
-		Session( [&]( CCMInterface &session ) { session.SetCMList( vecCMs.data(), vecCMs.size() ); } );
+		Session( [&]( CCMInterface &session ) { session.GetCMChooser().SetCMList( vecCMs.data(), vecCMs.size() ); } );
 	};
 	const netadr_t adrService = Session( &CCMInterface::GetCMServerAddress );
 
@@ -334,7 +343,7 @@ TEST_F( PublicUniverse, TheCMOfLastResortIsTriedOnceItsNameCanBeLookedUp )
 {
 	Session( []( CCMInterface &session ) {
 		const netadr_t adrNobody( 0x7F000009, 9 );
-		session.SetCMList( &adrNobody, 1 );
+		session.GetCMChooser().SetCMList( &adrNobody, 1 );
 		session.ForceConnectionType( k_EConnectionTypeTCP );
 	} );
 	auto SetLastResort = []( const std::string &strHost ) { OnEngine( [&] { g_HostCMPublic.SetValue( strHost.c_str() ); } ); };
@@ -358,7 +367,9 @@ struct SeveralHosts : CSessionFixture
 	// Appends 127.0.0.N to the session's list.
 	void AddHost( uint32 nHost )
 	{
-		Session( [&]( CCMInterface &session ) { session.AddCMAddressIfAbsent( 0x7F000000 + nHost, GetService().GetPort() ); } );
+		Session( [&]( CCMInterface &session ) {
+			session.GetCMChooser().AddCMAddressIfAbsent( 0x7F000000 + nHost, GetService().GetPort() );
+		} );
 	}
 
 	// Returns the host that gave the refusal.
@@ -386,7 +397,7 @@ TEST_F( SeveralHosts, ABadHostReturnsAfterFifteenMinutes )
 {
 	for ( auto [flSeconds, pchThirdAttempt] : { std::pair( 700, "127.0.0.3" ), std::pair( 902, "127.0.0.1" ) } )
 	{
-		Session( []( CCMInterface &session ) { session.SetCMList( NULL, 0 ); } );
+		Session( []( CCMInterface &session ) { session.GetCMChooser().SetCMList( NULL, 0 ); } );
 		AddHost( 1 );
 		AddHost( 2 );
 		EXPECT_EQ( RefuseNextLogonWithTryAnotherCM(), "127.0.0.1" );
@@ -505,7 +516,7 @@ TEST_F( ServerLists, ConsoleCommandsAndTheServicesListChooseTheCM )
 
 	// A stored list belongs to the built-in list that it was meant to replace.
 	OnEngine( [] { g_CMListBeta.SetValue( "10.0.0.1:5" ); } );
-	Session( []( CCMInterface &session ) { session.SetCMList( NULL, 0 ); } );
+	Session( []( CCMInterface &session ) { session.GetCMChooser().SetCMList( NULL, 0 ); } );
 	Run( "cm_force_change" );
 	EXPECT_EQ( NextCM(), netadr_t( 0x0A000001, 5 ) );
 }
