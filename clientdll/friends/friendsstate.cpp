@@ -11,11 +11,9 @@ void FriendsState_t::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_mapClans );
 	ValidateObj( m_vecClClans );
 	ValidateObj( m_mapClFriendSources );
-	ValidateObj( m_groups );
 	ValidateObj( m_vecTavokIDInvites );
 	ValidateObj( m_treeTavokIDInvitesPosted );
 	ValidateObj( m_mapConversations );
-	ValidateObj( m_mapPlayerNicknames );
 	ValidateObj( m_mapPersonaFeedSubscriptions );
 	ValidateObj( m_mapEvents );
 	ValidateObj( m_vecPClChatRooms );

@@ -4,7 +4,6 @@
 // of one may reach the next, so all of it stands in one struct that CUserFriends replaces as a whole.
 
 #include "clientdll/friends/friendrecords.h"
-#include "clientdll/friends/friendsgroups.h"
 #include "clientdll/friends/friendsource.h"
 
 #include <memory>
@@ -87,7 +86,6 @@ struct FriendsState_t
 	CUtlHashMap< CTavokID, std::unique_ptr< ClClan_t > > m_mapClans;
 	CUtlVector< ClClan_t * > m_vecClClans;  // the same records, by name
 	CUtlHashMap< CTavokID, CFriendSource > m_mapClFriendSources;
-	FriendsGroups_t m_groups;
 
 	// Friend requests and clan invitations: those that wait for a name and a picture, and those that have been announced. Each
 	// user and clan is announced once, because a reconnect lists them all again.
@@ -95,7 +93,6 @@ struct FriendsState_t
 	CUtlRBTree< CTavokID > m_treeTavokIDInvitesPosted;
 
 	CUtlHashMap< CTavokID, Conversation_t > m_mapConversations;
-	CUtlMap< CTavokID, CUtlString > m_mapPlayerNicknames;
 	CUtlHashMap< CTavokID, bool > m_mapPersonaFeedSubscriptions;  // false: the service has yet to be told of the end
 	CUtlMap< GID_t, ClClanEvent_t > m_mapEvents;
 	CUtlVector< std::unique_ptr< ClChatRoom_t > > m_vecPClChatRooms;

@@ -44,7 +44,7 @@ ConCommand s_commandUserFriends( "user_friends", DumpFriendsCommand, "Dumps list
 }  // namespace
 
 CUserFriends::CUserFriends( CUser *pUser )
-	: CUserPart( *pUser ), m_pUser( pUser ), m_richPresence( *pUser, *this ), m_voice( *pUser )
+	: CUserPart( *pUser ), m_pUser( pUser ), m_richPresence( *pUser, *this ), m_groups( *pUser ), m_voice( *pUser )
 {}
 
 CUserFriends::~CUserFriends() = default;
@@ -164,5 +164,6 @@ void CUserFriends::Validate( CValidator &validator, const char *pchName )
 	for ( auto &[nAppID, pInGameChat] : m_mapAppToInGameChat )
 		ValidatePtr( pInGameChat );
 	ValidateObj( m_richPresence );
+	ValidateObj( m_groups );
 	ValidateObj( m_voice );
 }

@@ -19,6 +19,7 @@
 // The methods are grouped by subject, and each group names its source file. The methods that are not overrides serve the
 // user object and the message handlers.
 
+#include "clientdll/friends/friendsgroups.h"
 #include "clientdll/friends/friendsstate.h"
 #include "clientdll/friends/friendsvoice.h"
 #include "clientdll/friends/richpresence.h"
@@ -35,6 +36,12 @@ class CUserFriends final : public CClientFriendsForwards< CUserFriends >, public
 public:
 	explicit CUserFriends( CUser *pUser );
 	~CUserFriends();
+
+	// Parts that keep a subject of their own. Their headers explain them.
+	CRichPresence &GetRichPresence() { return m_richPresence; }
+	CFriendsGroups &GetGroups() { return m_groups; }
+	CFriendsVoice &GetVoice() { return m_voice; }
+	IP2PVoiceSystem *GetVoiceSystem() const { return m_voice.GetVoiceSystem(); }  // may be NULL
 
 	// Life and settings (userfriends.cpp).
 
@@ -165,32 +172,6 @@ public:
 
 	// Reads the service's list, and requests it if it is missing or old. Returns NULL if there is no such name.
 	const char *GetFriendPersonaNameHistoryAndDate( CTavokID tavokID, int32 iName, RTime32 *prtimeSince ) override;
-
-	// Friends groups and nicknames (userfriends.groups.cpp). A confirmed change other than a new name ends all enumerations.
-
-	bool CreateFriendsGroup( const char *pchName ) override;
-	bool DeleteFriendsGroup( FriendsGroupID_t nGroupID ) override;
-	bool RenameFriendsGroup( const char *pchName, FriendsGroupID_t nGroupID ) override;
-	bool AddFriendToGroup( CTavokID tavokID, FriendsGroupID_t nGroupID ) override;
-	bool RemoveFriendFromGroup( CTavokID tavokID, FriendsGroupID_t nGroupID ) override;
-	bool IsFriendMemberOfFriendsGroup( CTavokID tavokID, FriendsGroupID_t nGroupID ) override;
-	int16 GetFriendsGroupCount() override { return m_state.m_groups.m_mapNames.Count(); }
-	FriendsGroupID_t GetFriendsGroupIDByIndex( int16 iGroup ) override;
-	const char *GetFriendsGroupName( FriendsGroupID_t nGroupID ) override;  // NULL for an unknown group
-	int16 GetFriendsGroupMembershipCount( FriendsGroupID_t nGroupID ) override;
-	CTavokID GetFirstFriendsGroupMember( FriendsGroupID_t nGroupID ) override;
-	CTavokID GetNextFriendsGroupMember( FriendsGroupID_t nGroupID ) override;
-	int16 GetGroupFriendsMembershipCount( CTavokID tavokID ) override;
-	FriendsGroupID_t GetFirstGroupFriendsMember( CTavokID tavokID ) override;
-	FriendsGroupID_t GetNextGroupFriendsMember( CTavokID tavokID ) override;
-	const char *GetPlayerNickname( CTavokID tavokID ) override;  // NULL if there is none
-	bool SetPlayerNickname( CTavokID tavokID, const char *pchNickname ) override;
-
-	FriendsGroups_t &GetFriendsGroups() { return m_state.m_groups; }
-	void RemoveFriendFromAllGroups( CTavokID tavokID );  // sends one request for each group
-	void SetPlayerNicknameLocal( CTavokID tavokID, const char *pchNickname );
-	void RemovePlayerNicknameLocal( CTavokID tavokID ) { m_state.m_mapPlayerNicknames.Remove( tavokID ); }
-	void ClearPlayerNicknames() { m_state.m_mapPlayerNicknames.RemoveAll(); }
 
 	// Messages between two users (userfriends.messages.cpp). Sending needs a logon, and is limited.
 
@@ -363,9 +344,6 @@ public:
 	bool NotifyLobbyJoinRequested( AppId_t nAppID, CTavokID tavokIDLobby, CTavokID tavokIDFriend ) override;
 	bool NotifyRichPresenceJoinRequested( AppId_t nAppID, CTavokID tavokIDFriend, const char *pchConnect ) override;
 
-	// What a game publishes about its player.
-	CRichPresence &GetRichPresence() { return m_richPresence; }
-
 	// Call it when the user's lobbies may have changed. It shows friends the lobby that they can join, or none.
 	void UpdateGameDataBlobLobby( AppId_t nAppID );
 
@@ -379,10 +357,6 @@ public:
 	TavokAPICall_t GetFollowerCount( CTavokID tavokID ) override;
 	TavokAPICall_t IsFollowing( CTavokID tavokID ) override;
 	TavokAPICall_t EnumerateFollowingList( uint32 iStart ) override;
-
-	// Calls, push-to-talk and the voice of games.
-	CFriendsVoice &GetVoice() { return m_voice; }
-	IP2PVoiceSystem *GetVoiceSystem() const { return m_voice.GetVoiceSystem(); }  // may be NULL
 
 private:
 	friend struct ClFriend_t;
@@ -490,6 +464,7 @@ private:
 	CUser *const m_pUser;
 	FriendsState_t m_state;
 	CRichPresence m_richPresence;
+	CFriendsGroups m_groups;
 	CFriendsVoice m_voice;
 
 	// The result of the last ListFriends, and its mask. With it, a loop over GetFriendByIndex takes linear time. The mask is

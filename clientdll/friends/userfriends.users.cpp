@@ -88,7 +88,7 @@ void CUserFriends::ClearFriendsList()
 	m_state.m_mapClFriendSources.RemoveAll();
 	m_state.m_vecClClans.RemoveAll();
 	m_state.m_mapClans.RemoveAll();
-	m_state.m_groups = {};
+	m_groups.GetFriendsGroups() = {};
 
 	// The new records ask for their pictures again. When the last download failed, the network may have been down.
 	GTavokEngine().GetCDNCache().ForgetFailedImages();
