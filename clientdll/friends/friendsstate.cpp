@@ -16,7 +16,6 @@ void FriendsState_t::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_mapConversations );
 	ValidateObj( m_mapPersonaFeedSubscriptions );
 	ValidateObj( m_mapEvents );
-	ValidateObj( m_vecPClChatRooms );
 	ValidateObj( m_mapNameHistories );
 	ValidateObj( m_mapPersonaHistoryInFlight );
 	ValidateObj( m_mapCoplayEvents );
@@ -26,6 +25,4 @@ void FriendsState_t::Validate( CValidator &validator, const char *pchName )
 		ValidatePtr( pFriend );
 	for ( ClClan_t *pClan : m_vecClClans )
 		ValidatePtr( pClan );
-	for ( auto &pRoom : m_vecPClChatRooms )
-		ValidatePtr( pRoom );
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-// Everything that the friends component knows about one account. One CUser can serve several accounts in turn, and nothing
+// Everything that CUserFriends itself knows about one account. One CUser can serve several accounts in turn, and nothing
 // of one may reach the next, so all of it stands in one struct that CUserFriends replaces as a whole.
 
 #include "clientdll/friends/friendrecords.h"
@@ -95,7 +95,6 @@ struct FriendsState_t
 	CUtlHashMap< CTavokID, Conversation_t > m_mapConversations;
 	CUtlHashMap< CTavokID, bool > m_mapPersonaFeedSubscriptions;  // false: the service has yet to be told of the end
 	CUtlMap< GID_t, ClClanEvent_t > m_mapEvents;
-	CUtlVector< std::unique_ptr< ClChatRoom_t > > m_vecPClChatRooms;
 
 	CUtlMap< CTavokID, ClPersonaNameHistory_t > m_mapNameHistories;
 	CUtlMap< CTavokID, TavokAPICall_t > m_mapPersonaHistoryInFlight;

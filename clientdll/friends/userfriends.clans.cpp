@@ -189,7 +189,7 @@ bool CUserFriends::GetClanActivityCounts( CTavokID tavokIDClan, int32 *pcOnline,
 		return pClan != NULL;
 
 	// For a small clan, what the client sees itself is newer than the service's last count.
-	const ClChatRoom_t *pRoom = GetClChatRoomByTavokID( CTavokID::MakeClanChatID( tavokIDClan ) );
+	const ClChatRoom_t *pRoom = m_chatRooms.GetClChatRoomByTavokID( CTavokID::MakeClanChatID( tavokIDClan ) );
 	if ( pRoom && pRoom->BJoined() )
 		*pcChatting = pRoom->m_mapChatMembers.Count();
 

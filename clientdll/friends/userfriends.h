@@ -1,7 +1,7 @@
 #pragma once
 
 // Friends, chat and presence of one client user. It keeps the user's own persona and what the service reports about other
-// users, clans and chat rooms, and it implements IClientFriends.
+// users and clans. Its parts keep the rest, such as chat rooms; together they serve IClientFriends.
 //
 // The service pushes, and callers read a local copy:
 //
@@ -19,6 +19,7 @@
 // The methods are grouped by subject, and each group names its source file. The methods that are not overrides serve the
 // user object and the message handlers.
 
+#include "clientdll/friends/chatrooms.h"
 #include "clientdll/friends/friendsgroups.h"
 #include "clientdll/friends/friendsstate.h"
 #include "clientdll/friends/friendsvoice.h"
@@ -27,7 +28,6 @@
 #include "common/ratelimiter.h"
 #include "interfaces/clientfriendsforwards.h"
 
-class CInGameChat;
 class CUser;
 enum EAvatarSize : int32;
 
@@ -35,10 +35,10 @@ class CUserFriends final : public CClientFriendsForwards< CUserFriends >, public
 {
 public:
 	explicit CUserFriends( CUser *pUser );
-	~CUserFriends();
 
 	// Parts that keep a subject of their own. Their headers explain them.
 	CRichPresence &GetRichPresence() { return m_richPresence; }
+	CChatRooms &GetChatRooms() { return m_chatRooms; }
 	CFriendsGroups &GetGroups() { return m_groups; }
 	CFriendsVoice &GetVoice() { return m_voice; }
 	IP2PVoiceSystem *GetVoiceSystem() const { return m_voice.GetVoiceSystem(); }  // may be NULL
@@ -55,6 +55,9 @@ public:
 	void SetUserRestrictions( uint32 unRestrictions ) { m_state.m_unUserRestrictions = unRestrictions; }
 	bool BChatRestricted() const { return m_state.m_unUserRestrictions & k_EUserRestrictionNoChat; }
 	bool BIsOwnID( CTavokID tavokID ) const;  // in any instance
+
+	// Each limited method asks it. Returns false if the allowance is used up.
+	bool BPassFriendsActionGate() { return m_RateLimitFriendsActions.BCheckAndMarkCompleted( 0 ); }
 
 	// The user's own name and state (userfriends.self.cpp). The setters are limited.
 
@@ -180,10 +183,10 @@ public:
 		CTavokID *pTavokIDChatter ) override;
 	bool SendMsgToFriend( CTavokID tavokID, EChatEntryType eType, const void *pvData, int32 cubData ) override;
 	void ClearChatHistory( CTavokID tavokID ) override;
-	bool SetListenForFriendsMessages( bool bListen ) override;
 	bool ReplyToFriendMessage( CTavokID tavokID, const char *pchText ) override;
 	int32 GetFriendMessage( CTavokID tavokID, int32 iChatID, void *pvData, int32 cubData, EChatEntryType *peType ) override;
 
+	Conversation_t *FindConversation( CTavokID tavokID );
 	void OnFriendMessage( CTavokID tavokID, EChatEntryType eType, bool bLimitedAccount, const void *pvData, int cubData );
 
 	// Stores and announces what the local user has written, here or in another session.
@@ -227,97 +230,14 @@ public:
 	int32 GetClanOfficerCount( CTavokID tavokIDClan ) override;
 	CTavokID GetClanOfficerByIndex( CTavokID tavokIDClan, int32 iOfficer ) override;
 
+	CFriendSource *FindSource( CTavokID tavokIDSource ) { return m_state.m_mapClFriendSources.FindElement( tavokIDSource ); }
+
 	// The caller announces these changes with PostPersonaStateCallback.
 	void AddFriendToSource( CTavokID tavokID, CTavokID tavokIDSource );
 	void RemoveFriendFromSource( CTavokID tavokID, CTavokID tavokIDSource );
 
 	void RemoveClFriendSource( CTavokID tavokIDSource );  // announces the change of each of its users
 	void SetFriendClanRank( CTavokID tavokID, CTavokID tavokIDClan, EClanRank eRank );
-
-	// Chat rooms (userfriends.chatrooms.cpp). Joining, inviting and sending are limited.
-
-	bool JoinChatRoom( CTavokID tavokIDChat ) override { return BJoinChatRoom( tavokIDChat, true ); }
-	void LeaveChatRoom( CTavokID tavokIDChat ) override;
-	void CreateChatRoom( int32 eType, uint64 ulGameID, const char *pchName, int32 eLobbyType, CTavokID tavokIDClan,
-		CTavokID tavokIDFriend, CTavokID tavokIDInvited, uint32 unPermissions1, uint32 unPermissions2,
-		uint32 unPermissions3 ) override;
-	bool InviteUserToChatRoom( CTavokID tavokIDChat, CTavokID tavokID ) override;
-	bool SendChatMsg( CTavokID tavokIDChat, EChatEntryType eType, const void *pvData, int32 cubData ) override;
-	int32 GetChatRoomMessagesCount( CTavokID tavokIDChat ) override;
-	int32 GetChatRoomEntry( CTavokID tavokIDChat, int32 iChatID, CTavokID *pTavokIDSender, void *pvData, int32 cubData,
-		EChatEntryType *peType ) override;
-	void ClearChatRoomHistory( CTavokID tavokIDChat ) override;
-	bool KickChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember ) override;
-	bool BanChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember ) override;
-	bool UnBanChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember ) override;
-	bool SetChatRoomType( CTavokID tavokIDChat, int32 eLobbyType ) override;
-	bool SetChatRoomModerated( CTavokID tavokIDChat, bool bModerated ) override;
-	bool TerminateChatRoom( CTavokID tavokIDChat ) override;
-	bool GetChatRoomLockState( CTavokID tavokIDChat, bool *pbLocked ) override;
-	bool GetChatRoomPermissions( CTavokID tavokIDChat, uint32 *prgfPermissions ) override;
-	bool BChatRoomModerated( CTavokID tavokIDChat ) override;
-	int32 GetChatRoomCount() override { return m_state.m_vecPClChatRooms.Count(); }
-	CTavokID GetChatRoomByIndex( int32 iRoom ) override;
-	const char *GetChatRoomName( CTavokID tavokIDChat ) override;
-	bool BGetChatRoomMemberDetails(
-		CTavokID tavokIDChat, CTavokID tavokIDMember, uint32 *punDetails, uint32 *punDetails2 ) override;
-
-	// Like JoinChatRoom, but for a room that has a record, the caller says whether the user interface is to show it.
-	bool BJoinChatRoom( CTavokID tavokIDChat, bool bOpenWindow );
-
-	// Up to 25 members of a room can speak. Asking to start or end needs a logon, and the service decides.
-	void StartChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID ) override;
-	void EndChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID ) override;
-	int32 GetChatRoomVoiceTotalSlotCount( CTavokID tavokIDChat ) override;
-	int32 GetChatRoomVoiceUsedSlotCount( CTavokID tavokIDChat ) override;
-	CTavokID GetChatRoomVoiceUsedSlot( CTavokID tavokIDChat, int32 iSlot ) override;
-	int32 GetChatRoomVoiceStatus( CTavokID tavokIDChat, CTavokID tavokID ) override;
-	bool BChatRoomHasAvailableVoiceSlots( CTavokID tavokIDChat ) override;
-	bool BIsChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID ) override;
-
-	// These only carry data between the windows of the user interface. A dialog belongs to a room or to a user.
-	bool SerializeChatRoomDlg( CTavokID tavokID, const void *pvData, int32 cubData ) override;
-	int32 GetSizeOfSerializedChatRoomDlg( CTavokID tavokID ) override;
-	bool GetSerializedChatRoomDlg( CTavokID tavokID, void *pvData, int32 cubData, int32 *pcubData ) override;
-	bool ClearSerializedChatRoomDlg( CTavokID tavokID ) override;
-	bool NotifyChatRoomDlgsOfUIChange( CTavokID tavokIDChat, bool b1, bool b2, bool b3, bool b4 ) override;
-	void OpenChatDialog( CTavokID tavokID ) override;
-
-	// What the service's messages do to a room (userfriends.chatevents.cpp). The voice system is kept in step.
-
-	ClChatRoom_t *GetClChatRoomByTavokID( CTavokID tavokIDChat );
-	ClChatRoom_t *AddClChatRoom( CTavokID tavokIDChat );
-	void RemoveClChatRoom( CTavokID tavokIDChat );
-	void AddClChatMember( ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 unDetails );
-	void RemoveAllChatMembers( ClChatRoom_t *pRoom );  // they stay in the room's friend source
-	void OnChatRoomEntered( ClChatRoom_t *pRoom );     // after its members have been added
-	void ReportChatRoomEnterResult( const ChatRoomEnterResult_t &result );
-
-	// Limited. Returns false, storing nothing, if it is refused.
-	[[nodiscard]] bool BAddChatRoomEntry(
-		ClChatRoom_t *pRoom, CTavokID tavokIDSender, EChatEntryType eType, const void *pvData, int cubData, int *piChatID );
-
-	// If the local user was kicked or banned, this deletes the room.
-	void UpdateChatMemberState(
-		ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 rgfStateChange, uint32 unDetails, CTavokID tavokIDMakingChange );
-	void UpdateChatMemberInfo( ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 unDetails, uint32 rgfPermissions );
-	void SetChatMemberSpeaking( ClChatRoom_t *pRoom, CTavokID tavokIDMember, bool bSpeaking );
-
-	// Clan chat for games (userfriends.clanchat.cpp); see CInGameChat. Each takes the id of a clan or of its room.
-
-	TavokAPICall_t JoinClanChatRoom( CTavokID tavokIDClan ) override;
-	bool LeaveClanChatRoom( CTavokID tavokIDClan ) override;
-	int32 GetClanChatMemberCount( CTavokID tavokIDClan ) override;
-	CTavokID GetChatMemberByIndex( CTavokID tavokIDClan, int32 iMember ) override;
-	bool SendClanChatMessage( CTavokID tavokIDClan, const char *pchText ) override;
-	int32 GetClanChatMessage( CTavokID tavokIDClan, int32 iChatID, void *pvData, int32 cubData, EChatEntryType *peType,
-		CTavokID *pTavokIDSender ) override;
-	bool IsClanChatAdmin( CTavokID tavokIDClan, CTavokID tavokID ) override;
-	bool IsClanChatWindowOpenInTavok( CTavokID tavokIDClan ) override;
-	bool OpenClanChatWindowInTavok( CTavokID tavokIDClan ) override;
-	bool CloseClanChatWindowInTavok( CTavokID tavokIDClan ) override;
-
-	void NotifyInGameChatsOfJoin( ClChatRoom_t *pRoom );
 
 	// Playing together (userfriends.games.cpp). The co-play list has the last 100 users that the user has played with.
 
@@ -375,12 +295,10 @@ private:
 	void OnAccountChanged( CTavokID tavokIDFormer ) override;
 	void LoadAccount() override { LoadUserSettings(); }
 	void OnSignedOut() override { SaveUserSettings(); }
-	void OnPipeReleased( HTavokPipe hPipe ) override;
 	void Shutdown() override { SaveUserSettings(); }
 	void LoadUserSettings();
 	void LoadCoplayList();
 	void SaveCoplayList( CTavokID tavokIDOwner );
-	bool BPassFriendsActionGate() { return m_RateLimitFriendsActions.BCheckAndMarkCompleted( 0 ); }
 
 	// userfriends.self.cpp
 	void SetDefaultPersonaName();
@@ -389,7 +307,6 @@ private:
 	void SetPersonaStateInternal( EPersonaState ePersonaState, bool bAuto );
 	void CheckForAutoAway();
 	void MarkFriendsOffline();
-	void ResetChatRoomsJoinedState();
 
 	// userfriends.users.cpp
 	const CUtlVector< CTavokID > &ListFriends( uint32 unFriendFlags );
@@ -424,38 +341,14 @@ private:
 	// userfriends.names.cpp
 	void AddPersonaNameHistory( CTavokID tavokID, const char *pchName );
 
-	// userfriends.messages.cpp
-	Conversation_t *FindConversation( CTavokID tavokID );
-
 	// userfriends.clans.cpp
 	const ClClan_t *GetClanForGame( const char *pchMethod, CTavokID tavokIDClan );
 	void PostDueEvents();
 
 	// userfriends.sources.cpp
-	CFriendSource *FindSource( CTavokID tavokIDSource ) { return m_state.m_mapClFriendSources.FindElement( tavokIDSource ); }
 	CFriendSource::Item_t *FindInSource( CTavokID tavokID, CTavokID tavokIDSource );
 	CUtlVector< CFriendSource::Item_t > GetClanOfficers( const char *pchMethod, CTavokID tavokIDClan );
 	void OnUserLeftSource( CFriendSource::Item_t item, CTavokID tavokIDSource );
-
-	// userfriends.chatrooms.cpp
-	ClChatMember_t *GetClChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember );
-	ClChatRoom_t *GetChatRoomForCall( const char *pchMethod, CTavokID tavokIDChat );
-	bool BSendChatAction( CTavokID tavokIDChat, CTavokID tavokIDTarget, EChatAction eAction );
-	bool BActOnChatMember( const char *pchMethod, CTavokID tavokIDChat, CTavokID tavokIDMember, EChatAction eAction );
-	bool BMaySendChatMsg( CTavokID tavokIDChat );
-	bool BStoreOwnChatMsg( CTavokID tavokIDChat, EChatEntryType eType, const void *pvData, int cubData );
-	CUtlVector< uint8 > *FindSerializedDlg( CTavokID tavokID );
-	CUtlVector< CTavokID > ListChatRoomSpeakers( CTavokID tavokIDChat );
-	void SendChatRoomVoiceAction( const char *pchMethod, CTavokID tavokIDChat, CTavokID tavokID, EChatAction eAction );
-
-	// userfriends.chatevents.cpp
-	void DestroyChatRoom( int iRoom );
-	void OnOwnChatMemberStateChanged( ClChatRoom_t *pRoom, uint32 rgfStateChange, CTavokID tavokIDMakingChange );
-	void OnChatMemberLeft( ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 rgfStateChange, CTavokID tavokIDMakingChange );
-
-	// userfriends.clanchat.cpp
-	CInGameChat *GetOrCreateInGameChat();  // of the calling pipe's app; NULL if it has none
-	ClChatRoom_t *GetClanChatRoomForGame( const char *pchMethod, CTavokID tavokIDClan );
 
 	// userfriends.games.cpp
 	void RecordCoplayEvent( CTavokID tavokID );
@@ -464,6 +357,7 @@ private:
 	CUser *const m_pUser;
 	FriendsState_t m_state;
 	CRichPresence m_richPresence;
+	CChatRooms m_chatRooms;
 	CFriendsGroups m_groups;
 	CFriendsVoice m_voice;
 
@@ -479,10 +373,6 @@ private:
 	char m_rgchRegValue[1024] = {};
 
 	CRateLimitBase< int > m_RateLimitFriendsActions{ 5000, 5000, 250'000 };
-	CRateLimitBase< int > m_RateLimitChatMsgs{ 10'000, 10'000, 1'000'000 };
-
-	// What belongs to pipes, and so outlasts a change of account.
-	CUtlMap< AppId_t, std::unique_ptr< CInGameChat > > m_mapAppToInGameChat;
 
 	using Timer_t = CScheduledFunction< CUserFriends >;
 	Timer_t m_AutoAwayTimer{ this, &CUserFriends::CheckForAutoAway };

@@ -95,11 +95,7 @@ void CUserFriends::ClearFriendsList()
 	FindOrCreateClFriend( m_pUser->GetTavokID() );
 
 	// The list can arrive after the rooms have been joined, and says nothing about their members.
-	for ( const auto &pRoom : m_state.m_vecPClChatRooms )
-	{
-		for ( const auto &[tavokID, member] : pRoom->m_mapChatMembers )
-			AddFriendToSource( tavokID, pRoom->m_TavokID );
-	}
+	m_chatRooms.AddMembersToSources();
 
 	// Their callers still wait for a callback. The connection may have broken before the service was asked.
 	for ( CTavokID tavokID : vecAwaited )
