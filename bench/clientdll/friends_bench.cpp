@@ -251,7 +251,7 @@ void EnterAndLeave( benchmark::State &state )
 			flSeconds += bench.Time( [&]( CUser &user ) {
 				if ( user.UserFriends().GetFriendCountFromSource( tavokIDRoom ) != cMembers )
 					state.SkipWithError( "the room is not full" );
-				user.UserFriends().LeaveChatRoom( tavokIDRoom );
+				user.UserFriends().GetChatRooms().LeaveChatRoom( tavokIDRoom );
 			} );
 		}
 		state.SetIterationTime( flSeconds );

@@ -71,7 +71,7 @@ void HandleIntroducerMessage( IMsgNetPacket *pPacket, CBaseUser &user )
 	{
 	case k_EIntroducerRoutingVoice:
 		if ( CUser *pUser = user.GetCUser() )
-			pUser->UserFriends().OnP2PIntroducerMessage( msg.Hdr().m_tavokId, msg.Body() );
+			pUser->UserFriends().GetVoice().OnP2PIntroducerMessage( msg.Hdr().m_tavokId, msg.Body() );
 		return;
 	case k_EIntroducerRoutingNetworking:
 		return user.GetClientNetworkingAPI().OnIntroducerMessage( msg.Hdr().m_tavokId, msg.Body() );

@@ -141,7 +141,7 @@ CBaseUser *CTavokEngine::CreateUser( EAccountType eAccountType )
 
 	CBaseUser *pUser = NewUser( hUser, eAccountType );
 	if ( CUser *pClientUser = pUser->GetCUser() )
-		pClientUser->UserFriends().AttachVoiceSystem();
+		pClientUser->UserFriends().GetVoice().AttachVoiceSystem();
 	m_vecPUsers.InsertBefore( FindUserPosition( m_vecPUsers, hUser ), pUser );
 	return pUser;
 }

@@ -126,12 +126,3 @@ void ClClan_t::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_sClanName );
 	ValidateObj( m_sClanTag );
 }
-
-void ClChatRoom_t::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "ClChatRoom_t", this, pchName );
-	ValidateObj( m_sName );
-	ValidateObj( m_mapChatMembers );
-	ValidateObj( m_history );
-	ValidateObj( m_vecSerializedChatDlg );
-}

@@ -1,6 +1,6 @@
 #pragma once
 
-// What the friends component keeps about one user, one clan and one chat room. CUserFriends owns the records, and hands
+// What the friends component keeps about one user and one clan. CUserFriends owns the records, and hands
 // out pointers that are good until the current interface call or message has been handled.
 
 #include "clientdll/friends/chathistory.h"
@@ -110,46 +110,4 @@ struct ClClan_t
 	uint32 m_cOnline = 0;
 	uint32 m_cChatting = 0;
 	uint32 m_cInGame = 0;
-};
-
-struct ClChatMember_t
-{
-	uint32 m_unDetails = 0;
-	bool m_bVoiceSpeaker = false;
-};
-
-// A room that the service has let the user enter. The record outlasts a sign-out, and the next sign-in joins it again.
-//
-// The user interface and any number of games share the one membership. The room is left when the window is closed and
-// no game uses it.
-struct ClChatRoom_t
-{
-	static constexpr int k_cVoiceSlots = 25;
-
-	enum EState
-	{
-		k_EStateDisconnected,
-		k_EStateRejoining,
-		k_EStateJoined,
-	};
-
-	bool BJoined() const { return m_eState == k_EStateJoined; }
-	bool BLobby() const { return m_eType == k_EChatRoomTypeLobby; }
-	void Validate( CValidator &validator, const char *pchName );
-
-	CTavokID m_TavokID;
-	CTavokID m_tavokIDLocalUser;  // who entered it
-	EState m_eState = k_EStateDisconnected;
-	EChatRoomType m_eType = k_EChatRoomTypeFriend;
-	CUtlString m_sName;
-	uint8 m_rgfFlags = 0;  // of EChatRoomFlags
-	uint32 m_rgfPermissions = 0;
-	CUtlMap< CTavokID, ClChatMember_t > m_mapChatMembers;
-
-	int m_cInGameUses = 0;
-	bool m_bWindowOpen = false;           // the user interface shows the room, or will when its join is answered
-	ChatRoomEnterResult_t m_enterResult;  // the service's last answer
-
-	CChatHistory m_history;
-	CUtlVector< uint8 > m_vecSerializedChatDlg;
 };

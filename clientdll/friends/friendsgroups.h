@@ -1,70 +1,20 @@
 #pragma once
 
-#include "core1/utlmap.h"
-#include "public/tavokid.h"
+// The named groups into which the user sorts friends, and the nicknames that the user gives to others.
+//
+// The service keeps both. A method that changes something sends a request; the local copy changes when the service has
+// confirmed it, and a callback tells the result:
+//
+//	CreateFriendsGroup( "Clan mates" )   ─ FriendsGroupCreated_t brings the group's id
+//	AddFriendToGroup( tavokID, nGroupID ) ─ FriendsGroupMemberAdded_t
 
-#include <optional>
+#include "clientdll/friends/enumerablesets.h"
+#include "clientdll/user/base/userpart.h"
 
-// For each key, an ordered set of values and the position of one enumeration. A position is the value that was last
-// returned, so it stays meaningful when values come and go.
-template < class TKey, class TValue >
-class CEnumerableSets
-{
-public:
-	void Insert( TKey key, TValue value ) { m_mapSets.FindOrInsert( key ).InsertIfAbsent( value ); }
-	void Remove( TKey key, TValue value )
-	{
-		Set_t *pSet = m_mapSets.FindElement( key );
-		if ( pSet && pSet->Remove( value ) && pSet->IsEmpty() )
-			m_mapSets.Remove( key );
-	}
+class CUser;
 
-	// Empty for an unknown key.
-	const CUtlRBTree< TValue > &Get( TKey key ) const
-	{
-		const Set_t *pSet = m_mapSets.FindElement( key );
-		return pSet ? *pSet : m_setEmpty;
-	}
-
-	// Enumerate the values of a key in ascending order. After the last value, Next returns nothing until First is called.
-	std::optional< TValue > First( TKey key ) { return MoveTo( key, Get( key ).FirstInorder() ); }
-	std::optional< TValue > Next( TKey key )
-	{
-		const TValue *pLast = m_mapPositions.FindElement( key );
-		return pLast ? MoveTo( key, FindFirstAbove( Get( key ), *pLast ) ) : std::nullopt;
-	}
-	void EndEnumerations() { m_mapPositions.RemoveAll(); }
-
-	void Validate( CValidator &validator, const char *pchName )
-	{
-		m_mapSets.Validate( validator, pchName );
-		m_mapPositions.Validate( validator, pchName );
-	}
-
-private:
-	using Set_t = CUtlRBTree< TValue >;
-
-	static int FindFirstAbove( const Set_t &set, TValue value )
-	{
-		const auto position = set.FindInsertionPosition( value, false );
-		return set.IsEmpty() || position.m_bLeftChild ? position.m_iParent : set.NextInorder( position.m_iParent );
-	}
-
-	std::optional< TValue > MoveTo( TKey key, int iValue )
-	{
-		if ( iValue != Set_t::InvalidIndex() )
-			return m_mapPositions.FindOrInsert( key ) = Get( key )[iValue];
-		m_mapPositions.Remove( key );
-		return std::nullopt;
-	}
-
-	CUtlMap< TKey, Set_t > m_mapSets;
-	CUtlMap< TKey, TValue > m_mapPositions;
-	Set_t m_setEmpty;
-};
-
-// The named groups into which the user sorts friends. Names and memberships are independent of each other: a group that
-// is deleted keeps its members until the service removes them.
+// Names and memberships are independent of each other: a group that is deleted keeps its members until the service removes
+// them.
 struct FriendsGroups_t
 {
 	void AddMember( FriendsGroupID_t nGroupID, CTavokID tavokID );
@@ -77,4 +27,45 @@ struct FriendsGroups_t
 	// The same pairs, from both sides.
 	CEnumerableSets< FriendsGroupID_t, CTavokID > m_membersOfGroup;
 	CEnumerableSets< CTavokID, FriendsGroupID_t > m_groupsOfUser;
+};
+
+class CFriendsGroups final : public CUserPart
+{
+public:
+	explicit CFriendsGroups( CUser &user );
+
+	// These serve IClientFriends. A confirmed change other than a new name ends all enumerations.
+	bool CreateFriendsGroup( const char *pchName );
+	bool DeleteFriendsGroup( FriendsGroupID_t nGroupID );
+	bool RenameFriendsGroup( const char *pchName, FriendsGroupID_t nGroupID );
+	bool AddFriendToGroup( CTavokID tavokID, FriendsGroupID_t nGroupID );
+	bool RemoveFriendFromGroup( CTavokID tavokID, FriendsGroupID_t nGroupID );
+	bool IsFriendMemberOfFriendsGroup( CTavokID tavokID, FriendsGroupID_t nGroupID );
+	int16 GetFriendsGroupCount() { return m_groups.m_mapNames.Count(); }
+	FriendsGroupID_t GetFriendsGroupIDByIndex( int16 iGroup );
+	const char *GetFriendsGroupName( FriendsGroupID_t nGroupID );  // NULL for an unknown group
+	int16 GetFriendsGroupMembershipCount( FriendsGroupID_t nGroupID );
+	CTavokID GetFirstFriendsGroupMember( FriendsGroupID_t nGroupID );
+	CTavokID GetNextFriendsGroupMember( FriendsGroupID_t nGroupID );
+	int16 GetGroupFriendsMembershipCount( CTavokID tavokID );
+	FriendsGroupID_t GetFirstGroupFriendsMember( CTavokID tavokID );
+	FriendsGroupID_t GetNextGroupFriendsMember( CTavokID tavokID );
+	const char *GetPlayerNickname( CTavokID tavokID );  // NULL if there is none
+	bool SetPlayerNickname( CTavokID tavokID, const char *pchNickname );
+
+	// What the service reports, and what follows from it, changes the local copy directly.
+	FriendsGroups_t &GetFriendsGroups() { return m_groups; }
+	void RemoveFriendFromAllGroups( CTavokID tavokID );  // sends one request for each group
+	void SetPlayerNicknameLocal( CTavokID tavokID, const char *pchNickname );
+	void RemovePlayerNicknameLocal( CTavokID tavokID ) { m_mapPlayerNicknames.Remove( tavokID ); }
+	void ClearPlayerNicknames() { m_mapPlayerNicknames.RemoveAll(); }
+
+	void Validate( CValidator &validator, const char *pchName );
+
+private:
+	void OnAccountChanged( CTavokID tavokIDFormer ) override;
+
+	CUser &m_user;
+	FriendsGroups_t m_groups;
+	CUtlMap< CTavokID, CUtlString > m_mapPlayerNicknames;
 };

@@ -11,14 +11,11 @@ void FriendsState_t::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_mapClans );
 	ValidateObj( m_vecClClans );
 	ValidateObj( m_mapClFriendSources );
-	ValidateObj( m_groups );
 	ValidateObj( m_vecTavokIDInvites );
 	ValidateObj( m_treeTavokIDInvitesPosted );
 	ValidateObj( m_mapConversations );
-	ValidateObj( m_mapPlayerNicknames );
 	ValidateObj( m_mapPersonaFeedSubscriptions );
 	ValidateObj( m_mapEvents );
-	ValidateObj( m_vecPClChatRooms );
 	ValidateObj( m_mapNameHistories );
 	ValidateObj( m_mapPersonaHistoryInFlight );
 	ValidateObj( m_mapCoplayEvents );
@@ -28,6 +25,4 @@ void FriendsState_t::Validate( CValidator &validator, const char *pchName )
 		ValidatePtr( pFriend );
 	for ( ClClan_t *pClan : m_vecClClans )
 		ValidatePtr( pClan );
-	for ( auto &pRoom : m_vecPClChatRooms )
-		ValidatePtr( pRoom );
 }

@@ -1,10 +1,9 @@
 #pragma once
 
-// Everything that the friends component knows about one account. One CUser can serve several accounts in turn, and nothing
+// Everything that CUserFriends itself knows about one account. One CUser can serve several accounts in turn, and nothing
 // of one may reach the next, so all of it stands in one struct that CUserFriends replaces as a whole.
 
 #include "clientdll/friends/friendrecords.h"
-#include "clientdll/friends/friendsgroups.h"
 #include "clientdll/friends/friendsource.h"
 
 #include <memory>
@@ -80,8 +79,6 @@ struct FriendsState_t
 	uint32 m_unUserRestrictions = 0;
 	uint64 m_ulFacebookID = 0;
 	CUtlString m_sFacebookName;
-	bool m_bUsePushToTalk = false;
-	int32 m_nPushToTalkKey = 0;
 
 	// What a complete friends list replaces. Users and clans are never removed one by one.
 	bool m_bFriendsListReceived = false;  // since the last LogOn
@@ -89,7 +86,6 @@ struct FriendsState_t
 	CUtlHashMap< CTavokID, std::unique_ptr< ClClan_t > > m_mapClans;
 	CUtlVector< ClClan_t * > m_vecClClans;  // the same records, by name
 	CUtlHashMap< CTavokID, CFriendSource > m_mapClFriendSources;
-	FriendsGroups_t m_groups;
 
 	// Friend requests and clan invitations: those that wait for a name and a picture, and those that have been announced. Each
 	// user and clan is announced once, because a reconnect lists them all again.
@@ -97,10 +93,8 @@ struct FriendsState_t
 	CUtlRBTree< CTavokID > m_treeTavokIDInvitesPosted;
 
 	CUtlHashMap< CTavokID, Conversation_t > m_mapConversations;
-	CUtlMap< CTavokID, CUtlString > m_mapPlayerNicknames;
 	CUtlHashMap< CTavokID, bool > m_mapPersonaFeedSubscriptions;  // false: the service has yet to be told of the end
 	CUtlMap< GID_t, ClClanEvent_t > m_mapEvents;
-	CUtlVector< std::unique_ptr< ClChatRoom_t > > m_vecPClChatRooms;
 
 	CUtlMap< CTavokID, ClPersonaNameHistory_t > m_mapNameHistories;
 	CUtlMap< CTavokID, TavokAPICall_t > m_mapPersonaHistoryInFlight;

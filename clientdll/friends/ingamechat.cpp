@@ -19,14 +19,14 @@ private:
 
 	bool BYieldingRunAPIJob() override
 	{
-		CUserFriends &friends = m_pUser->UserFriends();
-		ClChatRoom_t *pRoom = friends.GetClChatRoomByTavokID( m_tavokIDChat );
+		CChatRooms &rooms = m_pUser->UserFriends().GetChatRooms();
+		ClChatRoom_t *pRoom = rooms.GetClChatRoomByTavokID( m_tavokIDChat );
 		if ( pRoom && pRoom->BJoined() )
 		{
 			m_bJoined = true;
-			friends.NotifyInGameChatsOfJoin( pRoom );
+			rooms.NotifyInGameChatsOfJoin( pRoom );
 		}
-		else if ( friends.BJoinChatRoom( m_tavokIDChat, false ) )
+		else if ( rooms.BJoinChatRoom( m_tavokIDChat, false ) )
 		{
 			for ( int iFrame = 0; iFrame < k_cFramesToWait && !m_bJoined; iFrame++ )
 				BYieldingSleepOneFrame();
@@ -53,7 +53,7 @@ int CInGameChat::RemoveReferencingPipe( HTavokPipe hPipe )
 {
 	m_vecReferencingPipes.FindAndRemove( hPipe );
 	while ( m_vecReferencingPipes.IsEmpty() && !m_vecChats.IsEmpty() )
-		LeaveClanChatRoom( m_pUser->UserFriends().GetClChatRoomByTavokID( m_vecChats.Tail() ) );
+		LeaveClanChatRoom( m_pUser->UserFriends().GetChatRooms().GetClChatRoomByTavokID( m_vecChats.Tail() ) );
 	return m_vecReferencingPipes.Count();
 }
 
@@ -88,7 +88,7 @@ void CInGameChat::LeaveClanChatRoom( ClChatRoom_t *pRoom )
 	if ( m_vecChats.FindAndRemove( pRoom->m_TavokID ) )
 		pRoom->m_cInGameUses--;
 	if ( pRoom->m_cInGameUses == 0 && !pRoom->m_bWindowOpen )
-		m_pUser->UserFriends().LeaveChatRoom( pRoom->m_TavokID );
+		m_pUser->UserFriends().GetChatRooms().LeaveChatRoom( pRoom->m_TavokID );
 }
 
 bool CInGameChat::RelayFriendMessage( CTavokID tavokIDFriend, int iChatID )

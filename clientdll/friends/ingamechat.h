@@ -1,7 +1,7 @@
 #pragma once
 
 // The chat of one app: the clan chat rooms that it has joined, and whether it listens for messages from friends. The app's
-// pipes share one object, which passes the events of its rooms on to them. CUserFriends creates it at the app's first
+// pipes share one object, which passes the events of its rooms on to them. CChatRooms creates it at the app's first
 // chat call, and deletes it when the last of those pipes has gone.
 //
 // A room is an ordinary ClChatRoom_t. While it is listed here, it counts once in that record's m_cInGameUses.

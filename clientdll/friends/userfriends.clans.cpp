@@ -165,7 +165,7 @@ bool CUserFriends::GetFriendActivityCounts( int32 *pcOnline, int32 *pcInGame, bo
 	{
 		const bool bListed = m_state.m_bFriendsListReceived && !pFriend->m_bIsSelf &&
 			pFriend->BHasFlags( k_EFriendFlagFriend | k_EFriendFlagIgnoredFriend );
-		if ( bListed && ( !bSkipGrouped || m_state.m_groups.m_groupsOfUser.Get( tavokID ).IsEmpty() ) )
+		if ( bListed && ( !bSkipGrouped || m_groups.GetGroupFriendsMembershipCount( tavokID ) == 0 ) )
 			counts.Add( pFriend.get() );
 	}
 	return counts.BWrite( pcOnline, pcInGame );
@@ -174,7 +174,7 @@ bool CUserFriends::GetFriendActivityCounts( int32 *pcOnline, int32 *pcInGame, bo
 bool CUserFriends::GetFriendsGroupActivityCounts( FriendsGroupID_t nGroupID, int32 *pcOnline, int32 *pcInGame )
 {
 	ActivityCounts_t counts;
-	for ( CTavokID tavokID : m_state.m_groups.m_membersOfGroup.Get( nGroupID ) )
+	for ( CTavokID tavokID : m_groups.GetFriendsGroups().m_membersOfGroup.Get( nGroupID ) )
 		counts.Add( FindClFriend( tavokID ) );
 	return counts.BWrite( pcOnline, pcInGame );
 }
@@ -189,7 +189,7 @@ bool CUserFriends::GetClanActivityCounts( CTavokID tavokIDClan, int32 *pcOnline,
 		return pClan != NULL;
 
 	// For a small clan, what the client sees itself is newer than the service's last count.
-	const ClChatRoom_t *pRoom = GetClChatRoomByTavokID( CTavokID::MakeClanChatID( tavokIDClan ) );
+	const ClChatRoom_t *pRoom = m_chatRooms.GetClChatRoomByTavokID( CTavokID::MakeClanChatID( tavokIDClan ) );
 	if ( pRoom && pRoom->BJoined() )
 		*pcChatting = pRoom->m_mapChatMembers.Count();
 

@@ -1,6 +1,5 @@
 // The component's life: which account it serves, and what it loads and saves for that account.
 
-#include "clientdll/friends/ingamechat.h"
 #include "clientdll/friends/userfriends.internal.h"
 #include "common/log/enum_names.h"
 #include "core1/fileio.h"
@@ -43,26 +42,21 @@ void DumpFriendsCommand( uintptr_t, CConCommandArgs &, ConCommand * )
 ConCommand s_commandUserFriends( "user_friends", DumpFriendsCommand, "Dumps list of friends" );
 }  // namespace
 
-CUserFriends::CUserFriends( CUser *pUser ) : CUserPart( *pUser ), m_pUser( pUser ), m_richPresence( *pUser, *this ) {}
-
-CUserFriends::~CUserFriends()
-{
-	Assert( !m_pVoiceSystem );
-}
+CUserFriends::CUserFriends( CUser *pUser )
+	: CUserPart( *pUser ), m_pUser( pUser ), m_richPresence( *pUser, *this ), m_chatRooms( *pUser, *this ), m_groups( *pUser ),
+	  m_voice( *pUser )
+{}
 
 bool CUserFriends::BIsOwnID( CTavokID tavokID ) const
 {
 	return WithDefaultInstance( tavokID ) == WithDefaultInstance( m_pUser->GetTavokID() );
 }
 
-// The service has ended the former account's memberships with its session, so the rooms go without a message.
 void CUserFriends::OnAccountChanged( CTavokID tavokIDFormer )
 {
 	if ( tavokIDFormer.IsValid() )
 	{
 		SaveCoplayList( tavokIDFormer );
-		while ( GetChatRoomCount() > 0 )
-			DestroyChatRoom( GetChatRoomCount() - 1 );
 		m_state = FriendsState_t();
 		m_unListedFlags.reset();
 		m_mapAvatarWaiters.RemoveAll();
@@ -85,8 +79,6 @@ void CUserFriends::LoadUserSettings()
 	char rgchName[512];
 	if ( m_pUser->GetUserConfigString( k_EUserConfigSectionFriends, "PersonaName", rgchName, sizeof( rgchName ) ) )
 		AdoptPersonaName( rgchName );
-
-	LoadVoiceSettings();
 }
 
 void CUserFriends::LoadCoplayList()
@@ -129,22 +121,6 @@ void CUserFriends::SaveCoplayList( CTavokID tavokIDOwner )
 		m_state.m_bCoplayDirty = false;
 }
 
-void CUserFriends::OnPipeReleased( HTavokPipe hPipe )
-{
-	SetPipeSpeaking( hPipe, false );
-	for ( int i : m_mapAppToInGameChat.Indices() )
-	{
-		if ( m_mapAppToInGameChat.Element( i )->RemoveReferencingPipe( hPipe ) == 0 )
-			m_mapAppToInGameChat.RemoveAt( i );
-	}
-}
-
-void CUserFriends::Shutdown()
-{
-	DetachVoiceSystem();
-	SaveUserSettings();
-}
-
 void CUserFriends::DumpFriends()
 {
 	CUtlVector< CTavokID > vecIDs;
@@ -169,10 +145,8 @@ void CUserFriends::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_mapAvatarWaiters );
 	ValidateObj( m_queuePostponedAvatars );
 	ValidateObj( m_RateLimitFriendsActions );
-	ValidateObj( m_RateLimitChatMsgs );
-	ValidateObj( m_mapAppToInGameChat );
-	for ( auto &[nAppID, pInGameChat] : m_mapAppToInGameChat )
-		ValidatePtr( pInGameChat );
 	ValidateObj( m_richPresence );
-	ValidateObj( m_vecInGameVoiceSpeakingPipes );
+	ValidateObj( m_chatRooms );
+	ValidateObj( m_groups );
+	ValidateObj( m_voice );
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 // Friends, chat and presence of one client user. It keeps the user's own persona and what the service reports about other
-// users, clans and chat rooms, and it implements IClientFriends.
+// users and clans. Its parts keep the rest, such as chat rooms; together they serve IClientFriends.
 //
 // The service pushes, and callers read a local copy:
 //
@@ -19,22 +19,29 @@
 // The methods are grouped by subject, and each group names its source file. The methods that are not overrides serve the
 // user object and the message handlers.
 
+#include "clientdll/friends/chatrooms.h"
+#include "clientdll/friends/friendsgroups.h"
 #include "clientdll/friends/friendsstate.h"
+#include "clientdll/friends/friendsvoice.h"
 #include "clientdll/friends/richpresence.h"
-#include "clientdll/voice/ip2pvoice.h"
 #include "common/jobs/scheduledfunction.h"
 #include "common/ratelimiter.h"
 #include "interfaces/clientfriendsforwards.h"
 
-class CInGameChat;
 class CUser;
 enum EAvatarSize : int32;
 
-class CUserFriends final : public CClientFriendsForwards< CUserFriends >, public IP2PVoiceHelper, public CUserPart
+class CUserFriends final : public CClientFriendsForwards< CUserFriends >, public CUserPart
 {
 public:
 	explicit CUserFriends( CUser *pUser );
-	~CUserFriends();  // the voice system must have been detached
+
+	// Parts that keep a subject of their own. Their headers explain them.
+	CRichPresence &GetRichPresence() { return m_richPresence; }
+	CChatRooms &GetChatRooms() { return m_chatRooms; }
+	CFriendsGroups &GetGroups() { return m_groups; }
+	CFriendsVoice &GetVoice() { return m_voice; }
+	IP2PVoiceSystem *GetVoiceSystem() const { return m_voice.GetVoiceSystem(); }  // may be NULL
 
 	// Life and settings (userfriends.cpp).
 
@@ -48,6 +55,9 @@ public:
 	void SetUserRestrictions( uint32 unRestrictions ) { m_state.m_unUserRestrictions = unRestrictions; }
 	bool BChatRestricted() const { return m_state.m_unUserRestrictions & k_EUserRestrictionNoChat; }
 	bool BIsOwnID( CTavokID tavokID ) const;  // in any instance
+
+	// Each limited method asks it. Returns false if the allowance is used up.
+	bool BPassFriendsActionGate() { return m_RateLimitFriendsActions.BCheckAndMarkCompleted( 0 ); }
 
 	// The user's own name and state (userfriends.self.cpp). The setters are limited.
 
@@ -166,32 +176,6 @@ public:
 	// Reads the service's list, and requests it if it is missing or old. Returns NULL if there is no such name.
 	const char *GetFriendPersonaNameHistoryAndDate( CTavokID tavokID, int32 iName, RTime32 *prtimeSince ) override;
 
-	// Friends groups and nicknames (userfriends.groups.cpp). A confirmed change other than a new name ends all enumerations.
-
-	bool CreateFriendsGroup( const char *pchName ) override;
-	bool DeleteFriendsGroup( FriendsGroupID_t nGroupID ) override;
-	bool RenameFriendsGroup( const char *pchName, FriendsGroupID_t nGroupID ) override;
-	bool AddFriendToGroup( CTavokID tavokID, FriendsGroupID_t nGroupID ) override;
-	bool RemoveFriendFromGroup( CTavokID tavokID, FriendsGroupID_t nGroupID ) override;
-	bool IsFriendMemberOfFriendsGroup( CTavokID tavokID, FriendsGroupID_t nGroupID ) override;
-	int16 GetFriendsGroupCount() override { return m_state.m_groups.m_mapNames.Count(); }
-	FriendsGroupID_t GetFriendsGroupIDByIndex( int16 iGroup ) override;
-	const char *GetFriendsGroupName( FriendsGroupID_t nGroupID ) override;  // NULL for an unknown group
-	int16 GetFriendsGroupMembershipCount( FriendsGroupID_t nGroupID ) override;
-	CTavokID GetFirstFriendsGroupMember( FriendsGroupID_t nGroupID ) override;
-	CTavokID GetNextFriendsGroupMember( FriendsGroupID_t nGroupID ) override;
-	int16 GetGroupFriendsMembershipCount( CTavokID tavokID ) override;
-	FriendsGroupID_t GetFirstGroupFriendsMember( CTavokID tavokID ) override;
-	FriendsGroupID_t GetNextGroupFriendsMember( CTavokID tavokID ) override;
-	const char *GetPlayerNickname( CTavokID tavokID ) override;  // NULL if there is none
-	bool SetPlayerNickname( CTavokID tavokID, const char *pchNickname ) override;
-
-	FriendsGroups_t &GetFriendsGroups() { return m_state.m_groups; }
-	void RemoveFriendFromAllGroups( CTavokID tavokID );  // sends one request for each group
-	void SetPlayerNicknameLocal( CTavokID tavokID, const char *pchNickname );
-	void RemovePlayerNicknameLocal( CTavokID tavokID ) { m_state.m_mapPlayerNicknames.Remove( tavokID ); }
-	void ClearPlayerNicknames() { m_state.m_mapPlayerNicknames.RemoveAll(); }
-
 	// Messages between two users (userfriends.messages.cpp). Sending needs a logon, and is limited.
 
 	int32 GetChatMessagesCount( CTavokID tavokID ) override;
@@ -199,10 +183,10 @@ public:
 		CTavokID *pTavokIDChatter ) override;
 	bool SendMsgToFriend( CTavokID tavokID, EChatEntryType eType, const void *pvData, int32 cubData ) override;
 	void ClearChatHistory( CTavokID tavokID ) override;
-	bool SetListenForFriendsMessages( bool bListen ) override;
 	bool ReplyToFriendMessage( CTavokID tavokID, const char *pchText ) override;
 	int32 GetFriendMessage( CTavokID tavokID, int32 iChatID, void *pvData, int32 cubData, EChatEntryType *peType ) override;
 
+	Conversation_t *FindConversation( CTavokID tavokID );
 	void OnFriendMessage( CTavokID tavokID, EChatEntryType eType, bool bLimitedAccount, const void *pvData, int cubData );
 
 	// Stores and announces what the local user has written, here or in another session.
@@ -246,87 +230,14 @@ public:
 	int32 GetClanOfficerCount( CTavokID tavokIDClan ) override;
 	CTavokID GetClanOfficerByIndex( CTavokID tavokIDClan, int32 iOfficer ) override;
 
+	CFriendSource *FindSource( CTavokID tavokIDSource ) { return m_state.m_mapClFriendSources.FindElement( tavokIDSource ); }
+
 	// The caller announces these changes with PostPersonaStateCallback.
 	void AddFriendToSource( CTavokID tavokID, CTavokID tavokIDSource );
 	void RemoveFriendFromSource( CTavokID tavokID, CTavokID tavokIDSource );
 
 	void RemoveClFriendSource( CTavokID tavokIDSource );  // announces the change of each of its users
 	void SetFriendClanRank( CTavokID tavokID, CTavokID tavokIDClan, EClanRank eRank );
-
-	// Chat rooms (userfriends.chatrooms.cpp). Joining, inviting and sending are limited.
-
-	bool JoinChatRoom( CTavokID tavokIDChat ) override { return BJoinChatRoom( tavokIDChat, true ); }
-	void LeaveChatRoom( CTavokID tavokIDChat ) override;
-	void CreateChatRoom( int32 eType, uint64 ulGameID, const char *pchName, int32 eLobbyType, CTavokID tavokIDClan,
-		CTavokID tavokIDFriend, CTavokID tavokIDInvited, uint32 unPermissions1, uint32 unPermissions2,
-		uint32 unPermissions3 ) override;
-	bool InviteUserToChatRoom( CTavokID tavokIDChat, CTavokID tavokID ) override;
-	bool SendChatMsg( CTavokID tavokIDChat, EChatEntryType eType, const void *pvData, int32 cubData ) override;
-	int32 GetChatRoomMessagesCount( CTavokID tavokIDChat ) override;
-	int32 GetChatRoomEntry( CTavokID tavokIDChat, int32 iChatID, CTavokID *pTavokIDSender, void *pvData, int32 cubData,
-		EChatEntryType *peType ) override;
-	void ClearChatRoomHistory( CTavokID tavokIDChat ) override;
-	bool KickChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember ) override;
-	bool BanChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember ) override;
-	bool UnBanChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember ) override;
-	bool SetChatRoomType( CTavokID tavokIDChat, int32 eLobbyType ) override;
-	bool SetChatRoomModerated( CTavokID tavokIDChat, bool bModerated ) override;
-	bool TerminateChatRoom( CTavokID tavokIDChat ) override;
-	bool GetChatRoomLockState( CTavokID tavokIDChat, bool *pbLocked ) override;
-	bool GetChatRoomPermissions( CTavokID tavokIDChat, uint32 *prgfPermissions ) override;
-	bool BChatRoomModerated( CTavokID tavokIDChat ) override;
-	int32 GetChatRoomCount() override { return m_state.m_vecPClChatRooms.Count(); }
-	CTavokID GetChatRoomByIndex( int32 iRoom ) override;
-	const char *GetChatRoomName( CTavokID tavokIDChat ) override;
-	bool BGetChatRoomMemberDetails(
-		CTavokID tavokIDChat, CTavokID tavokIDMember, uint32 *punDetails, uint32 *punDetails2 ) override;
-
-	// Like JoinChatRoom, but for a room that has a record, the caller says whether the user interface is to show it.
-	bool BJoinChatRoom( CTavokID tavokIDChat, bool bOpenWindow );
-
-	// These only carry data between the windows of the user interface. A dialog belongs to a room or to a user.
-	bool SerializeChatRoomDlg( CTavokID tavokID, const void *pvData, int32 cubData ) override;
-	int32 GetSizeOfSerializedChatRoomDlg( CTavokID tavokID ) override;
-	bool GetSerializedChatRoomDlg( CTavokID tavokID, void *pvData, int32 cubData, int32 *pcubData ) override;
-	bool ClearSerializedChatRoomDlg( CTavokID tavokID ) override;
-	bool NotifyChatRoomDlgsOfUIChange( CTavokID tavokIDChat, bool b1, bool b2, bool b3, bool b4 ) override;
-	void OpenChatDialog( CTavokID tavokID ) override;
-
-	// What the service's messages do to a room (userfriends.chatevents.cpp). The voice system is kept in step.
-
-	ClChatRoom_t *GetClChatRoomByTavokID( CTavokID tavokIDChat );
-	ClChatRoom_t *AddClChatRoom( CTavokID tavokIDChat );
-	void RemoveClChatRoom( CTavokID tavokIDChat );
-	void AddClChatMember( ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 unDetails );
-	void RemoveAllChatMembers( ClChatRoom_t *pRoom );  // they stay in the room's friend source
-	void OnChatRoomEntered( ClChatRoom_t *pRoom );     // after its members have been added
-	void ReportChatRoomEnterResult( const ChatRoomEnterResult_t &result );
-
-	// Limited. Returns false, storing nothing, if it is refused.
-	[[nodiscard]] bool BAddChatRoomEntry(
-		ClChatRoom_t *pRoom, CTavokID tavokIDSender, EChatEntryType eType, const void *pvData, int cubData, int *piChatID );
-
-	// If the local user was kicked or banned, this deletes the room.
-	void UpdateChatMemberState(
-		ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 rgfStateChange, uint32 unDetails, CTavokID tavokIDMakingChange );
-	void UpdateChatMemberInfo( ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 unDetails, uint32 rgfPermissions );
-	void SetChatMemberSpeaking( ClChatRoom_t *pRoom, CTavokID tavokIDMember, bool bSpeaking );
-
-	// Clan chat for games (userfriends.clanchat.cpp); see CInGameChat. Each takes the id of a clan or of its room.
-
-	TavokAPICall_t JoinClanChatRoom( CTavokID tavokIDClan ) override;
-	bool LeaveClanChatRoom( CTavokID tavokIDClan ) override;
-	int32 GetClanChatMemberCount( CTavokID tavokIDClan ) override;
-	CTavokID GetChatMemberByIndex( CTavokID tavokIDClan, int32 iMember ) override;
-	bool SendClanChatMessage( CTavokID tavokIDClan, const char *pchText ) override;
-	int32 GetClanChatMessage( CTavokID tavokIDClan, int32 iChatID, void *pvData, int32 cubData, EChatEntryType *peType,
-		CTavokID *pTavokIDSender ) override;
-	bool IsClanChatAdmin( CTavokID tavokIDClan, CTavokID tavokID ) override;
-	bool IsClanChatWindowOpenInTavok( CTavokID tavokIDClan ) override;
-	bool OpenClanChatWindowInTavok( CTavokID tavokIDClan ) override;
-	bool CloseClanChatWindowInTavok( CTavokID tavokIDClan ) override;
-
-	void NotifyInGameChatsOfJoin( ClChatRoom_t *pRoom );
 
 	// Playing together (userfriends.games.cpp). The co-play list has the last 100 users that the user has played with.
 
@@ -353,9 +264,6 @@ public:
 	bool NotifyLobbyJoinRequested( AppId_t nAppID, CTavokID tavokIDLobby, CTavokID tavokIDFriend ) override;
 	bool NotifyRichPresenceJoinRequested( AppId_t nAppID, CTavokID tavokIDFriend, const char *pchConnect ) override;
 
-	// What a game publishes about its player.
-	CRichPresence &GetRichPresence() { return m_richPresence; }
-
 	// Call it when the user's lobbies may have changed. It shows friends the lobby that they can join, or none.
 	void UpdateGameDataBlobLobby( AppId_t nAppID );
 
@@ -369,96 +277,6 @@ public:
 	TavokAPICall_t GetFollowerCount( CTavokID tavokID ) override;
 	TavokAPICall_t IsFollowing( CTavokID tavokID ) override;
 	TavokAPICall_t EnumerateFollowingList( uint32 iStart ) override;
-
-	// Voice (userfriends.voice.cpp). There is no voice system if the engine forbids one or none can be made.
-
-	void AttachVoiceSystem();
-	void DetachVoiceSystem();
-	IP2PVoiceSystem *GetVoiceSystem() const { return m_pVoiceSystem; }
-	void OnP2PIntroducerMessage( CTavokID tavokIDHeader, const MsgClientP2PIntroducerData_t &body );
-
-	void VoiceCall( CTavokID tavokIDLocal, CTavokID tavokIDFriend ) override;  // VoiceCallPlaced_t brings the handle
-	HVoiceCall FindFriendVoiceChatHandle( CTavokID tavokIDFriend ) override;
-	void SetInGameVoiceSpeaking( CTavokID tavokIDUnused, bool bSpeaking ) override;  // on while any pipe says so
-
-	void SetPushToTalkEnabled( bool bEnable ) override;
-	bool IsPushToTalkEnabled() override { return m_state.m_bUsePushToTalk; }
-	void SetPushToTalkKey( int32 nKey ) override;
-	int32 GetPushToTalkKey() override { return m_state.m_nPushToTalkKey; }
-	bool IsPushToTalkKeyDown() override { return m_bPushToTalkKeyDown; }
-
-	void StartChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID ) override;
-	void EndChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID ) override;
-	int32 GetChatRoomVoiceTotalSlotCount( CTavokID tavokIDChat ) override;
-	int32 GetChatRoomVoiceUsedSlotCount( CTavokID tavokIDChat ) override;
-	CTavokID GetChatRoomVoiceUsedSlot( CTavokID tavokIDChat, int32 iSlot ) override;
-	int32 GetChatRoomVoiceStatus( CTavokID tavokIDChat, CTavokID tavokID ) override;
-	bool BChatRoomHasAvailableVoiceSlots( CTavokID tavokIDChat ) override;
-	bool BIsChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID ) override;
-
-	// Passed to the IP2PVoiceSingleton of the process.
-	void ReinitAudio() override;
-	void SetAutoReflectVoice( bool bReflect ) override;
-	void SetMicBoost( bool bBoost ) override;
-	bool GetMicBoost() override;
-	bool HasHardwareMicBoost() override;
-	const char *GetMicDeviceName() override;
-
-	// Passed to the voice system. Without a voice system they return 1.
-	float GetVoiceMicrophoneVolume() override;
-	float GetVoiceSpeakerVolume() override;
-	float GetChatRoomPeakSample( CTavokID tavokIDChat, CTavokID tavokID, bool bIncoming ) override;
-
-	// Passed to the voice system. Without a voice system they do nothing, and return 0 or false.
-#define VOICE_FORWARD( Result, Name, parameters, arguments )                                                                     \
-	Result Name parameters override                                                                                              \
-	{                                                                                                                            \
-		return m_pVoiceSystem ? m_pVoiceSystem->Name arguments : Result();                                                       \
-	}
-	// clang-format off
-	VOICE_FORWARD( void, VoiceAnswer, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( void, VoiceHangUp, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( void, VoicePutOnHold, ( HVoiceCall hCall, bool bHold ), ( hCall, bHold ) )
-	VOICE_FORWARD( void, SendResumeRequest, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( void, StartTalking, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( void, EndTalking, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( bool, VoiceIsValid, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( int32, GetCallState, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( bool, BVoiceIsLocalOnHold, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( bool, BVoiceIsRemoteOnHold, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( bool, BCanSend, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( bool, BCanReceive, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( float, TimeSinceLastVoiceDataReceived, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( float, TimeSinceLastVoiceDataSend, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( float, GetEstimatedBitsPerSecond, ( HVoiceCall hCall, bool bIncoming ), ( hCall, bIncoming ) )
-	VOICE_FORWARD( float, GetPeakSample, ( HVoiceCall hCall, bool bIncoming ), ( hCall, bIncoming ) )
-	VOICE_FORWARD( void, SetVoiceSpeakerVolume, ( float flVolume ), ( flVolume ) )
-	VOICE_FORWARD( void, SetVoiceMicrophoneVolume, ( float flVolume ), ( flVolume ) )
-	VOICE_FORWARD( void, SetAutoAnswer, ( bool bAutoAnswer ), ( bAutoAnswer ) )
-	VOICE_FORWARD( void, SetDoNotDisturb, ( bool bDoNotDisturb ), ( bDoNotDisturb ) )
-	VOICE_FORWARD( void, SetPortTypes, ( uint32 unPortTypes ), ( unPortTypes ) )
-	VOICE_FORWARD( void, EnableVoiceNotificationSounds, ( bool bEnable ), ( bEnable ) )
-	VOICE_FORWARD( void, EnableVoiceCalibration, ( bool bEnable ), ( bEnable ) )
-	VOICE_FORWARD( bool, IsVoiceCalibrating, (), () )
-	VOICE_FORWARD( float, GetVoiceCalibrationSamplePeak, (), () )
-	VOICE_FORWARD( bool, VoiceIsAvailable, (), () )
-	VOICE_FORWARD( bool, IsInGameVoiceSpeaking, (), () )
-	VOICE_FORWARD( void, ChatRoomVoiceRetryConnections, ( CTavokID tavokIDChat ), ( tavokIDChat ) )
-	VOICE_FORWARD( void, TestVoiceDisconnect, ( HVoiceCall hCall ), ( hCall ) )
-	VOICE_FORWARD( void, TestChatRoomPeerDisconnect, ( CTavokID tavokIDChat, CTavokID tavokID ), ( tavokIDChat, tavokID ) )
-	VOICE_FORWARD( void, TestVoicePacketLoss, ( float flFraction ), ( flFraction ) )
-	// clang-format on
-#undef VOICE_FORWARD
-
-	// IP2PVoiceHelper
-	void SendIntroducerMessage( const void *pvData, uint32 cubData ) override;
-	void OnIncomingVoiceCall( HVoiceCall hCall, CTavokID tavokIDRemote, CTavokID tavokIDChat, bool bReply ) override;
-	void OnVoiceCallEnded( HVoiceCall hCall, uint32 unCode ) override;
-	void OnVoiceResumeRequested( HVoiceCall hCall ) override;
-	void OnChatRoomVoiceStatus( CTavokID tavokIDChat, CTavokID tavokIDMember ) override;
-	void ReportVoiceCallStats( HVoiceCall hCall, const VoiceCallStats_t &stats ) override;
-	bool BAcceptCallFrom( CTavokID tavokIDRemote ) override;
-	void OnP2PConnectionTypeChanged( int eNewType, int eOldType ) override;
 
 private:
 	friend struct ClFriend_t;
@@ -475,24 +293,12 @@ private:
 
 	// userfriends.cpp
 	void OnAccountChanged( CTavokID tavokIDFormer ) override;
-	void LoadAccount() override
-	{
-		LoadUserSettings();
-	}
-	void OnSignedOut() override
-	{
-		SaveUserSettings();
-	}
-	void OnPipeReleased( HTavokPipe hPipe ) override;
-	void RunFrame() override;  // userfriends.voice.cpp
-	void Shutdown() override;
+	void LoadAccount() override { LoadUserSettings(); }
+	void OnSignedOut() override { SaveUserSettings(); }
+	void Shutdown() override { SaveUserSettings(); }
 	void LoadUserSettings();
 	void LoadCoplayList();
 	void SaveCoplayList( CTavokID tavokIDOwner );
-	bool BPassFriendsActionGate()
-	{
-		return m_RateLimitFriendsActions.BCheckAndMarkCompleted( 0 );
-	}
 
 	// userfriends.self.cpp
 	void SetDefaultPersonaName();
@@ -501,7 +307,6 @@ private:
 	void SetPersonaStateInternal( EPersonaState ePersonaState, bool bAuto );
 	void CheckForAutoAway();
 	void MarkFriendsOffline();
-	void ResetChatRoomsJoinedState();
 
 	// userfriends.users.cpp
 	const CUtlVector< CTavokID > &ListFriends( uint32 unFriendFlags );
@@ -536,53 +341,25 @@ private:
 	// userfriends.names.cpp
 	void AddPersonaNameHistory( CTavokID tavokID, const char *pchName );
 
-	// userfriends.messages.cpp
-	Conversation_t *FindConversation( CTavokID tavokID );
-
 	// userfriends.clans.cpp
 	const ClClan_t *GetClanForGame( const char *pchMethod, CTavokID tavokIDClan );
 	void PostDueEvents();
 
 	// userfriends.sources.cpp
-	CFriendSource *FindSource( CTavokID tavokIDSource )
-	{
-		return m_state.m_mapClFriendSources.FindElement( tavokIDSource );
-	}
 	CFriendSource::Item_t *FindInSource( CTavokID tavokID, CTavokID tavokIDSource );
 	CUtlVector< CFriendSource::Item_t > GetClanOfficers( const char *pchMethod, CTavokID tavokIDClan );
 	void OnUserLeftSource( CFriendSource::Item_t item, CTavokID tavokIDSource );
-
-	// userfriends.chatrooms.cpp
-	ClChatMember_t *GetClChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember );
-	ClChatRoom_t *GetChatRoomForCall( const char *pchMethod, CTavokID tavokIDChat );
-	bool BSendChatAction( CTavokID tavokIDChat, CTavokID tavokIDTarget, EChatAction eAction );
-	bool BActOnChatMember( const char *pchMethod, CTavokID tavokIDChat, CTavokID tavokIDMember, EChatAction eAction );
-	bool BMaySendChatMsg( CTavokID tavokIDChat );
-	bool BStoreOwnChatMsg( CTavokID tavokIDChat, EChatEntryType eType, const void *pvData, int cubData );
-	CUtlVector< uint8 > *FindSerializedDlg( CTavokID tavokID );
-
-	// userfriends.chatevents.cpp
-	void DestroyChatRoom( int iRoom );
-	void OnOwnChatMemberStateChanged( ClChatRoom_t *pRoom, uint32 rgfStateChange, CTavokID tavokIDMakingChange );
-	void OnChatMemberLeft( ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 rgfStateChange, CTavokID tavokIDMakingChange );
-
-	// userfriends.clanchat.cpp
-	CInGameChat *GetOrCreateInGameChat();  // of the calling pipe's app; NULL if it has none
-	ClChatRoom_t *GetClanChatRoomForGame( const char *pchMethod, CTavokID tavokIDClan );
 
 	// userfriends.games.cpp
 	void RecordCoplayEvent( CTavokID tavokID );
 	void PublishLobby( CGameID gameID, CTavokID tavokIDLobby );
 
-	// userfriends.voice.cpp
-	void LoadVoiceSettings();
-	void SetPipeSpeaking( HTavokPipe hPipe, bool bSpeaking );
-	CUtlVector< CTavokID > ListChatRoomSpeakers( CTavokID tavokIDChat );
-	void SendChatRoomVoiceAction( const char *pchMethod, CTavokID tavokIDChat, CTavokID tavokID, EChatAction eAction );
-
 	CUser *const m_pUser;
 	FriendsState_t m_state;
 	CRichPresence m_richPresence;
+	CChatRooms m_chatRooms;
+	CFriendsGroups m_groups;
+	CFriendsVoice m_voice;
 
 	// The result of the last ListFriends, and its mask. With it, a loop over GetFriendByIndex takes linear time. The mask is
 	// reset when a record is deleted or changes its flags.
@@ -596,14 +373,6 @@ private:
 	char m_rgchRegValue[1024] = {};
 
 	CRateLimitBase< int > m_RateLimitFriendsActions{ 5000, 5000, 250'000 };
-	CRateLimitBase< int > m_RateLimitChatMsgs{ 10'000, 10'000, 1'000'000 };
-
-	// What belongs to pipes, and so outlasts a change of account.
-	CUtlMap< AppId_t, std::unique_ptr< CInGameChat > > m_mapAppToInGameChat;
-	CUtlVector< HTavokPipe > m_vecInGameVoiceSpeakingPipes;
-
-	IP2PVoiceSystem *m_pVoiceSystem = NULL;
-	bool m_bPushToTalkKeyDown = false;
 
 	using Timer_t = CScheduledFunction< CUserFriends >;
 	Timer_t m_AutoAwayTimer{ this, &CUserFriends::CheckForAutoAway };

@@ -1,6 +1,5 @@
 // Messages between the user and one other user.
 
-#include "clientdll/friends/ingamechat.h"
 #include "clientdll/friends/userfriends.internal.h"
 #include "common/messages/msgprotobuf.h"
 #include "tavokmessages_clientserver.pb.h"
@@ -80,16 +79,6 @@ void CUserFriends::OnFriendMessage(
 	FriendChatMsg_t callback{ tavokID, tavokID, uint8( eType ), bLimitedAccount };
 	callback.m_iChatID = pConversation ? pConversation->m_history.Add( eType, tavokID, pvData, cubData ) : -1;
 
-	bool bRelayed = false;
-	for ( const auto &[nAppID, pInGameChat] : m_mapAppToInGameChat )
-		bRelayed |= pInGameChat->RelayFriendMessage( tavokID, callback.m_iChatID );
-	callback.m_bNoGameListens = !bRelayed;
+	callback.m_bNoGameListens = !m_chatRooms.RelayFriendMessage( tavokID, callback.m_iChatID );
 	m_pUser->PostCallbackToUI( callback );
-}
-
-bool CUserFriends::SetListenForFriendsMessages( bool bListen )
-{
-	if ( CInGameChat *pInGameChat = GetOrCreateInGameChat() )
-		pInGameChat->SetListenForFriendsMessages( bListen );
-	return true;
 }

@@ -99,7 +99,7 @@ bool CUserFriends::SetIgnoreFriend( CTavokID tavokID, bool bIgnore )
 
 void CUserFriends::EndRelationship( ClFriend_t *pFriend )
 {
-	RemoveFriendFromAllGroups( pFriend->m_TavokID );
+	m_groups.RemoveFriendFromAllGroups( pFriend->m_TavokID );
 	pFriend->ClearRelationship();
 }
 

@@ -234,14 +234,7 @@ void CUserFriends::OnFriendsSignIn()
 	if ( m_state.m_bSignedInToFriends || m_state.m_ePersonaState == k_EPersonaStateOffline )
 		return;
 
-	for ( const auto &pClChatRoom : m_state.m_vecPClChatRooms )
-	{
-		if ( pClChatRoom->m_eState != ClChatRoom_t::k_EStateDisconnected )
-			continue;
-		const bool bSent = BJoinChatRoom( pClChatRoom->m_TavokID, false );
-		AssertAs( bSent, "JoinChatRoom( pClChatRoom->m_TavokID )" );
-		AssertAs( pClChatRoom->m_eState == ClChatRoom_t::k_EStateRejoining, "pClChatRoom->m_bReJoiningChat" );
-	}
+	m_chatRooms.RejoinChatRooms();
 	m_state.m_bSignedInToFriends = true;
 	SendPersonaFeedSubscriptions();
 	m_richPresence.OnFriendsSignIn();
@@ -254,10 +247,9 @@ void CUserFriends::OnFriendsSignOut()
 	{
 		ZPROF_SCOPE( "CUserFriends::OnFriendsSignOut", ClientDLL );
 		MarkFriendsOffline();
-		for ( const auto &pRoom : m_state.m_vecPClChatRooms )
-			RemoveAllChatMembers( pRoom.get() );
+		m_chatRooms.EmptyChatRooms();
 	}
-	ResetChatRoomsJoinedState();
+	m_chatRooms.ResetChatRoomsJoinedState();
 }
 
 void CUserFriends::MarkFriendsOffline()
@@ -275,10 +267,4 @@ void CUserFriends::MarkFriendsOffline()
 		if ( tavokIDSource.BGameServerAccount() )
 			RemoveClFriendSource( tavokIDSource );
 	}
-}
-
-void CUserFriends::ResetChatRoomsJoinedState()
-{
-	for ( const auto &pRoom : m_state.m_vecPClChatRooms )
-		pRoom->m_eState = ClChatRoom_t::k_EStateDisconnected;
 }

@@ -88,18 +88,14 @@ void CUserFriends::ClearFriendsList()
 	m_state.m_mapClFriendSources.RemoveAll();
 	m_state.m_vecClClans.RemoveAll();
 	m_state.m_mapClans.RemoveAll();
-	m_state.m_groups = {};
+	m_groups.GetFriendsGroups() = {};
 
 	// The new records ask for their pictures again. When the last download failed, the network may have been down.
 	GTavokEngine().GetCDNCache().ForgetFailedImages();
 	FindOrCreateClFriend( m_pUser->GetTavokID() );
 
 	// The list can arrive after the rooms have been joined, and says nothing about their members.
-	for ( const auto &pRoom : m_state.m_vecPClChatRooms )
-	{
-		for ( const auto &[tavokID, member] : pRoom->m_mapChatMembers )
-			AddFriendToSource( tavokID, pRoom->m_TavokID );
-	}
+	m_chatRooms.AddMembersToSources();
 
 	// Their callers still wait for a callback. The connection may have broken before the service was asked.
 	for ( CTavokID tavokID : vecAwaited )
@@ -121,12 +117,11 @@ void CUserFriends::PostPersonaStateCallback( ClFriend_t *pFriend )
 	const PersonaStateChange_t change{ pFriend->m_TavokID, std::exchange( pFriend->m_unPersonaChangeFlags, 0 ) };
 	m_pUser->PostCallbackToAll( change );
 
-	if ( !m_pVoiceSystem )
-		return;
-	if ( change.m_unChangeFlags & k_EPersonaChangeCameOnline )
-		m_pVoiceSystem->OnUserCameOnline( change.m_tavokID );
-	else if ( change.m_unChangeFlags & k_EPersonaChangeWentOffline )
-		m_pVoiceSystem->OnUserGoneOffline( change.m_tavokID );
+	IP2PVoiceSystem *pVoiceSystem = GetVoiceSystem();
+	if ( pVoiceSystem && change.m_unChangeFlags & k_EPersonaChangeCameOnline )
+		pVoiceSystem->OnUserCameOnline( change.m_tavokID );
+	else if ( pVoiceSystem && change.m_unChangeFlags & k_EPersonaChangeWentOffline )
+		pVoiceSystem->OnUserGoneOffline( change.m_tavokID );
 }
 
 void CUserFriends::SetFriendPersonaName( ClFriend_t *pFriend, const char *pchName )

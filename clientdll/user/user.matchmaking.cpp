@@ -76,7 +76,7 @@ bool CUser::GetGameIDForLobby( CTavokID tavokIDLobby, CGameID *pGameID ) const
 void CUser::SetLobbyVoiceEnabled( CTavokID tavokIDLobby, bool bEnabled )
 {
 	if ( bEnabled )
-		UserFriends().StartChatRoomVoiceSpeaking( tavokIDLobby, GetTavokID() );
+		UserFriends().GetChatRooms().StartChatRoomVoiceSpeaking( tavokIDLobby, GetTavokID() );
 	else
-		UserFriends().EndChatRoomVoiceSpeaking( tavokIDLobby, GetTavokID() );
+		UserFriends().GetChatRooms().EndChatRoomVoiceSpeaking( tavokIDLobby, GetTavokID() );
 }

@@ -265,7 +265,7 @@ EVoiceResult CClientAudio::DecompressVoice(
 
 void CClientAudio::PrintVoiceUsage()
 {
-	CUserFriends &friends = m_user.UserFriends();
+	CFriendsVoice &voice = m_user.UserFriends().GetVoice();
 	Msg( "game is recording: %s\n", m_bRecording ? "TRUE" : "FALSE" );
 	Msg( "IsMicrophoneActive() == %s\n", m_bRecording ? "TRUE" : "FALSE" );
 	Msg( "GetVoiceState() == %d\n", GetVoiceState() );
@@ -273,8 +273,8 @@ void CClientAudio::PrintVoiceUsage()
 	Msg( "m_cubVoiceDataStored == %d\n", m_cubVoiceDataStored );
 	Msg( "m_hRecordPipe == %d\n", m_hRecordPipe );
 	Msg( "m_rtimeLastGetVoiceCall.CSecsPassed() == %d\n", m_rtimeLastGetVoiceCall.CSecsPassed() );
-	Msg( "IsPushToTalkEnabled() == %d\n", friends.IsPushToTalkEnabled() );
-	Msg( "IsInGameVoiceSpeaking() == %d\n", friends.IsInGameVoiceSpeaking() );
+	Msg( "IsPushToTalkEnabled() == %d\n", voice.IsPushToTalkEnabled() );
+	Msg( "IsInGameVoiceSpeaking() == %d\n", voice.IsInGameVoiceSpeaking() );
 }
 
 void CClientAudio::VoiceChunk_t::Validate( CValidator &validator, const char * )

@@ -3,8 +3,8 @@
 // The interfaces between the friends component and voice chat.
 //
 //	IP2PVoiceSingleton    one for the process: the microphone and the audio devices
-//	IP2PVoiceSystem       one for each client user: its calls and its voice chat rooms. The friends component drives it.
-//	IP2PVoiceHelper       the friends component, as the voice system sees it
+//	IP2PVoiceSystem       one for each client user: its calls and its voice chat rooms. CFriendsVoice owns it.
+//	IP2PVoiceHelper       CFriendsVoice, as the voice system sees it
 //
 // All calls are made on the main loop. The objects come from the module of p2pvoicemodule.h.
 

@@ -93,8 +93,8 @@ def _parse_interface(row, table):
 
 
 def _parse_part(row, interface):
-    optional, getter, slots = row.match(r'part (optional )?(\w+) (\d+(?:-\d+)?)', '"part GETTER SLOTS"').groups()
-    for slot in slot_range(slots):
+    optional, getter, runs = row.match(r'part (optional )?(\w+)((?: \d+(?:-\d+)?)+)', '"part GETTER SLOTS ..."').groups()
+    for slot in (slot for run in runs.split() for slot in slot_range(run)):
         if slot in interface.parts:
             raise row.error(f'slot {slot} has a part')
         interface.parts[slot] = Part(row, getter, bool(optional))

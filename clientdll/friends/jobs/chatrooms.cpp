@@ -20,7 +20,7 @@ template < class T >
 
 ClChatRoom_t *FindJoinedRoom( CUser &user, CTavokID tavokIDChat, bool bLobbyToo )
 {
-	ClChatRoom_t *pRoom = user.UserFriends().GetClChatRoomByTavokID( tavokIDChat );
+	ClChatRoom_t *pRoom = user.UserFriends().GetChatRooms().GetClChatRoomByTavokID( tavokIDChat );
 	if ( !pRoom || !pRoom->BJoined() )
 		return NULL;
 	AssertAsOrReturn( pRoom->m_eType == k_EChatRoomTypeMultiUser || ( bLobbyToo && pRoom->BLobby() ),
@@ -28,7 +28,7 @@ ClChatRoom_t *FindJoinedRoom( CUser &user, CTavokID tavokIDChat, bool bLobbyToo 
 	return pRoom;
 }
 
-void ReadMembers( CUserFriends &friends, ClChatRoom_t *pRoom, CClientMsg< MsgClientChatEnter_t > &msg )
+void ReadMembers( CUser &user, ClChatRoom_t *pRoom, CClientMsg< MsgClientChatEnter_t > &msg )
 {
 	for ( uint32 i = 0; i < msg.Body().m_cMembersTotal; i++ )
 	{
@@ -36,8 +36,8 @@ void ReadMembers( CUserFriends &friends, ClChatRoom_t *pRoom, CClientMsg< MsgCli
 		AssertAsOrReturn( msg.BReadMessageObject( &member ), "Failed to read chat member data from initial chat Enter message" );
 
 		const CTavokID tavokID( member.GetTavokID() );
-		friends.AddClChatMember( pRoom, tavokID, member.GetDetails() );
-		if ( friends.BIsOwnID( tavokID ) )
+		user.UserFriends().GetChatRooms().AddClChatMember( pRoom, tavokID, member.GetDetails() );
+		if ( user.UserFriends().BIsOwnID( tavokID ) )
 			pRoom->m_rgfPermissions = member.GetPermissions();
 	}
 }
@@ -52,21 +52,21 @@ void OnChatEnter( CUser &user, CClientMsg< MsgClientChatEnter_t > &msg )
 	AssertAsOrReturn( msg.BReadStr( result.m_rgchName, sizeof( result.m_rgchName ) ),
 		"Bad Chat Name received in Chat Room Enter client message" );
 
-	CUserFriends &friends = user.UserFriends();
-	ClChatRoom_t *pRoom = friends.GetClChatRoomByTavokID( body.m_tavokIDChat );
+	CChatRooms &rooms = user.UserFriends().GetChatRooms();
+	ClChatRoom_t *pRoom = rooms.GetClChatRoomByTavokID( body.m_tavokIDChat );
 	if ( pRoom )
-		friends.RemoveAllChatMembers( pRoom );
+		rooms.RemoveAllChatMembers( pRoom );
 
 	if ( body.m_eResponse == k_EChatRoomEnterResponseSuccess )
 	{
 		if ( !pRoom )
-			pRoom = friends.AddClChatRoom( body.m_tavokIDChat );
+			pRoom = rooms.AddClChatRoom( body.m_tavokIDChat );
 		pRoom->m_eType = body.m_eType;
 		pRoom->m_sName = result.m_rgchName;
 		pRoom->m_rgfFlags = body.m_rgfFlags;
-		ReadMembers( friends, pRoom, msg );
+		ReadMembers( user, pRoom, msg );
 		result.m_rgfPermissions = pRoom->m_rgfPermissions;
-		friends.OnChatRoomEntered( pRoom );
+		rooms.OnChatRoomEntered( pRoom );
 	}
 	else
 	{
@@ -78,7 +78,7 @@ void OnChatEnter( CUser &user, CClientMsg< MsgClientChatEnter_t > &msg )
 	}
 
 	AssertAsOrReturn( body.m_eType == k_EChatRoomTypeMultiUser, "Unknown Chat Room Type" );
-	friends.ReportChatRoomEnterResult( result );
+	rooms.ReportChatRoomEnterResult( result );
 }
 
 void OnChatMsg( CUser &user, CClientMsg< MsgClientChatMsg_t > &msg )
@@ -87,7 +87,7 @@ void OnChatMsg( CUser &user, CClientMsg< MsgClientChatMsg_t > &msg )
 	ClChatRoom_t *pRoom = FindJoinedRoom( user, body.m_tavokIDChat, false );
 	int iChatID = 0;
 	if ( pRoom &&
-		user.UserFriends().BAddChatRoomEntry(
+		user.UserFriends().GetChatRooms().BAddChatRoomEntry(
 			pRoom, body.m_tavokIDSender, body.m_eType, msg.PubVarData(), msg.CubVarData(), &iChatID ) )
 		user.PostCallbackToUI( ChatRoomMsg_t{ body.m_tavokIDChat, body.m_tavokIDSender, body.m_eType, iChatID } );
 }
@@ -104,7 +104,7 @@ void OnChatMemberInfo( CUser &user, CClientMsg< MsgClientChatMemberInfo_t > &msg
 	if ( !pRoom )
 		return;
 
-	CUserFriends &friends = user.UserFriends();
+	CChatRooms &rooms = user.UserFriends().GetChatRooms();
 	CChatMemberInfo member;
 	if ( msg.Body().m_eInfoType == k_EChatInfoTypeStateChange )
 	{
@@ -112,13 +112,13 @@ void OnChatMemberInfo( CUser &user, CClientMsg< MsgClientChatMemberInfo_t > &msg
 		AssertAsOrReturn( BRead( msg, &info ), "Bad data received in chat info update" );
 		if ( info.m_rgfStateChange & k_EChatMemberStateChangeEntered )
 			AssertAsOrReturn( msg.BReadMessageObject( &member ), "Bad chat member info received in chat info update" );
-		friends.UpdateChatMemberState(
+		rooms.UpdateChatMemberState(
 			pRoom, info.m_tavokIDMember, info.m_rgfStateChange, member.GetDetails(), info.m_tavokIDMakingChange );
 	}
 	else if ( msg.Body().m_eInfoType == k_EChatInfoTypeInfoUpdate )
 	{
 		AssertAsOrReturn( msg.BReadMessageObject( &member ), "Bad chat member info received in chat info update" );
-		friends.UpdateChatMemberInfo( pRoom, CTavokID( member.GetTavokID() ), member.GetDetails(), member.GetPermissions() );
+		rooms.UpdateChatMemberInfo( pRoom, CTavokID( member.GetTavokID() ), member.GetDetails(), member.GetPermissions() );
 	}
 	else
 		IgnoreMemberLimit( msg.Body().m_eInfoType );
@@ -141,7 +141,7 @@ void OnChatRoomInfo( CUser &user, CClientMsg< MsgClientChatRoomInfo_t > &msg )
 			user.PostCallbackToAll( LobbyClosed_t{ tavokIDChat } );
 		else
 			user.PostCallbackToUI( ChatRoomClosed_t{ tavokIDChat } );
-		user.UserFriends().RemoveClChatRoom( tavokIDChat );
+		user.UserFriends().GetChatRooms().RemoveClChatRoom( tavokIDChat );
 	}
 	else if ( msg.Body().m_eInfoType == k_EChatInfoTypeInfoUpdate )
 	{
@@ -158,13 +158,13 @@ void OnChatRoomInfo( CUser &user, CClientMsg< MsgClientChatRoomInfo_t > &msg )
 void OnChatActionResult( CUser &user, CClientMsg< MsgClientChatActionResult_t > &msg )
 {
 	const MsgClientChatActionResult_t &body = msg.Body();
-	ClChatRoom_t *pRoom = user.UserFriends().GetClChatRoomByTavokID( body.m_tavokIDChat );
+	ClChatRoom_t *pRoom = user.UserFriends().GetChatRooms().GetClChatRoomByTavokID( body.m_tavokIDChat );
 	if ( !pRoom || !pRoom->BJoined() )
 		return;
 
 	const bool bStartsSpeaking = body.m_eAction == k_EChatActionStartVoiceSpeaking;
 	if ( body.m_eResult == k_eChatActionResultSuccess && ( bStartsSpeaking || body.m_eAction == k_EChatActionEndVoiceSpeaking ) )
-		user.UserFriends().SetChatMemberSpeaking( pRoom, body.m_tavokIDTarget, bStartsSpeaking );
+		user.UserFriends().GetChatRooms().SetChatMemberSpeaking( pRoom, body.m_tavokIDTarget, bStartsSpeaking );
 	user.PostCallbackToUI( ChatActionResult_t{ body.m_tavokIDChat, body.m_tavokIDTarget, body.m_eAction, body.m_eResult } );
 }
 

@@ -13,7 +13,7 @@ void ApplyUserEntry( CUserFriends &friends, CTavokID friendID, EFriendRelationsh
 	{
 		pFriend->SetRelationship( eRelationship );
 		if ( eRelationship == k_EFriendRelationshipNone )
-			friends.RemoveFriendFromAllGroups( friendID );
+			friends.GetGroups().RemoveFriendFromAllGroups( friendID );
 		friends.PostPersonaStateCallback( pFriend );
 		return;
 	}
@@ -65,7 +65,7 @@ void OnFriendsList( CUser &user, CProtoBufMsg< CMsgClientFriendsList > &msg )
 void OnFriendsGroupsList( CUser &user, CProtoBufMsg< CMsgClientFriendsGroupsList > &msg )
 {
 	const CMsgClientFriendsGroupsList &body = msg.Body();
-	FriendsGroups_t &groups = user.UserFriends().GetFriendsGroups();
+	FriendsGroups_t &groups = user.UserFriends().GetGroups().GetFriendsGroups();
 	if ( !body.bincremental() )
 		groups = {};
 
@@ -88,16 +88,16 @@ void OnFriendsGroupsList( CUser &user, CProtoBufMsg< CMsgClientFriendsGroupsList
 
 void OnPlayerNicknameList( CUser &user, CProtoBufMsg< CMsgClientPlayerNicknameList > &msg )
 {
-	CUserFriends &friends = user.UserFriends();
+	CFriendsGroups &groups = user.UserFriends().GetGroups();
 	if ( !msg.Body().incremental() )
-		friends.ClearPlayerNicknames();
+		groups.ClearPlayerNicknames();
 
 	for ( const auto &entry : msg.Body().nicknames() )
 	{
 		if ( msg.Body().removal() )
-			friends.RemovePlayerNicknameLocal( CTavokID( entry.tavokid() ) );
+			groups.RemovePlayerNicknameLocal( CTavokID( entry.tavokid() ) );
 		else
-			friends.SetPlayerNicknameLocal( CTavokID( entry.tavokid() ), entry.nickname().c_str() );
+			groups.SetPlayerNicknameLocal( CTavokID( entry.tavokid() ), entry.nickname().c_str() );
 	}
 }
 

@@ -349,7 +349,7 @@ TEST_F( Chat, ARoomKeepsItsMembersWhenTheFriendsListArrivesLate )
 TEST_F( Chat, ARoomIsJoinedAgainAfterAShortSignOut )
 {
 	OnUser( [&]( CUser &user ) {
-		user.UserFriends().JoinChatRoom( m_idRoom );
+		user.UserFriends().GetChatRooms().JoinChatRoom( m_idRoom );
 		user.UserFriends().SetPersonaState( k_EPersonaStateOffline );
 		user.UserFriends().SetPersonaState( k_EPersonaStateOnline );
 	} );

@@ -133,9 +133,9 @@ protected:
 	VoiceFront()
 	{
 		OnUser( []( CUser &user ) {
-			user.UserFriends().DetachVoiceSystem();
+			user.UserFriends().GetVoice().DetachVoiceSystem();
 			GetP2PVoiceModule().Load( RecordingFactory );
-			user.UserFriends().AttachVoiceSystem();
+			user.UserFriends().GetVoice().AttachVoiceSystem();
 		} );
 	}
 
@@ -162,7 +162,7 @@ TEST_F( VoiceFront, StartsWithTheUserAndTakesTheAccountsSettings )
 	EXPECT_THAT( TakeCalls(), ElementsAre( "OnUserGoneOffline 1001", "SetVoiceSpeakerVolume 1", "OnUserCameOnline 1001" ) );
 	EXPECT_EQ( Friends().GetPushToTalkKey(), 42 );
 
-	OnUser( []( CUser &user ) { user.UserFriends().DetachVoiceSystem(); } );
+	OnUser( []( CUser &user ) { user.UserFriends().GetVoice().DetachVoiceSystem(); } );
 	EXPECT_THAT( TakeCalls(), ElementsAre( "Shutdown", "engine Shutdown" ) );
 	EXPECT_EQ( Friends().GetVoiceSpeakerVolume(), 1.0f );
 	EXPECT_EQ( Friends().GetPeakSample( 3, true ), 0.0f );
@@ -196,7 +196,7 @@ TEST_F( VoiceFront, WhatTheSystemReportsReachesTheUserInterfaceOrTheService )
 	SignIn();
 	Service( "on 813 silence" );
 	OnUser( [&]( CUser &user ) {
-		IP2PVoiceHelper &helper = user.UserFriends();
+		IP2PVoiceHelper &helper = user.UserFriends().GetVoice();
 		EXPECT_TRUE( helper.BAcceptCallFrom( m_idBob ) );
 		EXPECT_FALSE( helper.BAcceptCallFrom( m_idCarol ) );
 		helper.OnIncomingVoiceCall( 100, m_idBob, {}, true );

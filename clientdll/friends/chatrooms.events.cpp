@@ -3,11 +3,17 @@
 
 #include "clientdll/friends/ingamechat.h"
 #include "clientdll/friends/userfriends.internal.h"
+#include "core1/validate.h"
 #include "public/callbacks/matchmaking.h"
 
-ClChatRoom_t *CUserFriends::GetClChatRoomByTavokID( CTavokID tavokIDChat )
+IP2PVoiceSystem *CChatRooms::GetVoiceSystem() const
 {
-	for ( const auto &pRoom : m_state.m_vecPClChatRooms )
+	return m_friends.GetVoiceSystem();
+}
+
+ClChatRoom_t *CChatRooms::GetClChatRoomByTavokID( CTavokID tavokIDChat )
+{
+	for ( const auto &pRoom : m_vecPClChatRooms )
 	{
 		if ( pRoom->m_TavokID == tavokIDChat )
 			return pRoom.get();
@@ -15,70 +21,110 @@ ClChatRoom_t *CUserFriends::GetClChatRoomByTavokID( CTavokID tavokIDChat )
 	return NULL;
 }
 
-ClChatRoom_t *CUserFriends::AddClChatRoom( CTavokID tavokIDChat )
+ClChatRoom_t *CChatRooms::AddClChatRoom( CTavokID tavokIDChat )
 {
 	AssertOrReturn( NULL == GetClChatRoomByTavokID( tavokIDChat ), GetClChatRoomByTavokID( tavokIDChat ) );
 
-	m_state.m_vecPClChatRooms.AddToTail( std::make_unique< ClChatRoom_t >() );
-	ClChatRoom_t *pRoom = m_state.m_vecPClChatRooms.Tail().get();
+	m_vecPClChatRooms.AddToTail( std::make_unique< ClChatRoom_t >() );
+	ClChatRoom_t *pRoom = m_vecPClChatRooms.Tail().get();
 	pRoom->m_TavokID = tavokIDChat;
-	pRoom->m_tavokIDLocalUser = m_pUser->GetTavokID();
-	if ( m_pVoiceSystem )
-		m_pVoiceSystem->AddChatRoom( tavokIDChat, pRoom->m_tavokIDLocalUser );
+	pRoom->m_tavokIDLocalUser = m_user.GetTavokID();
+	if ( GetVoiceSystem() )
+		GetVoiceSystem()->AddChatRoom( tavokIDChat, pRoom->m_tavokIDLocalUser );
 	return pRoom;
 }
 
-void CUserFriends::RemoveClChatRoom( CTavokID tavokIDChat )
+void CChatRooms::RemoveClChatRoom( CTavokID tavokIDChat )
 {
 	for ( int i = GetChatRoomCount() - 1; i >= 0; i-- )
 	{
 		if ( GetChatRoomByIndex( i ) == tavokIDChat )
 			DestroyChatRoom( i );
 	}
-	RemoveClFriendSource( tavokIDChat );
+	m_friends.RemoveClFriendSource( tavokIDChat );
 }
 
-void CUserFriends::DestroyChatRoom( int iRoom )
+void CChatRooms::DestroyChatRoom( int iRoom )
 {
-	ClChatRoom_t *pRoom = m_state.m_vecPClChatRooms[iRoom].get();
+	ClChatRoom_t *pRoom = m_vecPClChatRooms[iRoom].get();
 	RemoveAllChatMembers( pRoom );
-	if ( m_pVoiceSystem )
+	if ( GetVoiceSystem() )
 	{
-		m_pVoiceSystem->OnChatRoomMemberStoppedSpeaking( pRoom->m_TavokID, pRoom->m_tavokIDLocalUser );
-		m_pVoiceSystem->RemoveChatRoom( pRoom->m_TavokID );
+		GetVoiceSystem()->OnChatRoomMemberStoppedSpeaking( pRoom->m_TavokID, pRoom->m_tavokIDLocalUser );
+		GetVoiceSystem()->RemoveChatRoom( pRoom->m_TavokID );
 	}
 
 	// The games' uses are counted in the record, so they end with it.
 	for ( const auto &[nAppID, pInGameChat] : m_mapAppToInGameChat )
 		pInGameChat->OnRoomRemoved( pRoom->m_TavokID );
-	m_state.m_vecPClChatRooms.Remove( iRoom );
+	m_vecPClChatRooms.Remove( iRoom );
 }
 
-void CUserFriends::AddClChatMember( ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 unDetails )
+// The service has ended the former account's memberships with its session, so the rooms go without a message.
+void CChatRooms::OnAccountChanged( CTavokID )
+{
+	while ( GetChatRoomCount() > 0 )
+		DestroyChatRoom( GetChatRoomCount() - 1 );
+}
+
+void CChatRooms::RejoinChatRooms()
+{
+	for ( const auto &pClChatRoom : m_vecPClChatRooms )
+	{
+		if ( pClChatRoom->m_eState != ClChatRoom_t::k_EStateDisconnected )
+			continue;
+		const bool bSent = BJoinChatRoom( pClChatRoom->m_TavokID, false );
+		AssertAs( bSent, "JoinChatRoom( pClChatRoom->m_TavokID )" );
+		AssertAs( pClChatRoom->m_eState == ClChatRoom_t::k_EStateRejoining, "pClChatRoom->m_bReJoiningChat" );
+	}
+}
+
+void CChatRooms::EmptyChatRooms()
+{
+	for ( const auto &pRoom : m_vecPClChatRooms )
+		RemoveAllChatMembers( pRoom.get() );
+}
+
+void CChatRooms::ResetChatRoomsJoinedState()
+{
+	for ( const auto &pRoom : m_vecPClChatRooms )
+		pRoom->m_eState = ClChatRoom_t::k_EStateDisconnected;
+}
+
+void CChatRooms::AddMembersToSources()
+{
+	for ( const auto &pRoom : m_vecPClChatRooms )
+	{
+		for ( const auto &[tavokID, member] : pRoom->m_mapChatMembers )
+			m_friends.AddFriendToSource( tavokID, pRoom->m_TavokID );
+	}
+}
+
+void CChatRooms::AddClChatMember( ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 unDetails )
 {
 	pRoom->m_mapChatMembers.FindOrInsert( tavokIDMember ).m_unDetails = unDetails;
-	AddFriendToSource( tavokIDMember, pRoom->m_TavokID );
-	if ( m_pVoiceSystem )
-		m_pVoiceSystem->AddChatRoomMember( pRoom->m_TavokID, tavokIDMember );
+	m_friends.AddFriendToSource( tavokIDMember, pRoom->m_TavokID );
+	if ( GetVoiceSystem() )
+		GetVoiceSystem()->AddChatRoomMember( pRoom->m_TavokID, tavokIDMember );
 }
 
-void CUserFriends::RemoveAllChatMembers( ClChatRoom_t *pRoom )
+void CChatRooms::RemoveAllChatMembers( ClChatRoom_t *pRoom )
 {
 	for ( int i : pRoom->m_mapChatMembers.Slots() )
 	{
-		if ( m_pVoiceSystem )
-			m_pVoiceSystem->RemoveChatRoomMember( pRoom->m_TavokID, pRoom->m_mapChatMembers.Key( i ) );
+		if ( GetVoiceSystem() )
+			GetVoiceSystem()->RemoveChatRoomMember( pRoom->m_TavokID, pRoom->m_mapChatMembers.Key( i ) );
 	}
 	pRoom->m_mapChatMembers.RemoveAll();
 }
 
-void CUserFriends::OnChatRoomEntered( ClChatRoom_t *pRoom )
+void CChatRooms::OnChatRoomEntered( ClChatRoom_t *pRoom )
 {
 	pRoom->m_eState = ClChatRoom_t::k_EStateJoined;
 
 	// The source still lists those who left while the user was signed out.
 	CUtlVector< CTavokID > vecGone;
-	if ( CFriendSource *pSource = FindSource( pRoom->m_TavokID ) )
+	if ( CFriendSource *pSource = m_friends.FindSource( pRoom->m_TavokID ) )
 	{
 		for ( const CFriendSource::Item_t &item : pSource->GetUsers() )
 		{
@@ -87,14 +133,14 @@ void CUserFriends::OnChatRoomEntered( ClChatRoom_t *pRoom )
 		}
 	}
 	for ( CTavokID tavokID : vecGone )
-		RemoveFriendFromSource( tavokID, pRoom->m_TavokID );
+		m_friends.RemoveFriendFromSource( tavokID, pRoom->m_TavokID );
 
-	UpdateGameDataBlobLobby( k_uAppIdInvalid );
+	m_friends.UpdateGameDataBlobLobby( k_uAppIdInvalid );
 	NotifyInGameChatsOfJoin( pRoom );
 }
 
 // If only games want the room, the user interface opens no window. The record keeps the result for when it does.
-void CUserFriends::ReportChatRoomEnterResult( const ChatRoomEnterResult_t &result )
+void CChatRooms::ReportChatRoomEnterResult( const ChatRoomEnterResult_t &result )
 {
 	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( result.m_tavokIDChat );
 	bool bForGames = pRoom && pRoom->m_cInGameUses > 0;
@@ -108,13 +154,13 @@ void CUserFriends::ReportChatRoomEnterResult( const ChatRoomEnterResult_t &resul
 		pRoom->m_bWindowOpen = bForWindow;
 	}
 	if ( bForWindow )
-		m_pUser->PostCallbackToUI( result );
+		m_user.PostCallbackToUI( result );
 }
 
-bool CUserFriends::BAddChatRoomEntry(
+bool CChatRooms::BAddChatRoomEntry(
 	ClChatRoom_t *pRoom, CTavokID tavokIDSender, EChatEntryType eType, const void *pvData, int cubData, int *piChatID )
 {
-	if ( !BPassFriendsActionGate() )
+	if ( !m_friends.BPassFriendsActionGate() )
 		return false;
 	const int iChatID = pRoom->m_history.Add( eType, tavokIDSender, pvData, cubData );
 	if ( piChatID )
@@ -122,19 +168,19 @@ bool CUserFriends::BAddChatRoomEntry(
 	return true;
 }
 
-void CUserFriends::SetChatMemberSpeaking( ClChatRoom_t *pRoom, CTavokID tavokIDMember, bool bSpeaking )
+void CChatRooms::SetChatMemberSpeaking( ClChatRoom_t *pRoom, CTavokID tavokIDMember, bool bSpeaking )
 {
 	if ( ClChatMember_t *pMember = pRoom->m_mapChatMembers.FindElement( tavokIDMember ) )
 		pMember->m_bVoiceSpeaker = bSpeaking;
 
-	if ( m_pVoiceSystem && bSpeaking )
-		m_pVoiceSystem->OnChatRoomMemberStartedSpeaking( pRoom->m_TavokID, tavokIDMember );
-	else if ( m_pVoiceSystem )
-		m_pVoiceSystem->OnChatRoomMemberStoppedSpeaking( pRoom->m_TavokID, tavokIDMember );
-	m_pUser->PostCallbackToUI( ChatRoomVoiceSpeaking_t{ pRoom->m_TavokID, tavokIDMember, bSpeaking } );
+	if ( GetVoiceSystem() && bSpeaking )
+		GetVoiceSystem()->OnChatRoomMemberStartedSpeaking( pRoom->m_TavokID, tavokIDMember );
+	else if ( GetVoiceSystem() )
+		GetVoiceSystem()->OnChatRoomMemberStoppedSpeaking( pRoom->m_TavokID, tavokIDMember );
+	m_user.PostCallbackToUI( ChatRoomVoiceSpeaking_t{ pRoom->m_TavokID, tavokIDMember, bSpeaking } );
 }
 
-void CUserFriends::UpdateChatMemberState(
+void CChatRooms::UpdateChatMemberState(
 	ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 rgfStateChange, uint32 unDetails, CTavokID tavokIDMakingChange )
 {
 	constexpr uint32 k_rgfVoice = k_EChatMemberStateChangeVoiceSpeaking | k_EChatMemberStateChangeVoiceDoneSpeaking;
@@ -150,7 +196,7 @@ void CUserFriends::UpdateChatMemberState(
 			SetChatMemberSpeaking( pRoom, tavokIDMember, bSpeaking );
 	}
 
-	if ( BIsOwnID( tavokIDMember ) )
+	if ( m_friends.BIsOwnID( tavokIDMember ) )
 		return OnOwnChatMemberStateChanged( pRoom, rgfStateChange, tavokIDMakingChange );
 
 	if ( rgfStateChange & k_EChatMemberStateChangeEntered )
@@ -165,33 +211,33 @@ void CUserFriends::UpdateChatMemberState(
 		AssertOrReturn( pClChatMember );
 
 	if ( pRoom->BLobby() )
-		m_pUser->PostCallbackToAll( LobbyChatUpdate_t{ pRoom->m_TavokID, tavokIDMember, tavokIDMakingChange, rgfStateChange } );
+		m_user.PostCallbackToAll( LobbyChatUpdate_t{ pRoom->m_TavokID, tavokIDMember, tavokIDMakingChange, rgfStateChange } );
 	else
-		m_pUser->PostCallbackToUI(
+		m_user.PostCallbackToUI(
 			ChatMemberStateChange_t{ pRoom->m_TavokID, tavokIDMember, rgfStateChange, tavokIDMakingChange } );
 }
 
-void CUserFriends::OnOwnChatMemberStateChanged( ClChatRoom_t *pRoom, uint32 rgfStateChange, CTavokID tavokIDMakingChange )
+void CChatRooms::OnOwnChatMemberStateChanged( ClChatRoom_t *pRoom, uint32 rgfStateChange, CTavokID tavokIDMakingChange )
 {
 	const CTavokID tavokIDChat = pRoom->m_TavokID;
 	const bool bKicked = rgfStateChange & k_EChatMemberStateChangeKicked;
 	if ( bKicked && pRoom->BLobby() )
-		m_pUser->PostCallbackToAll( LobbyKicked_t{ tavokIDChat, tavokIDMakingChange } );
+		m_user.PostCallbackToAll( LobbyKicked_t{ tavokIDChat, tavokIDMakingChange } );
 	else if ( bKicked )
-		m_pUser->PostCallbackToUI( ChatRoomKicked_t{ tavokIDChat, tavokIDMakingChange } );
+		m_user.PostCallbackToUI( ChatRoomKicked_t{ tavokIDChat, tavokIDMakingChange } );
 	else if ( rgfStateChange & k_EChatMemberStateChangeBanned )
-		m_pUser->PostCallbackToUI( ChatRoomBanned_t{ tavokIDChat, tavokIDMakingChange } );
+		m_user.PostCallbackToUI( ChatRoomBanned_t{ tavokIDChat, tavokIDMakingChange } );
 	else
 		return AssertMsg( false, "Received an unknown update %d to our own chat member state", rgfStateChange );
 	RemoveClChatRoom( tavokIDChat );
 }
 
-void CUserFriends::OnChatMemberLeft(
+void CChatRooms::OnChatMemberLeft(
 	ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 rgfStateChange, CTavokID tavokIDMakingChange )
 {
-	RemoveFriendFromSource( tavokIDMember, pRoom->m_TavokID );
-	if ( pRoom->m_mapChatMembers.Remove( tavokIDMember ) && m_pVoiceSystem )
-		m_pVoiceSystem->RemoveChatRoomMember( pRoom->m_TavokID, tavokIDMember );
+	m_friends.RemoveFriendFromSource( tavokIDMember, pRoom->m_TavokID );
+	if ( pRoom->m_mapChatMembers.Remove( tavokIDMember ) && GetVoiceSystem() )
+		GetVoiceSystem()->RemoveChatRoomMember( pRoom->m_TavokID, tavokIDMember );
 
 	EChatEntryType eType = k_EChatEntryTypeLeft;
 	if ( rgfStateChange & k_EChatMemberStateChangeKicked )
@@ -206,7 +252,7 @@ void CUserFriends::OnChatMemberLeft(
 	AssertAs( bStored, "BAddChatRoomEntry( tavokIDChat, tavokIDUser, eChatEntryType, pubData, cubData, __null )" );
 }
 
-void CUserFriends::UpdateChatMemberInfo( ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 unDetails, uint32 rgfPermissions )
+void CChatRooms::UpdateChatMemberInfo( ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 unDetails, uint32 rgfPermissions )
 {
 	ClChatMember_t *pMember = pRoom->m_mapChatMembers.FindElement( tavokIDMember );
 	if ( !pMember )
@@ -215,8 +261,20 @@ void CUserFriends::UpdateChatMemberInfo( ClChatRoom_t *pRoom, CTavokID tavokIDMe
 	if ( pRoom->BLobby() )
 		return;
 
-	const bool bSelf = BIsOwnID( tavokIDMember );
+	const bool bSelf = m_friends.BIsOwnID( tavokIDMember );
 	if ( bSelf )
 		pRoom->m_rgfPermissions = rgfPermissions;
-	m_pUser->PostCallbackToUI( ChatMemberInfoUpdate_t{ pRoom->m_TavokID, tavokIDMember, bSelf ? rgfPermissions : 0 } );
+	m_user.PostCallbackToUI( ChatMemberInfoUpdate_t{ pRoom->m_TavokID, tavokIDMember, bSelf ? rgfPermissions : 0 } );
+}
+
+DEFINE_VALIDATE( ClChatRoom_t, m_sName, m_mapChatMembers, m_history, m_vecSerializedChatDlg )
+
+void CChatRooms::Validate( CValidator &validator, const char *pchName )
+{
+	CValidateScope scope( validator, "CChatRooms", this, pchName );
+	ValidateOwned( m_vecPClChatRooms, m_RateLimitChatMsgs, m_mapAppToInGameChat );
+	for ( auto &pRoom : m_vecPClChatRooms )
+		ValidateOwned( pRoom );
+	for ( auto &[nAppID, pInGameChat] : m_mapAppToInGameChat )
+		ValidateOwned( pInGameChat );
 }

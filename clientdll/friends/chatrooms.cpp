@@ -2,6 +2,7 @@
 
 #include "clientdll/friends/friendsmessages.h"
 #include "clientdll/friends/friendsrequest.h"
+#include "clientdll/friends/ingamechat.h"
 #include "core0/unicode.h"
 #include "public/callbacks/matchmaking.h"
 #include "tavokmessages_clientserver.pb.h"
@@ -44,13 +45,17 @@ bool BIsValidChatText( const char *pchText )
 }
 }  // namespace
 
-ClChatMember_t *CUserFriends::GetClChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember )
+CChatRooms::CChatRooms( CUser &user, CUserFriends &friends ) : CUserPart( user ), m_user( user ), m_friends( friends ) {}
+
+CChatRooms::~CChatRooms() = default;
+
+ClChatMember_t *CChatRooms::GetClChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember )
 {
 	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
 	return pRoom ? pRoom->m_mapChatMembers.FindElement( tavokIDMember ) : NULL;
 }
 
-ClChatRoom_t *CUserFriends::GetChatRoomForCall( const char *pchMethod, CTavokID tavokIDChat )
+ClChatRoom_t *CChatRooms::GetChatRoomForCall( const char *pchMethod, CTavokID tavokIDChat )
 {
 	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
 	if ( !pRoom )
@@ -58,12 +63,12 @@ ClChatRoom_t *CUserFriends::GetChatRoomForCall( const char *pchMethod, CTavokID 
 	return pRoom;
 }
 
-bool CUserFriends::BJoinChatRoom( CTavokID tavokIDChat, bool bOpenWindow )
+bool CChatRooms::BJoinChatRoom( CTavokID tavokIDChat, bool bOpenWindow )
 {
 	const char *pchRefusal = NULL;
-	if ( !m_pUser->BLoggedOn() )
+	if ( !m_user.BLoggedOn() )
 		pchRefusal = "not connect to Tavok back-end";
-	else if ( !BPassFriendsActionGate() || BChatRestricted() )
+	else if ( !m_friends.BPassFriendsActionGate() || m_friends.BChatRestricted() )
 		pchRefusal = "API call rate limit exceeded";
 	else if ( !BIsValidChatID( tavokIDChat ) )
 		pchRefusal = "invalid tavokID passed in";
@@ -73,8 +78,8 @@ bool CUserFriends::BJoinChatRoom( CTavokID tavokIDChat, bool bOpenWindow )
 		return false;
 	}
 
-	if ( m_state.m_ePersonaState == k_EPersonaStateOffline )
-		SetPersonaState( k_EPersonaStateOnline );
+	if ( m_friends.GetPersonaState() == k_EPersonaStateOffline )
+		m_friends.SetPersonaState( k_EPersonaStateOnline );
 
 	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
 	if ( pRoom && !pRoom->BJoined() && bOpenWindow )
@@ -84,7 +89,7 @@ bool CUserFriends::BJoinChatRoom( CTavokID tavokIDChat, bool bOpenWindow )
 		if ( pRoom )
 			pRoom->m_eState = ClChatRoom_t::k_EStateRejoining;
 		BSendToService(
-			*m_pUser, MsgClientJoinChat_t{ tavokIDChat, BIsChatRoomVoiceSpeaking( tavokIDChat, m_pUser->GetTavokID() ) } );
+			m_user, MsgClientJoinChat_t{ tavokIDChat, BIsChatRoomVoiceSpeaking( tavokIDChat, m_user.GetTavokID() ) } );
 	}
 	else if ( !pRoom->BJoined() )
 	{
@@ -93,7 +98,7 @@ bool CUserFriends::BJoinChatRoom( CTavokID tavokIDChat, bool bOpenWindow )
 			tavokIDChat.FormatText() );
 	}
 	else if ( BUpdate( pRoom->m_bWindowOpen, true ) )  // only games have been using the room
-		m_pUser->PostCallbackToUI( ChatRoomEnterResult_t( pRoom->m_enterResult ) );
+		m_user.PostCallbackToUI( ChatRoomEnterResult_t( pRoom->m_enterResult ) );
 	else
 	{
 		WarnGame( "JoinChatRoom called with tavokIDChat %s which we already have a CONNECTED ClChatRoom for\n",
@@ -102,7 +107,7 @@ bool CUserFriends::BJoinChatRoom( CTavokID tavokIDChat, bool bOpenWindow )
 	return true;
 }
 
-void CUserFriends::LeaveChatRoom( CTavokID tavokIDChat )
+void CChatRooms::LeaveChatRoom( CTavokID tavokIDChat )
 {
 	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
 	if ( pRoom && pRoom->m_cInGameUses > 0 )
@@ -113,18 +118,18 @@ void CUserFriends::LeaveChatRoom( CTavokID tavokIDChat )
 
 		CClientMsg< MsgClientChatMemberInfo_t > msg;
 		msg.Body() = { tavokIDChat, k_EChatInfoTypeStateChange };
-		const ChatMemberStateInfo_t left{ m_pUser->GetTavokID(), k_EChatMemberStateChangeLeft, m_pUser->GetTavokID() };
+		const ChatMemberStateInfo_t left{ m_user.GetTavokID(), k_EChatMemberStateChangeLeft, m_user.GetTavokID() };
 		msg.AddVarData( &left, sizeof( left ) );
-		m_pUser->GetCMInterface().BSendClientMsgIfLoggedOn( msg );
+		m_user.GetCMInterface().BSendClientMsgIfLoggedOn( msg );
 	}
-	m_pUser->PostCallbackToUI( ChatRoomLeft_t{ tavokIDChat } );
+	m_user.PostCallbackToUI( ChatRoomLeft_t{ tavokIDChat } );
 }
 
-void CUserFriends::CreateChatRoom( int32 eType, uint64 ulGameID, const char *pchName, int32 eLobbyType, CTavokID tavokIDClan,
+void CChatRooms::CreateChatRoom( int32 eType, uint64 ulGameID, const char *pchName, int32 eLobbyType, CTavokID tavokIDClan,
 	CTavokID tavokIDFriend, CTavokID tavokIDInvited, uint32 unPermissions1, uint32 unPermissions2, uint32 unPermissions3 )
 {
-	if ( !m_pUser->BLoggedOn() )
-		return m_pUser->PostCallbackToUI( ChatRoomCreateResult_t{ k_EResultNotLoggedOn, {}, {} } );
+	if ( !m_user.BLoggedOn() )
+		return m_user.PostCallbackToUI( ChatRoomCreateResult_t{ k_EResultNotLoggedOn, {}, {} } );
 
 	if ( tavokIDClan.IsValid() )
 		Assert( pchName && *pchName != '\0' );
@@ -135,12 +140,12 @@ void CUserFriends::CreateChatRoom( int32 eType, uint64 ulGameID, const char *pch
 	msg.Body() = { EChatRoomType( eType ), ulGameID, tavokIDClan, { unPermissions1, unPermissions2, unPermissions3 }, 0,
 		RoomFlagsOfLobbyType( eLobbyType ), tavokIDFriend, tavokIDInvited };
 	msg.AddStrData( OrEmpty( pchName ) );
-	m_pUser->GetCMInterface().BSendClientMsg( msg );
+	m_user.GetCMInterface().BSendClientMsg( msg );
 }
 
-bool CUserFriends::InviteUserToChatRoom( CTavokID tavokIDChat, CTavokID tavokID )
+bool CChatRooms::InviteUserToChatRoom( CTavokID tavokIDChat, CTavokID tavokID )
 {
-	if ( !m_pUser->BLoggedOn() || !BPassFriendsActionGate() || BChatRestricted() )
+	if ( !m_user.BLoggedOn() || !m_friends.BPassFriendsActionGate() || m_friends.BChatRestricted() )
 		return false;
 
 	if ( tavokIDChat.GetUnAccountInstance() & k_EChatInstanceFlagMatchmakingLobby )
@@ -148,25 +153,25 @@ bool CUserFriends::InviteUserToChatRoom( CTavokID tavokIDChat, CTavokID tavokID 
 		CProtoBufMsg< CMsgClientMMSInviteToLobby > msg( k_EMsgClientMMSInviteToLobby );
 		msg.Body().set_tavok_id_lobby( tavokIDChat.ToUint64() );
 		msg.Body().set_tavok_id_user_invited( tavokID.ToUint64() );
-		return m_pUser->GetCMInterface().BSendProtoBufMsg( msg );
+		return m_user.GetCMInterface().BSendProtoBufMsg( msg );
 	}
 
 	CProtoBufMsg< CMsgClientChatInvite > msg( k_EMsgClientChatInvite );
 	msg.Body().set_tavok_id_invited( tavokID.ToUint64() );
 	msg.Body().set_tavok_id_chat( tavokIDChat.ToUint64() );
-	msg.Body().set_tavok_id_patron( m_pUser->GetTavokID().ToUint64() );
-	m_pUser->GetCMInterface().BSendProtoBufMsg( msg );
+	msg.Body().set_tavok_id_patron( m_user.GetTavokID().ToUint64() );
+	m_user.GetCMInterface().BSendProtoBufMsg( msg );
 	return true;
 }
 
-bool CUserFriends::BMaySendChatMsg( CTavokID tavokIDChat )
+bool CChatRooms::BMaySendChatMsg( CTavokID tavokIDChat )
 {
 	const char *pchRefusal = NULL;
-	if ( !m_pUser->BLoggedOn() )
+	if ( !m_user.BLoggedOn() )
 		pchRefusal = "not connected to Tavok back-end";
-	else if ( !m_RateLimitChatMsgs.BCheckAndMarkCompleted( 0 ) || BChatRestricted() )
+	else if ( !m_RateLimitChatMsgs.BCheckAndMarkCompleted( 0 ) || m_friends.BChatRestricted() )
 		pchRefusal = "chat msg rate limit exceeded";
-	else if ( !BPassFriendsActionGate() )
+	else if ( !m_friends.BPassFriendsActionGate() )
 		pchRefusal = "friend actions limit exceeded";
 
 	if ( pchRefusal )
@@ -177,7 +182,7 @@ bool CUserFriends::BMaySendChatMsg( CTavokID tavokIDChat )
 }
 
 // The service does not send a message back to its author, so the author's client stores and announces it.
-bool CUserFriends::BStoreOwnChatMsg( CTavokID tavokIDChat, EChatEntryType eType, const void *pvData, int cubData )
+bool CChatRooms::BStoreOwnChatMsg( CTavokID tavokIDChat, EChatEntryType eType, const void *pvData, int cubData )
 {
 	ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
 	if ( !pRoom || pRoom->m_eState == ClChatRoom_t::k_EStateDisconnected )
@@ -186,18 +191,18 @@ bool CUserFriends::BStoreOwnChatMsg( CTavokID tavokIDChat, EChatEntryType eType,
 		return false;
 	}
 
-	const CTavokID tavokID = m_pUser->GetTavokID();
+	const CTavokID tavokID = m_user.GetTavokID();
 	int iChatID = 0;
 	if ( !BAddChatRoomEntry( pRoom, tavokID, eType, pvData, cubData, &iChatID ) )
 		AssertMsg( false, "Failed to add sent chat message to our own list of chat entries" );
 	else if ( pRoom->BLobby() )
-		m_pUser->PostCallbackToPipe( GetCallingPipe(), LobbyChatMsg_t{ tavokIDChat, tavokID, eType, iChatID } );
+		m_user.PostCallbackToPipe( GetCallingPipe(), LobbyChatMsg_t{ tavokIDChat, tavokID, eType, iChatID } );
 	else
-		m_pUser->PostCallbackToUI( ChatRoomMsg_t{ tavokIDChat, tavokID, eType, iChatID } );
+		m_user.PostCallbackToUI( ChatRoomMsg_t{ tavokIDChat, tavokID, eType, iChatID } );
 	return true;
 }
 
-bool CUserFriends::SendChatMsg( CTavokID tavokIDChat, EChatEntryType eType, const void *pvData, int32 cubData )
+bool CChatRooms::SendChatMsg( CTavokID tavokIDChat, EChatEntryType eType, const void *pvData, int32 cubData )
 {
 	if ( !BMaySendChatMsg( tavokIDChat ) )
 		return false;
@@ -222,20 +227,20 @@ bool CUserFriends::SendChatMsg( CTavokID tavokIDChat, EChatEntryType eType, cons
 		return false;
 
 	CClientMsg< MsgClientChatMsg_t > msg;
-	msg.Body() = { m_pUser->GetTavokID(), tavokIDChat, eType };
+	msg.Body() = { m_user.GetTavokID(), tavokIDChat, eType };
 	if ( !payload.empty() )
 		msg.AddVarData( payload.data(), payload.size() );
-	m_pUser->GetCMInterface().BSendClientMsg( msg );
+	m_user.GetCMInterface().BSendClientMsg( msg );
 	return true;
 }
 
-int32 CUserFriends::GetChatRoomMessagesCount( CTavokID tavokIDChat )
+int32 CChatRooms::GetChatRoomMessagesCount( CTavokID tavokIDChat )
 {
 	const ClChatRoom_t *pRoom = GetChatRoomForCall( "GetChatRoomEntry", tavokIDChat );
 	return pRoom ? pRoom->m_history.Count() : 0;
 }
 
-int32 CUserFriends::GetChatRoomEntry(
+int32 CChatRooms::GetChatRoomEntry(
 	CTavokID tavokIDChat, int32 iChatID, CTavokID *pTavokIDSender, void *pvData, int32 cubData, EChatEntryType *peType )
 {
 	if ( peType )
@@ -250,43 +255,43 @@ int32 CUserFriends::GetChatRoomEntry(
 	return 0;
 }
 
-void CUserFriends::ClearChatRoomHistory( CTavokID tavokIDChat )
+void CChatRooms::ClearChatRoomHistory( CTavokID tavokIDChat )
 {
 	if ( ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat ) )
 		pRoom->m_history.Clear();
 }
 
-bool CUserFriends::BSendChatAction( CTavokID tavokIDChat, CTavokID tavokIDTarget, EChatAction eAction )
+bool CChatRooms::BSendChatAction( CTavokID tavokIDChat, CTavokID tavokIDTarget, EChatAction eAction )
 {
-	return BSendToService( *m_pUser, MsgClientChatAction_t{ tavokIDChat, tavokIDTarget, eAction } );
+	return BSendToService( m_user, MsgClientChatAction_t{ tavokIDChat, tavokIDTarget, eAction } );
 }
 
-bool CUserFriends::BActOnChatMember( const char *pchMethod, CTavokID tavokIDChat, CTavokID tavokIDMember, EChatAction eAction )
+bool CChatRooms::BActOnChatMember( const char *pchMethod, CTavokID tavokIDChat, CTavokID tavokIDMember, EChatAction eAction )
 {
-	if ( !m_pUser->BLoggedOn() || !GetChatRoomForCall( pchMethod, tavokIDChat ) )
+	if ( !m_user.BLoggedOn() || !GetChatRoomForCall( pchMethod, tavokIDChat ) )
 		return false;
 	BSendChatAction( tavokIDChat, tavokIDMember, eAction );
 	return true;
 }
 
-bool CUserFriends::KickChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember )
+bool CChatRooms::KickChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember )
 {
 	return BActOnChatMember( "KickChatMember", tavokIDChat, tavokIDMember, k_EChatActionKick );
 }
 
-bool CUserFriends::BanChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember )
+bool CChatRooms::BanChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember )
 {
 	return BActOnChatMember( "BanChatMember", tavokIDChat, tavokIDMember, k_EChatActionBan );
 }
 
-bool CUserFriends::UnBanChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember )
+bool CChatRooms::UnBanChatMember( CTavokID tavokIDChat, CTavokID tavokIDMember )
 {
 	return BActOnChatMember( "UnBanChatMember", tavokIDChat, tavokIDMember, k_EChatActionUnBan );
 }
 
-bool CUserFriends::SetChatRoomType( CTavokID tavokIDChat, int32 eLobbyType )
+bool CChatRooms::SetChatRoomType( CTavokID tavokIDChat, int32 eLobbyType )
 {
-	const ClChatRoom_t *pRoom = m_pUser->BLoggedOn() ? GetChatRoomForCall( "SetLobbyType", tavokIDChat ) : NULL;
+	const ClChatRoom_t *pRoom = m_user.BLoggedOn() ? GetChatRoomForCall( "SetLobbyType", tavokIDChat ) : NULL;
 	if ( !pRoom )
 		return false;
 
@@ -299,7 +304,7 @@ bool CUserFriends::SetChatRoomType( CTavokID tavokIDChat, int32 eLobbyType )
 	return true;
 }
 
-bool CUserFriends::SetChatRoomModerated( CTavokID tavokIDChat, bool bModerated )
+bool CChatRooms::SetChatRoomModerated( CTavokID tavokIDChat, bool bModerated )
 {
 	if ( !GetClChatRoomByTavokID( tavokIDChat ) )
 		return false;
@@ -307,40 +312,40 @@ bool CUserFriends::SetChatRoomModerated( CTavokID tavokIDChat, bool bModerated )
 		BSendChatAction( tavokIDChat, tavokIDChat, bModerated ? k_EChatActionSetModerated : k_EChatActionClearModerated );
 }
 
-bool CUserFriends::TerminateChatRoom( CTavokID tavokIDChat )
+bool CChatRooms::TerminateChatRoom( CTavokID tavokIDChat )
 {
-	if ( !m_pUser->BLoggedOn() || !GetClChatRoomByTavokID( tavokIDChat ) )
+	if ( !m_user.BLoggedOn() || !GetClChatRoomByTavokID( tavokIDChat ) )
 		return false;
 	BSendChatAction( tavokIDChat, tavokIDChat, k_EChatActionClose );
 	return true;
 }
 
-bool CUserFriends::GetChatRoomLockState( CTavokID tavokIDChat, bool *pbLocked )
+bool CChatRooms::GetChatRoomLockState( CTavokID tavokIDChat, bool *pbLocked )
 {
 	const ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
 	*pbLocked = !pRoom || pRoom->m_rgfFlags & k_EChatRoomFlagLocked;
 	return pRoom != NULL;
 }
 
-bool CUserFriends::GetChatRoomPermissions( CTavokID tavokIDChat, uint32 *prgfPermissions )
+bool CChatRooms::GetChatRoomPermissions( CTavokID tavokIDChat, uint32 *prgfPermissions )
 {
 	const ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
 	*prgfPermissions = pRoom ? pRoom->m_rgfPermissions : 0;
 	return pRoom != NULL;
 }
 
-bool CUserFriends::BChatRoomModerated( CTavokID tavokIDChat )
+bool CChatRooms::BChatRoomModerated( CTavokID tavokIDChat )
 {
 	const ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
 	return pRoom && pRoom->m_rgfFlags & k_EChatRoomFlagModerated;
 }
 
-CTavokID CUserFriends::GetChatRoomByIndex( int32 iRoom )
+CTavokID CChatRooms::GetChatRoomByIndex( int32 iRoom )
 {
-	return m_state.m_vecPClChatRooms.IsValidIndex( iRoom ) ? m_state.m_vecPClChatRooms[iRoom]->m_TavokID : CTavokID();
+	return m_vecPClChatRooms.IsValidIndex( iRoom ) ? m_vecPClChatRooms[iRoom]->m_TavokID : CTavokID();
 }
 
-const char *CUserFriends::GetChatRoomName( CTavokID tavokIDChat )
+const char *CChatRooms::GetChatRoomName( CTavokID tavokIDChat )
 {
 	Assert( tavokIDChat.GetEAccountType() == k_EAccountTypeChat );
 	const ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat );
@@ -348,7 +353,7 @@ const char *CUserFriends::GetChatRoomName( CTavokID tavokIDChat )
 }
 
 // The service sends only one word of details, so the second is always 0.
-bool CUserFriends::BGetChatRoomMemberDetails(
+bool CChatRooms::BGetChatRoomMemberDetails(
 	CTavokID tavokIDChat, CTavokID tavokIDMember, uint32 *punDetails, uint32 *punDetails2 )
 {
 	const ClChatMember_t *pMember = GetClChatMember( tavokIDChat, tavokIDMember );
@@ -359,34 +364,102 @@ bool CUserFriends::BGetChatRoomMemberDetails(
 	return pMember != NULL;
 }
 
-CUtlVector< uint8 > *CUserFriends::FindSerializedDlg( CTavokID tavokID )
+void CChatRooms::SendChatRoomVoiceAction( const char *pchMethod, CTavokID tavokIDChat, CTavokID tavokID, EChatAction eAction )
+{
+	if ( !m_user.BLoggedOn() )
+		return;
+	if ( GetClChatRoomByTavokID( tavokIDChat ) )
+		BSendChatAction( tavokIDChat, tavokID, eAction );
+	else
+		WarnGame( "%s() passed unknown chat room %s\n", pchMethod, tavokIDChat.FormatText() );
+}
+
+void CChatRooms::StartChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID )
+{
+	SendChatRoomVoiceAction( "StartChatRoomVoiceSpeaking", tavokIDChat, tavokID, k_EChatActionStartVoiceSpeaking );
+}
+
+void CChatRooms::EndChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID )
+{
+	SendChatRoomVoiceAction( "EndChatRoomVoiceSpeaking", tavokIDChat, tavokID, k_EChatActionEndVoiceSpeaking );
+}
+
+CUtlVector< CTavokID > CChatRooms::ListChatRoomSpeakers( CTavokID tavokIDChat )
+{
+	CUtlVector< CTavokID > vecSpeakers;
+	if ( const ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokIDChat ) )
+	{
+		for ( int i : pRoom->m_mapChatMembers.Slots() )
+		{
+			if ( pRoom->m_mapChatMembers.Element( i ).m_bVoiceSpeaker )
+				vecSpeakers.AddToTail( pRoom->m_mapChatMembers.Key( i ) );
+		}
+	}
+	return vecSpeakers;
+}
+
+int32 CChatRooms::GetChatRoomVoiceTotalSlotCount( CTavokID tavokIDChat )
+{
+	return GetClChatRoomByTavokID( tavokIDChat ) ? ClChatRoom_t::k_cVoiceSlots : 0;
+}
+
+int32 CChatRooms::GetChatRoomVoiceUsedSlotCount( CTavokID tavokIDChat )
+{
+	return ListChatRoomSpeakers( tavokIDChat ).Count();
+}
+
+CTavokID CChatRooms::GetChatRoomVoiceUsedSlot( CTavokID tavokIDChat, int32 iSlot )
+{
+	const CUtlVector< CTavokID > vecSpeakers = ListChatRoomSpeakers( tavokIDChat );
+	return vecSpeakers.IsValidIndex( iSlot ) ? vecSpeakers[iSlot] : CTavokID();
+}
+
+bool CChatRooms::BChatRoomHasAvailableVoiceSlots( CTavokID tavokIDChat )
+{
+	return GetChatRoomVoiceUsedSlotCount( tavokIDChat ) < GetChatRoomVoiceTotalSlotCount( tavokIDChat );
+}
+
+bool CChatRooms::BIsChatRoomVoiceSpeaking( CTavokID tavokIDChat, CTavokID tavokID )
+{
+	const ClChatMember_t *pMember = GetClChatMember( tavokIDChat, tavokID );
+	return pMember && pMember->m_bVoiceSpeaker;
+}
+
+int32 CChatRooms::GetChatRoomVoiceStatus( CTavokID tavokIDChat, CTavokID tavokID )
+{
+	if ( !GetClChatMember( tavokIDChat, tavokID ) )
+		return GetClChatRoomByTavokID( tavokIDChat ) ? k_nVoiceStatusUnknownMember : k_nVoiceStatusUnknownRoom;
+	return GetVoiceSystem() ? GetVoiceSystem()->GetChatRoomVoiceStatus( tavokIDChat, tavokID ) : k_nVoiceStatusNoVoice;
+}
+
+CUtlVector< uint8 > *CChatRooms::FindSerializedDlg( CTavokID tavokID )
 {
 	if ( tavokID.BChatAccount() )
 	{
 		ClChatRoom_t *pRoom = GetClChatRoomByTavokID( tavokID );
 		return pRoom ? &pRoom->m_vecSerializedChatDlg : NULL;
 	}
-	Conversation_t *pConversation = FindConversation( tavokID );
+	Conversation_t *pConversation = m_friends.FindConversation( tavokID );
 	return pConversation ? &pConversation->m_vecSerializedChatDlg : NULL;
 }
 
-bool CUserFriends::SerializeChatRoomDlg( CTavokID tavokID, const void *pvData, int32 cubData )
+bool CChatRooms::SerializeChatRoomDlg( CTavokID tavokID, const void *pvData, int32 cubData )
 {
 	CUtlVector< uint8 > *pvecDlg = FindSerializedDlg( tavokID );
 	if ( !pvecDlg )
 		return false;
 	pvecDlg->SetFromArray( static_cast< const uint8 * >( pvData ), cubData );
-	m_pUser->PostCallbackToUI( ChatRoomDlgSerialized_t{ tavokID } );
+	m_user.PostCallbackToUI( ChatRoomDlgSerialized_t{ tavokID } );
 	return true;
 }
 
-int32 CUserFriends::GetSizeOfSerializedChatRoomDlg( CTavokID tavokID )
+int32 CChatRooms::GetSizeOfSerializedChatRoomDlg( CTavokID tavokID )
 {
 	const CUtlVector< uint8 > *pvecDlg = FindSerializedDlg( tavokID );
 	return pvecDlg ? pvecDlg->Count() : 0;
 }
 
-bool CUserFriends::GetSerializedChatRoomDlg( CTavokID tavokID, void *pvData, int32 cubData, int32 *pcubData )
+bool CChatRooms::GetSerializedChatRoomDlg( CTavokID tavokID, void *pvData, int32 cubData, int32 *pcubData )
 {
 	const CUtlVector< uint8 > *pvecDlg = FindSerializedDlg( tavokID );
 	const bool bFits = pvecDlg && pvecDlg->Count() <= cubData;
@@ -396,7 +469,7 @@ bool CUserFriends::GetSerializedChatRoomDlg( CTavokID tavokID, void *pvData, int
 	return bFits;
 }
 
-bool CUserFriends::ClearSerializedChatRoomDlg( CTavokID tavokID )
+bool CChatRooms::ClearSerializedChatRoomDlg( CTavokID tavokID )
 {
 	CUtlVector< uint8 > *pvecDlg = FindSerializedDlg( tavokID );
 	if ( pvecDlg )
@@ -404,13 +477,13 @@ bool CUserFriends::ClearSerializedChatRoomDlg( CTavokID tavokID )
 	return pvecDlg != NULL;
 }
 
-bool CUserFriends::NotifyChatRoomDlgsOfUIChange( CTavokID tavokIDChat, bool b1, bool b2, bool b3, bool b4 )
+bool CChatRooms::NotifyChatRoomDlgsOfUIChange( CTavokID tavokIDChat, bool b1, bool b2, bool b3, bool b4 )
 {
-	m_pUser->PostCallbackToUI( ChatRoomDlgUIChange_t{ tavokIDChat, { b1, b2, b3, b4 } } );
+	m_user.PostCallbackToUI( ChatRoomDlgUIChange_t{ tavokIDChat, { b1, b2, b3, b4 } } );
 	return true;
 }
 
-void CUserFriends::OpenChatDialog( CTavokID tavokID )
+void CChatRooms::OpenChatDialog( CTavokID tavokID )
 {
-	m_pUser->PostCallbackToUI( OpenChatDialogRequest_t{ tavokID } );
+	m_user.PostCallbackToUI( OpenChatDialogRequest_t{ tavokID } );
 }

@@ -1,9 +1,9 @@
-// The methods through which a game takes part in the chat room of a clan.
+// How a game takes part in the chat room of a clan, and hears of messages from friends.
 
 #include "clientdll/friends/ingamechat.h"
 #include "clientdll/friends/userfriends.internal.h"
 
-CInGameChat *CUserFriends::GetOrCreateInGameChat()
+CInGameChat *CChatRooms::GetOrCreateInGameChat()
 {
 	const AppId_t nAppID = GetCallingApp();
 	if ( nAppID == k_uAppIdInvalid )
@@ -11,7 +11,7 @@ CInGameChat *CUserFriends::GetOrCreateInGameChat()
 
 	std::unique_ptr< CInGameChat > &pInGameChat = m_mapAppToInGameChat.FindOrInsert( nAppID );
 	if ( !pInGameChat )
-		pInGameChat = std::make_unique< CInGameChat >( m_pUser );
+		pInGameChat = std::make_unique< CInGameChat >( &m_user );
 	pInGameChat->AddReferencingPipe( GetCallingPipe() );
 	return pInGameChat.get();
 }
@@ -22,7 +22,7 @@ static void WarnOfUnknownRoom( const char *pchMethod, CTavokID tavokIDChat )
 }
 
 // Returns NULL if the caller is no game, or the user is not in the room.
-ClChatRoom_t *CUserFriends::GetClanChatRoomForGame( const char *pchMethod, CTavokID tavokIDClan )
+ClChatRoom_t *CChatRooms::GetClanChatRoomForGame( const char *pchMethod, CTavokID tavokIDClan )
 {
 	if ( !GetOrCreateInGameChat() )
 		return NULL;
@@ -34,19 +34,19 @@ ClChatRoom_t *CUserFriends::GetClanChatRoomForGame( const char *pchMethod, CTavo
 	return pRoom;
 }
 
-void CUserFriends::NotifyInGameChatsOfJoin( ClChatRoom_t *pRoom )
+void CChatRooms::NotifyInGameChatsOfJoin( ClChatRoom_t *pRoom )
 {
 	for ( const auto &[nAppID, pInGameChat] : m_mapAppToInGameChat )
 		pInGameChat->OnRoomJoined( pRoom );
 }
 
-TavokAPICall_t CUserFriends::JoinClanChatRoom( CTavokID tavokIDClan )
+TavokAPICall_t CChatRooms::JoinClanChatRoom( CTavokID tavokIDClan )
 {
 	CInGameChat *pInGameChat = GetOrCreateInGameChat();
 	return pInGameChat ? pInGameChat->JoinClanChatRoom( CTavokID::MakeClanChatID( tavokIDClan ) ) : k_uAPICallInvalid;
 }
 
-bool CUserFriends::LeaveClanChatRoom( CTavokID tavokIDClan )
+bool CChatRooms::LeaveClanChatRoom( CTavokID tavokIDClan )
 {
 	CInGameChat *pInGameChat = GetOrCreateInGameChat();
 	ClChatRoom_t *pRoom = GetClanChatRoomForGame( "LeaveClanChatRoom", tavokIDClan );
@@ -56,17 +56,17 @@ bool CUserFriends::LeaveClanChatRoom( CTavokID tavokIDClan )
 	return true;
 }
 
-int32 CUserFriends::GetClanChatMemberCount( CTavokID tavokIDClan )
+int32 CChatRooms::GetClanChatMemberCount( CTavokID tavokIDClan )
 {
-	return GetFriendCountFromSource( CTavokID::MakeClanChatID( tavokIDClan ) );
+	return m_friends.GetFriendCountFromSource( CTavokID::MakeClanChatID( tavokIDClan ) );
 }
 
-CTavokID CUserFriends::GetChatMemberByIndex( CTavokID tavokIDClan, int32 iMember )
+CTavokID CChatRooms::GetChatMemberByIndex( CTavokID tavokIDClan, int32 iMember )
 {
-	return GetFriendFromSourceByIndex( CTavokID::MakeClanChatID( tavokIDClan ), iMember );
+	return m_friends.GetFriendFromSourceByIndex( CTavokID::MakeClanChatID( tavokIDClan ), iMember );
 }
 
-bool CUserFriends::SendClanChatMessage( CTavokID tavokIDClan, const char *pchText )
+bool CChatRooms::SendClanChatMessage( CTavokID tavokIDClan, const char *pchText )
 {
 	const ClChatRoom_t *pRoom = GetClanChatRoomForGame( "SendClanChatMessage", tavokIDClan );
 	if ( !pRoom || !pchText )
@@ -78,14 +78,14 @@ bool CUserFriends::SendClanChatMessage( CTavokID tavokIDClan, const char *pchTex
 	return false;
 }
 
-int32 CUserFriends::GetClanChatMessage(
+int32 CChatRooms::GetClanChatMessage(
 	CTavokID tavokIDClan, int32 iChatID, void *pvData, int32 cubData, EChatEntryType *peType, CTavokID *pTavokIDSender )
 {
 	const ClChatRoom_t *pRoom = GetClanChatRoomForGame( "GetClanChatMessage", tavokIDClan );
 	return pRoom ? GetChatRoomEntry( pRoom->m_TavokID, iChatID, pTavokIDSender, pvData, cubData, peType ) : 0;
 }
 
-bool CUserFriends::IsClanChatAdmin( CTavokID tavokIDClan, CTavokID tavokID )
+bool CChatRooms::IsClanChatAdmin( CTavokID tavokIDClan, CTavokID tavokID )
 {
 	constexpr uint32 k_unDetailsOfAdmins = 0x1 | 0x2 | 0x10;
 
@@ -98,13 +98,13 @@ bool CUserFriends::IsClanChatAdmin( CTavokID tavokIDClan, CTavokID tavokID )
 	return pMember && pMember->m_unDetails & k_unDetailsOfAdmins;
 }
 
-bool CUserFriends::IsClanChatWindowOpenInTavok( CTavokID tavokIDClan )
+bool CChatRooms::IsClanChatWindowOpenInTavok( CTavokID tavokIDClan )
 {
 	const ClChatRoom_t *pRoom = GetClanChatRoomForGame( "IsClanChatWindowOpenInTavok", tavokIDClan );
 	return pRoom && pRoom->m_bWindowOpen;
 }
 
-bool CUserFriends::OpenClanChatWindowInTavok( CTavokID tavokIDClan )
+bool CChatRooms::OpenClanChatWindowInTavok( CTavokID tavokIDClan )
 {
 	const ClChatRoom_t *pRoom = GetClanChatRoomForGame( "OpenClanChatWindowInTavok", tavokIDClan );
 	if ( !pRoom )
@@ -114,7 +114,7 @@ bool CUserFriends::OpenClanChatWindowInTavok( CTavokID tavokIDClan )
 	return true;
 }
 
-bool CUserFriends::CloseClanChatWindowInTavok( CTavokID tavokIDClan )
+bool CChatRooms::CloseClanChatWindowInTavok( CTavokID tavokIDClan )
 {
 	const ClChatRoom_t *pRoom = GetClanChatRoomForGame( "CloseClanChatWindowInTavok", tavokIDClan );
 	if ( !pRoom )
@@ -122,4 +122,28 @@ bool CUserFriends::CloseClanChatWindowInTavok( CTavokID tavokIDClan )
 	if ( pRoom->m_bWindowOpen )
 		LeaveChatRoom( pRoom->m_TavokID );
 	return true;
+}
+
+bool CChatRooms::SetListenForFriendsMessages( bool bListen )
+{
+	if ( CInGameChat *pInGameChat = GetOrCreateInGameChat() )
+		pInGameChat->SetListenForFriendsMessages( bListen );
+	return true;
+}
+
+bool CChatRooms::RelayFriendMessage( CTavokID tavokIDFriend, int iChatID )
+{
+	bool bRelayed = false;
+	for ( const auto &[nAppID, pInGameChat] : m_mapAppToInGameChat )
+		bRelayed |= pInGameChat->RelayFriendMessage( tavokIDFriend, iChatID );
+	return bRelayed;
+}
+
+void CChatRooms::OnPipeReleased( HTavokPipe hPipe )
+{
+	for ( int i : m_mapAppToInGameChat.Indices() )
+	{
+		if ( m_mapAppToInGameChat.Element( i )->RemoveReferencingPipe( hPipe ) == 0 )
+			m_mapAppToInGameChat.RemoveAt( i );
+	}
 }
