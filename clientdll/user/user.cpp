@@ -66,7 +66,7 @@ void CUser::Validate( CValidator &validator, const char *pchName )
 	CValidateScope scope( validator, "CUser", this, pchName );
 	CBaseUser::Validate( validator, pchName );
 	ValidateObj( m_account );
-	ValidateObj( m_receiptNone );
+	ValidateObj( m_purchases );
 	ValidateObj( m_sLanguage );
 	ValidateObj( m_licenses );
 	ValidateObj( m_vecHServerPipeChatDestination );

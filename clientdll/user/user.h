@@ -13,12 +13,13 @@
 //
 // Rules for whoever adds to it:
 //
-//  - One object serves several accounts in turn. What belongs to an account goes into AccountValues_t.
+//  - One object serves several accounts in turn. What belongs to an account is the state of a part (base/userpart.h), or
+//    goes into AccountValues_t.
 //  - Any string argument of an interface method may be NULL, and a buffer of size 0 is NULL.
 //  - Posting a callback runs in-process listeners at once, and a listener must not post one itself.
 //
 // The methods are grouped below by subject, and each group names its source file. State with rules of its own lives in
-// member classes: CLicenseList, CRunningGames, CFavorites, CMasterServerQueries and CHeldMessages.
+// member classes: CLicenseList, CPurchases, CRunningGames, CFavorites, CMasterServerQueries and CHeldMessages.
 
 #include "clientdll/engine/internalcallbacks.h"
 #include "clientdll/user/accountvalues.h"
@@ -27,12 +28,13 @@
 #include "clientdll/user/heldmessages.h"
 #include "clientdll/user/licenselist.h"
 #include "clientdll/user/masterserverqueries.h"
+#include "clientdll/user/purchases.h"
 #include "clientdll/user/runninggames.h"
 #include "clientdll/user/servicetransport.h"
 #include "common/jobs/joblock.h"
+#include "interfaces/clientbillingforwards.h"
 #include "interfaces/clientmatchmakingforwards.h"
-#include "interfaces/iclientbilling.h"
-#include "interfaces/iclientuser.h"
+#include "interfaces/clientuserforwards.h"
 #include "public/callbacks/session.h"
 
 class CClientCloudSchedule;
@@ -47,7 +49,10 @@ class CUserScreenshots;
 class CUserFriends;
 class CUserMatchmaking;
 
-class CUser final : public CBaseUser, public IClientUser, public IClientBilling, public CClientMatchmakingForwards< CUser >
+class CUser final : public CBaseUser,
+					public CClientUserForwards< CUser >,
+					public CClientBillingForwards< CUser >,
+					public CClientMatchmakingForwards< CUser >
 {
 public:
 	// Starts logged off, as account 0 of the engine's universe.
@@ -64,6 +69,7 @@ public:
 	// The user's parts.
 	AccountValues_t &GetAccountValues() { return m_account; }
 	const CLicenseList &GetLicenses() const { return m_licenses; }
+	CPurchases &GetPurchases() { return m_purchases; }
 	CRunningGames &GetRunningGames() { return m_runningGames; }
 	CDepotBuilder &GetDepotBuilder() const { return *m_pDepotBuilder; }
 	CDepotDownloadMgr &GetDownloadManager() const { return *m_pDownloadManager; }
@@ -333,70 +339,6 @@ public:
 	void UpdateGameServerTavokID(
 		CGameID gameID, uint32 unIPServer, uint16 usPortServer, std::span< const uint8 > token, CTavokID tavokIDServer );
 
-	// Purchases inside games (user.billing.cpp). For an unknown transaction the getters return 0 or false and write nothing.
-	TavokAPICall_t RequestMicroTxnInfo( GID_t gidTransaction ) override;
-	TavokAPICall_t AuthorizeMicroTxn( GID_t gidTransaction, EMicroTxnAuthResponse eResponse ) override;
-	void NotifyAppMicroTxnAuthResponse( AppId_t nAppID, GID_t gidOrder, bool bAuthorized ) override;
-	AppId_t GetMicroTxnAppID( GID_t gidTransaction ) override;
-	uint64 GetMicroTxnOrderID( GID_t gidTransaction ) override;
-	bool BGetMicroTxnPrice( GID_t gidTransaction, MoneyAmount_t *pamtTotal, MoneyAmount_t *pamtTax, bool *pbVAT ) override;
-	uint32 GetMicroTxnLineItemCount( GID_t gidTransaction ) override;
-	bool BGetMicroTxnLineItem( GID_t gidTransaction, uint32 iLineItem, MoneyAmount_t *pamt, uint32 *punQuantity,
-		char *pchDescription, int32 cchDescription ) override;
-	bool BIsSandboxMicroTxn( GID_t gidTransaction, bool *pbSandbox ) override;
-	bool BGetWalletBalance( bool *pbHasWallet, MoneyAmount_t *pamtBalance ) override;
-	void AddMicroTxnInfo( const CClientMicroTxnInfo &info );  // replaces the record of the same transaction
-	void SetWalletInfo( const CClientWalletInfo &wallet );    // posts WalletChanged_t
-	bool BReadWalletInfo( CMsgBase &msg );                    // SetWalletInfo with the message's next record, if that can be read
-
-	// Purchase receipts (user.receipts.cpp). An index out of range asserts and reads as an empty receipt.
-	uint32 GetNumReceipts() override { return m_account.m_vecPurchaseReceipts.Count(); }
-	bool AcknowledgePurchaseReceipt( uint32 i ) override;
-	PackageId_t GetReceiptPackageID( uint32 i ) override { return GetPurchaseReceipt( i ).GetPackageID(); }
-	uint32 GetReceiptStatus( uint32 i ) override { return GetPurchaseReceipt( i ).GetPurchaseStatus(); }
-	uint32 GetReceiptResultDetail( uint32 i ) override { return GetPurchaseReceipt( i ).GetResultDetail(); }
-	RTime32 GetReceiptTransTime( uint32 i ) override { return GetPurchaseReceipt( i ).GetTransactionTime(); }
-	uint64 GetReceiptTransID( uint32 i ) override { return GetPurchaseReceipt( i ).GetTransactionID(); }
-	bool GetReceiptAcknowledged( uint32 i ) override { return GetPurchaseReceipt( i ).BAcknowledged(); }
-	uint32 GetReceiptBaseCost( uint32 i ) override { return GetPurchaseReceipt( i ).GetBasePrice(); }
-	uint32 GetReceiptTotalDiscount( uint32 i ) override { return GetPurchaseReceipt( i ).GetTotalDiscount(); }
-	uint32 GetReceiptTax( uint32 i ) override { return GetPurchaseReceipt( i ).GetTax(); }
-	uint32 GetReceiptShipping( uint32 i ) override { return GetPurchaseReceipt( i ).GetShipping(); }
-	const char *GetReceiptCountryCode( uint32 i ) override { return GetPurchaseReceipt( i ).GetCountryCode(); }
-	const char *GetReceiptErrorHeadline( uint32 i ) override { return GetPurchaseReceipt( i ).GetErrorHeadline(); }
-	const char *GetReceiptErrorString( uint32 i ) override { return GetPurchaseReceipt( i ).GetErrorString(); }
-	const char *GetReceiptErrorLinkText( uint32 i ) override { return GetPurchaseReceipt( i ).GetErrorLinkText(); }
-	const char *GetReceiptErrorLinkURL( uint32 i ) override { return GetPurchaseReceipt( i ).GetErrorLinkURL(); }
-	AppId_t GetReceiptErrorAppID( uint32 i ) override { return GetPurchaseReceipt( i ).GetErrorAppID(); }
-	uint32 GetReceiptLineItemCount( uint32 i ) override { return GetPurchaseReceipt( i ).GetLineItemCount(); }
-	EPaymentMethod GetReceiptPaymentMethod( uint32 i ) override;
-	ECurrencyCode GetReceiptCurrencyCode( uint32 i ) override;
-	bool GetReceiptLineItemInfo( uint32 i, uint32 iLineItem, PackageId_t *punPackageID, uint32 *pnBaseCost, uint32 *pnDiscount,
-		uint32 *pnTax, uint32 *pnShipping, ECurrencyCode *peCurrency, AppId_t *pnAppID, char *pchDescription,
-		char *pchCouponURL ) override;
-	bool GetReceiptCardInfo( uint32 i, ECreditCardType *peType, char *pchLastDigits, char *pchFirstName, char *pchLastName,
-		char *pchExpiryYear, char *pchExpiryMonth ) override;
-	bool GetReceiptBillingAddress( uint32 i, char *pchFirstName, char *pchLastName, char *pchAddress1, char *pchAddress2,
-		char *pchCity, char *pchPostCode, char *pchState, char *pchCountryCode, char *pchPhone ) override;
-
-	// Guest passes (user.guestpasses.cpp). A send or an acknowledgement that is refused posts its callback at once.
-	bool SendGuestPassByEmail( const char *pchEmail, GID_t gidPass, bool bResending ) override;
-	bool SendGuestPassByAccountID( uint32 unAccountID, GID_t gidPass, bool bResending ) override;
-	bool AckGuestPass( const char *pchPassCode ) override;
-	uint32 GetGuestPassToGiveCount() override { return m_account.m_vecGuestPassesToGive.Count(); }
-	uint32 GetGuestPassToRedeemCount() override { return m_account.m_vecGuestPassesToRedeem.Count(); }
-	RTime32 GetGuestPassLastUpdateTime() override { return m_account.m_rtimeGuestPassesUpdated; }
-	bool GetGuestPassToGiveInfo( uint32 nPassIndex, GID_t *pgidPass, PackageId_t *punPackageID, RTime32 *prtimeCreated,
-		RTime32 *prtimeExpiration, RTime32 *prtimeSent, RTime32 *prtimeRedeemed, char *pchRecipient,
-		int32 cchRecipient ) override;
-	bool GetGuestPassToRedeemInfo( uint32 nPassIndex, GID_t *pgidPass, PackageId_t *punPackageID, RTime32 *prtimeCreated,
-		RTime32 *prtimeExpiration, RTime32 *prtimeSent, RTime32 *prtimeRedeemed ) override;
-	bool GetGuestPassToRedeemSenderAddress( uint32 nPassIndex, char *pchAddress, int32 cchAddress ) override;
-	bool GetGuestPassToRedeemSenderName( uint32 nPassIndex, char *pchName, int32 cchName ) override;
-	PackageId_t GetPackageIDForGuestPassToRedeemByGID( GID_t gidPass ) override;
-	bool RequestGuestPassTargetList( GID_t gidPass ) override;
-	bool RequestGiftTargetList( PackageId_t unPackageID ) override;
-
 	// Lobby objects (user.matchmaking.cpp). Each app has its own, which lives until no pipe that has used it is left.
 	CUserMatchmaking *GetUserMatchmaking( AppId_t nAppID, bool bCreate );
 	CUserMatchmaking *GetUserMatchmakingForCurrentApp();  // creates it; NULL unless a game's call is being served
@@ -456,17 +398,11 @@ private:
 	void ConsumeGameConnectToken();
 	void RecordGameServer( CGameID gameID, const GameServerInfo_t &server, std::span< const uint8 > token );
 
-	CPurchaseReceiptInfo &GetPurchaseReceipt( uint32 nReceiptIndex );
-
-	bool BSendGuestPass( const char *pchEmail, uint32 unAccountID, GID_t gidPass, bool bResending );
-	bool BCountGuestPassAck();
-
 	CInternalCallback< CUser, TavokServersConnected_t > m_CallbackServersConnected;
 	CInternalCallback< CUser, TavokServersDisconnected_t > m_CallbackServersDisconnected;
 
 	AccountValues_t m_account;
 	bool m_bEmailSetSinceLogoff = false;  // then the address is meant for the next account
-	CPurchaseReceiptInfo m_receiptNone;
 	CUtlString m_sLanguage = "english";
 
 	uint32 m_unAccountIDLoaded = 0;         // the account that LoadAccount has run for since the last LogOn
@@ -486,14 +422,12 @@ private:
 	CUtlVector< HTavokPipe > m_vecHServerPipeChatDestination;  // the primary one first, then the earlier ones
 	uint32 m_eUIMode = 0;
 
-	RTime32 m_rtimeGuestPassAckWindow = k_RTime32Nil;
-	int m_cGuestPassAcks = 0;
-
 	JobID_t m_jobIDNotifications = k_GIDNil;
 	JobID_t m_jobIDAppList = k_GIDNil;
 
 	const std::unique_ptr< CDepotDownloadMgr > m_pDownloadManager;  // before its clients, which withdraw when they go
 	const std::unique_ptr< CDepotBuilder > m_pDepotBuilder;
+	CPurchases m_purchases{ *this };
 	CHeldMessages m_heldMessages{ GetCMInterface() };
 	CRunningGames m_runningGames{ *this };
 	CFavorites m_favorites{ *this };
