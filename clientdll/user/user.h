@@ -19,18 +19,18 @@
 //  - Posting a callback runs in-process listeners at once, and a listener must not post one itself.
 //
 // The methods are grouped below by subject, and each group names its source file. State with rules of its own lives in
-// member classes: CLicenseList, CPurchases, CRunningGames, CFavorites, CMasterServerQueries and CHeldMessages.
+// member classes: CUserLicenses, CPurchases, CRunningGames, CFavorites, CMasterServerQueries and CHeldMessages.
 
 #include "clientdll/engine/internalcallbacks.h"
 #include "clientdll/user/accountvalues.h"
 #include "clientdll/user/base/baseuser.h"
 #include "clientdll/user/favorites.h"
 #include "clientdll/user/heldmessages.h"
-#include "clientdll/user/licenselist.h"
 #include "clientdll/user/masterserverqueries.h"
 #include "clientdll/user/purchases.h"
 #include "clientdll/user/runninggames.h"
 #include "clientdll/user/servicetransport.h"
+#include "clientdll/user/userlicenses.h"
 #include "common/jobs/joblock.h"
 #include "interfaces/clientbillingforwards.h"
 #include "interfaces/clientmatchmakingforwards.h"
@@ -68,7 +68,7 @@ public:
 
 	// The user's parts.
 	AccountValues_t &GetAccountValues() { return m_account; }
-	const CLicenseList &GetLicenses() const { return m_licenses; }
+	CUserLicenses &GetLicenses() { return m_licenses; }
 	CPurchases &GetPurchases() { return m_purchases; }
 	CRunningGames &GetRunningGames() { return m_runningGames; }
 	CDepotBuilder &GetDepotBuilder() const { return *m_pDepotBuilder; }
@@ -250,45 +250,10 @@ public:
 	void SendGameWebCallback( AppId_t nAppID, const char *pchURL ) override;
 	void OptionalDLCInstallation( AppId_t nAppID, bool bInstall ) override;
 
-	// Licenses (user.licenses.cpp). SetLicenses takes the service's list and returns whether it differs from the last one;
-	// if so, vecNew receives the old records.
-	bool SetLicenses( CUtlVector< CTavokLicense > &vecNew );
-
-	// Posts LicensesUpdated_t and the changed packages if that is due and possible. Returns false while it is still due.
-	bool BCheckLicensesUpdated( bool bRefreshMissingApps );
-	bool BOwnsAppOrDepot( uint32 unAppOrDepotID );
-
-	// Since the last LogOn. The licenses are complete once the info of their packages and apps has arrived too.
-	bool BHasReceivedLicenses() const { return m_bLicensesReceived; }
-	bool BLicensesComplete() const { return m_bLicensesReceived && !m_bLicensesChanged; }
-
-	// The packages that cost nothing: the one that every account holds, and the one of anonymous accounts.
-	static bool BIsBasePackage( PackageId_t unPackageID );
-
-	// Time and country of the oldest license that includes the app. Returns false, writing nothing, if none does.
-	bool GetAppOwnershipInfo( AppId_t nAppID, RTime32 *prtimeCreated, char *pchCountryCode ) override;
-	bool BIsCyberCafe() override { return m_bCyberCafe; }
-	bool BIsAcademicAccount() override { return m_bAcademicAccount; }
-	bool CancelLicense( PackageId_t unPackageID, int32 nCancelReason ) override;
-	uint32 GetNumLicenses() override { return m_licenses.Count(); }
-	PackageId_t GetLicensePackageID( uint32 i ) override { return m_licenses.GetLicense( i ).m_unPackageID; }
-	RTime32 GetLicenseTimeCreated( uint32 i ) override { return m_licenses.GetLicense( i ).m_rtimeCreated; }
-	RTime32 GetLicenseTimeNextProcess( uint32 i ) override { return m_licenses.GetLicense( i ).GetTimeNextProcess(); }
-	uint32 GetLicenseMinuteLimit( uint32 i ) override { return m_licenses.GetLicense( i ).m_nMinuteLimit; }
-	uint32 GetLicenseMinutesUsed( uint32 i ) override { return m_licenses.GetLicense( i ).m_nMinutesUsed; }
-	EPaymentMethod GetLicensePaymentMethod( uint32 i ) override { return m_licenses.GetLicense( i ).m_ePaymentMethod; }
-	uint32 GetLicenseFlags( uint32 i ) override { return m_licenses.GetLicense( i ).m_unFlags; }
-	uint32 GetLicenseTerritoryCode( uint32 i ) override { return m_licenses.GetLicense( i ).m_nTerritoryCode; }
-	const char *GetLicensePurchaseCountryCode( uint32 i ) override;
-	bool GetLicenseInfo( uint32 i, RTime32 *prtimeCreated, RTime32 *prtimeNextProcess, uint32 *pnMinuteLimit,
-		uint32 *pnMinutesUsed, EPaymentMethod *pePaymentMethod, uint32 *punFlags, uint32 *pnTerritoryCode,
-		char *pchCountryCode ) override;
-
 	// Info about apps and packages, and install scripts (user.packages.cpp).
 	// GetAppInfoValue returns the string at a path such as "common/type"; it is empty if the app has none.
 	CUtlString GetAppInfoValue( AppId_t nAppID, const char *pchPath );
 	bool BPackageIncludes( PackageId_t unPackageID, uint32 unAppOrDepotID );
-	bool BIsSubscribedApp( AppId_t nAppID ) override;
 	int32 GetPackageName( PackageId_t unPackageID, char *pchName, int32 cchName ) override;
 	bool GetPackageInfo( PackageId_t unPackageID, uint32 *pcApps, uint32 *pcDepots, uint32 *peBillingType, uint32 *peLicenseType,
 		uint32 *peStatus, uint32 *punNumber6, uint32 *punNumber7, uint32 *punNumber8, bool *pbRequiresShipping,
@@ -296,7 +261,6 @@ public:
 	uint32 GetAppsInPackage(
 		PackageId_t unPackageID, AppId_t *pnIDs, int32 cMaxIDs, bool bExcludeDepots, bool bExcludeApps ) override;
 	int32 GetPackageExtendedInfo( PackageId_t unPackageID, void *pvData, int32 cubData, bool bUseSymbols ) override;
-	void PrintLicenses();
 	bool RunInstallScript(
 		const AppId_t *pnAppIDs, int32 cAppIDs, const char *pchText1, const char *pchText2, bool bUninstall ) override;
 	AppId_t IsInstallScriptRunning() override;
@@ -388,12 +352,6 @@ private:
 	bool LoadTavok2Ticket( bool bApply );
 	void PostLoginInformationSet();
 
-	void LoadLicenses();
-	void GrantAnonymousLicense();
-	void UpdateCyberCafeAndAcademicFlags();
-	bool BLicensedProductsKnown();
-	int CountUnknownPackages() const;
-
 	std::span< const uint8 > PeekGameConnectToken() const;
 	void ConsumeGameConnectToken();
 	void RecordGameServer( CGameID gameID, const GameServerInfo_t &server, std::span< const uint8 > token );
@@ -412,13 +370,6 @@ private:
 	bool m_bAuthListSent = false;           // on this connection
 	CLock m_lockAnonymousLogOn;
 
-	CLicenseList m_licenses;
-	bool m_bLicensesReceived = false;     // since the last LogOn
-	bool m_bLicensesChanged = false;      // LicensesUpdated_t is due
-	int m_cUnknownPackagesAnnounced = 0;  // how many the service did not know at the last LicensesUpdated_t
-	bool m_bCyberCafe = false;
-	bool m_bAcademicAccount = false;
-
 	CUtlVector< HTavokPipe > m_vecHServerPipeChatDestination;  // the primary one first, then the earlier ones
 	uint32 m_eUIMode = 0;
 
@@ -427,6 +378,7 @@ private:
 
 	const std::unique_ptr< CDepotDownloadMgr > m_pDownloadManager;  // before its clients, which withdraw when they go
 	const std::unique_ptr< CDepotBuilder > m_pDepotBuilder;
+	CUserLicenses m_licenses{ *this };
 	CPurchases m_purchases{ *this };
 	CHeldMessages m_heldMessages{ GetCMInterface() };
 	CRunningGames m_runningGames{ *this };

@@ -107,7 +107,6 @@ void CUser::LoadUserConfig()
 	m_pUserFriends->LoadUserSettings();
 	ClaimCloudStorage();
 	m_favorites.LoadFavorites();
-	LoadLicenses();
 	m_pDownloadManager->LoadDownloadRates();
 	m_pRemoteStorage->LoadLocalFileInfoCache( g_AppIDClient.GetInt() );
 	GetParts().Tell( &CUserPart::LoadAccount );
@@ -122,7 +121,6 @@ void CUser::LoadAccount()
 		return;
 
 	m_unAccountIDLoaded = GetAccountID();
-	m_bLicensesReceived = false;
 	m_pUserFriends->FindOrCreateClFriend( GetTavokID() )->ClearRelationship();
 }
 
@@ -132,7 +130,6 @@ void CUser::ClaimAccountValues()
 	bool bKeepEmail = std::exchange( m_bEmailSetSinceLogoff, false );
 	if ( m_account.m_tavokID.IsValid() && m_account.m_tavokID.GetAccountID() != GetAccountID() )
 	{
-		(void)m_licenses.TakeChangedPackages();
 		AccountValues_t former = std::exchange( m_account, {} );
 		if ( bKeepEmail )
 			m_account.m_sEmail = former.m_sEmail;
@@ -184,7 +181,7 @@ void CUser::OnLoggedOn()
 	if ( GetTavokID().BAnonAccount() )
 	{
 		if ( BUsePICS() )
-			GrantAnonymousLicense();
+			m_licenses.GrantAnonymousLicense();
 		return;
 	}
 

@@ -7,13 +7,6 @@
 
 #pragma pack( push, 1 )
 
-struct MsgClientCancelLicense_t
-{
-	static constexpr EMsg k_eMsg = k_EMsgClientCancelLicense;
-	PackageId_t m_unPackageID;
-	int32 m_nCancelReason;
-};
-
 // Followed by the id of the acknowledged message as a string. The number is always k_GIDNil.
 struct MsgClientAckMessage_t
 {

@@ -1,4 +1,4 @@
-// The service keeps the client's picture of the account up to date: its flags, e-mail address and limits.
+// The service keeps the client's picture of the account up to date: its flags, e-mail address, limits and play time.
 
 #include "clientdll/cloud/jobsendlogs.h"
 #include "clientdll/user/base/messagejob.h"
@@ -70,7 +70,19 @@ void OnIsLimitedAccount( CUser &user, CProtoBufMsg< CMsgClientIsLimitedAccount >
 	user.SetAccountCommunityBanned( msg.Body().bis_community_banned() );
 }
 
+// The minutes of a game that is running now are no longer counted here: the service has its own record of them.
+void OnAppMinutesPlayed( CUser &user, CProtoBufMsg< CMsgClientAppMinutesPlayedData > &msg )
+{
+	CUtlVector< AppMinutesPlayed_t > &vecPlayed = user.GetAccountValues().m_vecAppMinutesPlayed;
+	vecPlayed.RemoveAll();
+	for ( const auto &entry : msg.Body().minutes_played() )
+		vecPlayed.AddToTail( { entry.app_id(), uint32( entry.forever() ), uint32( entry.last_two_weeks() ) } );
+	for ( const auto &entry : msg.Body().minutes_played() )
+		user.PostCallbackToUI( AppMinutesPlayedChanged_t{ entry.app_id() } );
+}
+
 const CMessageJobType s_accountInfo( "AccountInfo", k_EMsgClientAccountInfo, OnAccountInfo );
 const CMessageJobType s_emailAddrInfo( "EmailAddrInfo", k_EMsgClientEmailAddrInfo, OnEmailAddrInfo );
 const CMessageJobType s_isLimitedAccount( "k_EMsgClientIsLimitedAccount", k_EMsgClientIsLimitedAccount, OnIsLimitedAccount );
+const CMessageJobType s_appMinutesPlayed( "AppMinutesPlayed", k_EMsgClientAppMinutesPlayedData, OnAppMinutesPlayed );
 }  // namespace
