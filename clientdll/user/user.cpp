@@ -75,9 +75,7 @@ void CUser::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_favorites );
 	ValidateObj( m_masterServerQueries );
 	ValidatePtr( m_pDepotBuilder );
-	ValidateObj( m_mapAppIdToUserMatchmaking );
-	for ( auto &[nAppID, pMatchmaking] : m_mapAppIdToUserMatchmaking )
-		ValidatePtr( pMatchmaking );
+	ValidateObj( m_lobbies );
 	validator.ClaimMemory( m_pDownloadManager.get() );
 	ValidateObj( *m_pDownloadManager );
 	validator.ClaimMemory( m_pAppInfo.get() );

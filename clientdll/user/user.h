@@ -19,9 +19,10 @@
 //  - Posting a callback runs in-process listeners at once, and a listener must not post one itself.
 //
 // The methods are grouped below by subject, and each group names its source file. State with rules of its own lives in
-// member classes: CUserLicenses, CPurchases, CRunningGames, CFavorites, CMasterServerQueries and CHeldMessages.
+// member classes: CUserLicenses, CPurchases, CRunningGames, CFavorites, CUserLobbies, CMasterServerQueries and CHeldMessages.
 
 #include "clientdll/engine/internalcallbacks.h"
+#include "clientdll/matchmaking/userlobbies.h"
 #include "clientdll/user/accountvalues.h"
 #include "clientdll/user/base/baseuser.h"
 #include "clientdll/user/favorites.h"
@@ -81,6 +82,8 @@ public:
 	CUserScreenshots &GetScreenshots() const { return *m_pScreenshots; }
 	CFavorites &GetFavorites() { return m_favorites; }
 	CMasterServerQueries &GetMasterServerQueries() { return m_masterServerQueries; }
+	CUserLobbies &GetLobbies() { return m_lobbies; }
+	CUserMatchmaking *GetUserMatchmakingForCurrentApp() { return m_lobbies.GetUserMatchmakingForCurrentApp(); }
 	IClientUnifiedServiceTransport *GetUnifiedServiceTransport() { return &m_serviceTransport; }
 
 	// Methods of IClientUser that CBaseUser already has.
@@ -303,19 +306,8 @@ public:
 	void UpdateGameServerTavokID(
 		CGameID gameID, uint32 unIPServer, uint16 usPortServer, std::span< const uint8 > token, CTavokID tavokIDServer );
 
-	// Lobby objects (user.matchmaking.cpp). Each app has its own, which lives until no pipe that has used it is left.
-	CUserMatchmaking *GetUserMatchmaking( AppId_t nAppID, bool bCreate );
-	CUserMatchmaking *GetUserMatchmakingForCurrentApp();  // creates it; NULL unless a game's call is being served
-
-	// A lobby of any app that friends may join; the app of a lobby that the user is in. On false they write nothing.
-	bool BFindLobbyMembership( CGameID *pGameID, CTavokID *pTavokIDLobby ) const;
-	bool GetGameIDForLobby( CTavokID tavokIDLobby, CGameID *pGameID ) const;
-
 	// For messages that the service must get even if the user is logged off now.
 	CHeldMessages &GetHeldMessages() { return m_heldMessages; }
-
-	// The rest of IClientMatchmaking is served by CFavorites, CMasterServerQueries and the calling game's CUserMatchmaking.
-	void SetLobbyVoiceEnabled( CTavokID tavokIDLobby, bool bEnabled ) override;
 
 	// Tokens for the web (user.tokens.cpp). An OAuth token belongs to the app of the calling pipe.
 	TavokAPICall_t RequestWebAuthToken() override;  // 0 in offline mode
@@ -331,7 +323,6 @@ public:
 
 private:
 	void OnServerPipeReleased( HTavokPipe hPipe ) override;
-	void ReleaseLobbiesOfPipe( HTavokPipe hPipe );
 	HTavokPipe GetPrimaryChatDestination() const;
 	void NotifyPrimaryChatDestinationChanged( HTavokPipe hPipePrev );
 	void SendUIMode();
@@ -387,7 +378,7 @@ private:
 	CClientUnifiedServiceTransport m_serviceTransport{ *this };
 	std::unique_ptr< CUserStats > m_pUserStats;
 	std::unique_ptr< CUserFriends > m_pUserFriends;
-	CUtlMap< AppId_t, std::unique_ptr< CUserMatchmaking > > m_mapAppIdToUserMatchmaking;
+	CUserLobbies m_lobbies{ *this };
 	std::unique_ptr< CUserAppInfo > m_pAppInfo;
 	std::unique_ptr< CUserAppManager > m_pAppManager;
 	std::unique_ptr< CClientAudio > m_pClientAudio;

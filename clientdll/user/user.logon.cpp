@@ -6,7 +6,6 @@
 #include "clientdll/screenshots/userscreenshots.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/friends/userfriends.h"
-#include "clientdll/matchmaking/usermatchmaking.h"
 #include "clientdll/workshop/subscribedfilemanager.h"
 #include "common/settings/deployment.h"
 
@@ -136,10 +135,6 @@ void CUser::ClaimAccountValues()
 		SetCurrentSessionToken( 0 );
 		DropIssuedAuthTickets();
 		GetClientNetworkingAPI().EndConnections();
-
-		// The service has ended the former account's memberships with its session, so its lobbies go without a message.
-		for ( const auto &[nAppID, pMatchmaking] : std::exchange( m_mapAppIdToUserMatchmaking, {} ) )
-			UserFriends().UpdateGameDataBlobLobby( nAppID );
 	}
 	m_account.m_tavokID = GetTavokID();
 }

@@ -32,7 +32,6 @@ bool CUser::IsPrimaryChatDestination()
 void CUser::OnServerPipeReleased( HTavokPipe hPipe )
 {
 	m_pUserFriends->OnPipeReleased( hPipe );
-	ReleaseLobbiesOfPipe( hPipe );
 
 	HTavokPipe hPipePrev = GetPrimaryChatDestination();
 	m_vecHServerPipeChatDestination.FindAndRemove( hPipe );
