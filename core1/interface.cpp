@@ -2,9 +2,9 @@
 
 #include "core0/pathtools.h"
 #include "core0/strtools.h"
-#include "core0/validator.h"
 #include "core1/fileio.h"
 #include "core1/utlvector.h"
+#include "core1/validate.h"
 
 #include <dlfcn.h>
 #include <limits.h>
@@ -178,7 +178,7 @@ bool LoadModuleInterface( const char *pchModuleName, const char *pchVersion, HMo
 
 void ValidateLoadedModules( CValidator &validator, bool bValidateModules )
 {
-	ValidateObj( g_VecLoadedModules );
+	ValidateOwned( g_VecLoadedModules );
 	if ( !bValidateModules )
 		return;
 

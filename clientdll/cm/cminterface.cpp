@@ -82,7 +82,7 @@ CCMInterface::CCMInterface()
 CCMInterface::~CCMInterface()
 {
 	if ( BLoggedOn() )
-		LogOff( false );
+		LogOff();
 	if ( CNet::BIsValidConnection( m_hConnection ) )
 		DestroyConnection();
 
@@ -188,57 +188,22 @@ bool CCMInterface::BConnected() const
 	return CNet::BIsConnected( m_hConnection );
 }
 
-// The connection is up, but the owner has not given us credentials to send.
-bool CCMInterface::BLogOnHeldBack() const
+ELogonState CCMInterface::GetLogonState() const
 {
-	return GetLogonState() == k_ELogonStateLoggingOn && BConnected() && !m_SessionState.m_bWaitingForLogonResponse &&
-		!m_SessionState.m_bDisconnectRequested;
-}
-
-bool CCMInterface::BLogOnUnderWay() const
-{
-	if ( BLogOnHeldBack() )
-		return false;
-
-	// After "Service Unavailable" the state is "not logged on" while the session waits to send the logon again.
-	return GetLogonState() != k_ELogonStateNotLoggedOn || ( BConnected() && m_ScheduledRetryLogon.BIsScheduled() );
-}
-
-ESessionState CCMInterface::GetSessionState() const
-{
-	const SessionState_t &state = m_SessionState;
-	if ( state.m_eLogonState == k_ELogonStateLoggedOn )
-		return k_ESessionStateLoggedOn;
-	if ( state.m_eLogonState == k_ELogonStateLoggingOff )
-		return state.m_bUserInitiatedLogoff ? k_ESessionStateLoggingOff : k_ESessionStateLoggedOffByService;
-	if ( state.m_bDisconnectRequested )
-		return k_ESessionStateRefused;
-	if ( state.m_bWaitingForLogonResponse )
-		return k_ESessionStateLogonSent;
-	if ( state.m_eLogonState == k_ELogonStateLoggingOn )
-		return BConnected() ? k_ESessionStateHeldBack : k_ESessionStateConnecting;
-	if ( m_hConnection != k_hConnectionInvalid )
-		return k_ESessionStateRetryingLogon;
-	return m_ScheduledAttemptReconnect.BIsScheduled() ? k_ESessionStateWaitingToReconnect : k_ESessionStateOffline;
-}
-
-// The queries that callers still use must say the same as the session state.
-void CCMInterface::CheckSessionState() const
-{
-	const ESessionState eState = GetSessionState();
-	const bool bNotLoggedOn = eState <= k_ESessionStateWaitingToReconnect || eState == k_ESessionStateRetryingLogon;
-	const bool bLoggingOff = eState == k_ESessionStateLoggingOff || eState == k_ESessionStateLoggedOffByService;
-
-	Assert( ( GetLogonState() == k_ELogonStateNotLoggedOn ) == bNotLoggedOn );
-	Assert( ( GetLogonState() == k_ELogonStateLoggingOff ) == bLoggingOff );
-	Assert( BLoggedOn() == ( eState == k_ESessionStateLoggedOn ) );
-	Assert( !BConnected() || eState >= k_ESessionStateHeldBack );
-	Assert( BTryingToLogin() == ( eState == k_ESessionStateWaitingToReconnect ) );
-	Assert( BLogOnHeldBack() == ( eState == k_ESessionStateHeldBack ) );
-	if ( eState != k_ESessionStateRetryingLogon || BConnected() )  // a connection may have ended a moment ago
-		Assert( BLogOnUnderWay() == ( eState > k_ESessionStateHeldBack ) );
-	Assert( BAccountInUse() == ( eState == k_ESessionStateLogonSent || eState == k_ESessionStateLoggedOn ) );
-	Assert( !BTokenReceived() || eState >= k_ESessionStateLoggedOn );
+	switch ( GetSessionState() )
+	{
+	case k_ESessionStateOffline:
+	case k_ESessionStateWaitingToReconnect:
+	case k_ESessionStateRetryingLogon:
+		return k_ELogonStateNotLoggedOn;
+	case k_ESessionStateLoggedOn:
+		return k_ELogonStateLoggedOn;
+	case k_ESessionStateLoggingOff:
+	case k_ESessionStateLoggedOffByService:
+		return k_ELogonStateLoggingOff;
+	default:
+		return k_ELogonStateLoggingOn;
+	}
 }
 
 void CCMInterface::LogOn()
@@ -246,43 +211,37 @@ void CCMInterface::LogOn()
 	const bool bHasCredentials = m_rgchAccountName[0] && ( m_rgchPassword[0] || m_rgchLoginKey[0] );
 	if ( !m_TavokID.IsValid() && !bHasCredentials )
 		LogConnectionState( "LogOn() called, but we don't have a valid TavokID or user/pass combo set yet" );
-	else if ( BLogOnUnderWay() )
+	else if ( GetSessionState() > k_ESessionStateHeldBack )
 		LogConnectionState( "LogOn() called, but user already logging on." );
 	else if ( GTavokEngine().GetOfflineMode() )
 		LogConnectionState( "LogOn() called, but user is in offline mode." );
-	else if ( BLogOnHeldBack() )
+	else if ( GetSessionState() == k_ESessionStateHeldBack )
 		SendLoginCredentialsToCM();
 	else
 		Connect();
 }
 
-void CCMInterface::LogOff( bool bUserInitiated )
+void CCMInterface::LogOff()
 {
 	LogConnectionState( "LogOff()" );
 	m_ScheduledRetryLogon.Cancel();
 	m_ScheduledAttemptReconnect.Cancel();
 
-	const bool bLoggedOn = BLoggedOn();
-	if ( bLoggedOn )
+	if ( BLoggedOn() )
 	{
 		CProtoBufMsg< CMsgClientLogOff > msg( k_EMsgClientLogOff );
 		BSendProtoBufMsg( msg );
-		m_SessionState.m_eLogonState = k_ELogonStateLoggingOff;
+		AsyncDisconnect( k_ESessionStateLoggingOff, k_EResultOK );
 	}
-	if ( m_hConnection == k_hConnectionInvalid )
-		return;
-	m_SessionState.m_bUserInitiatedLogoff |= bUserInitiated;
-
-	// Unless the user was logged on, there is no session to end in an orderly way, or that is under way already. Cut the
-	// connection now: one that is still being made would get the credentials as soon as it is up.
-	if ( bUserInitiated && !bLoggedOn )
+	else if ( m_hConnection != k_hConnectionInvalid )
 	{
-		m_SessionState.m_bDisconnectRequested = true;
-		ConnectionDisconnected( m_hConnection, k_EResultOK );
+		// There is no session to end in an orderly way, or that is under way already. Cut the connection now: one that is still
+		// being made would get the credentials as soon as it is up.
+		EndConnection( k_EResultOK, true );
 	}
-	else if ( BConnected() )
+	else
 	{
-		AsyncDisconnect();
+		ResetSessionState();
 	}
 }
 
@@ -290,14 +249,13 @@ void CCMInterface::RecvMsgClientLoggedOff( EResult eResult )
 {
 	Assert( BLoggedOn() );
 	LogConnectionStateF( "RecvMsgClientLoggedOff('%s')", PchNameFromEResult( eResult ) );
-	AsyncDisconnect();
-	m_SessionState.m_eLogonState = k_ELogonStateLoggingOff;
-	m_SessionState.m_eResultLogonSession = eResult;
+	AsyncDisconnect( k_ESessionStateLoggedOffByService, eResult );
 }
 
 void CCMInterface::Connect()
 {
-	Assert( k_ELogonStateNotLoggedOn == m_SessionState.m_eLogonState );
+	AssertAs(
+		GetSessionState() <= k_ESessionStateWaitingToReconnect, "k_ELogonStateNotLoggedOn == m_SessionState.m_eLogonState" );
 	Assert( 0 == m_hConnection );
 	if ( std::exchange( m_bFailNextConnect, false ) )
 	{
@@ -305,9 +263,6 @@ void CCMInterface::Connect()
 		return;
 	}
 
-	// A connection that is still closing would report its end as that of the new one.
-	if ( m_hConnection != k_hConnectionInvalid )
-		DestroyConnection();
 	ResetSessionState();
 	m_ScheduledAttemptReconnect.Cancel();  // this is the next attempt
 
@@ -332,7 +287,7 @@ void CCMInterface::Connect()
 	}
 
 	m_cConnectAttempts++;
-	m_SessionState.m_eLogonState = k_ELogonStateLoggingOn;
+	m_SessionState.m_eState = k_ESessionStateConnecting;
 	m_vecAvailableServices.RemoveAll();
 	m_cSendACKedHeartBeat = m_TavokID.GetAccountID() % k_cBeatsPerReliableBeat;  // spreads the accounts over the beats
 	LogConnectionStateF( "Connect() starting connection (%s, %s, %s)\n", PchNameFromQOSLevel( eQOSLevel ),
@@ -373,6 +328,13 @@ void CCMInterface::OnConnectAttemptFailed( EResult eResult )
 void CCMInterface::ConnectionDisconnected( HConnection hConnection, EResult eResult )
 {
 	Assert( hConnection == m_hConnection );
+	EndConnection( eResult, GetSessionState() == k_ESessionStateLoggingOff );
+}
+
+// The connection has ended, or the user logs off and does not wait for its end.
+void CCMInterface::EndConnection( EResult eResult, bool bUserLoggedOff )
+{
+	const HConnection hConnection = m_hConnection;
 	const CUtlString sConnection = DescribeConnection( hConnection );
 	const CUtlString sDisconnectText = CNet::GetDisconnectText( hConnection );
 	DestroyConnection();
@@ -387,32 +349,37 @@ void CCMInterface::ConnectionDisconnected( HConnection hConnection, EResult eRes
 		LogConnectionState( sDisconnectText.Get() );
 
 	m_cmChooser.OnDisconnected( CNet::GetConnectionType( hConnection ), eResult );
-	if ( !ended.m_bDisconnectRequested )
+	const bool bDropped = !bUserLoggedOff && ended.m_eState < k_ESessionStateLoggingOff;
+	if ( bDropped )
 		m_cConnectionsDropped++;
-	const EResult eSessionResult = ended.m_bDisconnectRequested ? ended.m_eResultLogonSession : k_EResultNoConnection;
+	const EResult eSessionResult = bDropped ? k_EResultNoConnection : ended.m_eResultLogonSession;
 
-	if ( !ended.m_bUserInitiatedLogoff && BReconnectAfterResult( eSessionResult ) )
+	if ( !bUserLoggedOff && BReconnectAfterResult( eSessionResult ) )
 		StartAutoReconnect();
 	else
 		LogConnectionStateF( "ConnectionDisconnected() not auto reconnecting due to %s\n",
-			ended.m_bUserInitiatedLogoff ? "user initiated logoff" : "eResultLogonSession specifies no reconnect" );
+			bUserLoggedOff ? "user initiated logoff" : "eResultLogonSession specifies no reconnect" );
 
 	// Signing out posts callbacks, which a listener of the callback below could not do.
 	if ( CUser *pUser = m_pBaseUser->GetCUser() )
 		pUser->UserFriends().OnFriendsSignOut();
 
-	if ( ended.m_eLogonState == k_ELogonStateLoggedOn || ended.m_eLogonState == k_ELogonStateLoggingOff )
+	if ( ended.m_eState >= k_ESessionStateLoggedOn && ended.m_eState != k_ESessionStateRefused )
 		m_pBaseUser->PostCallbackToAll( TavokServersDisconnected_t{ eSessionResult } );
 	else
 		m_pBaseUser->PostCallbackToAll( TavokServerConnectFailure_t{ eSessionResult } );
 }
 
 // The handle stays until ConnectionDisconnected.
-void CCMInterface::AsyncDisconnect()
+void CCMInterface::AsyncDisconnect( ESessionState eState, EResult eResult )
 {
 	AssertOrReturn( 0 != m_hConnection );
+	if ( GetSessionState() < k_ESessionStateLoggingOff )  // else the connection is closing already, for another reason
+	{
+		m_SessionState.m_eState = eState;
+		m_SessionState.m_eResultLogonSession = eResult;
+	}
 	LogConnectionState( "AsyncDisconnect()" );
-	m_SessionState.m_bDisconnectRequested = true;
 	CNet::AsyncDisconnect( m_hConnection );
 	m_ScheduledCutConnection.Schedule( k_cMicroSecDisconnectTimeout );
 	m_vecAvailableServices.RemoveAll();

@@ -14,14 +14,14 @@
 //	CProtoBufMsg< CMsgClientUIMode > msg( k_EMsgClientCurrentUIMode );
 //	session.BSendProtoBufMsgIfLoggedOn( msg );
 //
-// The logon states:
+// ESessionState says how far the session has come:
 //
-//	not logged on --LogOn--> logging on --response--> logged on --LogOff--> logging off
-//	      ^                       |                       |                      |
-//	      +------------------ the connection ends, in any state -----------------+
+//	Offline --LogOn--> Connecting --> LogonSent --response--> LoggedOn --LogOff--> LoggingOff --> Offline
 //
-// When the connection ends, the session reconnects after a growing delay, unless the user logged off or the service
-// gave a result that another attempt cannot change (a wrong password). Every step is a line in logs/connection_log.txt.
+// Without credentials, the session waits in HeldBack, and after the response "Service Unavailable" in RetryingLogon. When a
+// connection fails or ends, the session waits in WaitingToReconnect, with a delay that grows, and then connects again. It goes
+// Offline instead if the user logged off or the service gave a result that another attempt cannot change (a wrong password).
+// Every step is a line in logs/connection_log.txt.
 //
 // All of it belongs to the main loop. The sources are split by topic: cminterface.cpp (connect and disconnect), .logon,
 // .recv, .send, .servers, .reconnect and .web.
@@ -124,24 +124,23 @@ public:
 
 	// The outcome is a callback. A refusal (no credentials, already logging on, offline mode) is only logged.
 	void LogOn();
-	// With bUserInitiated the session stays offline; without it, it reconnects as after any lost connection.
-	void LogOff( bool bUserInitiated );
+	// The session then stays offline.
+	void LogOff();
 	// The service has ended the session.
 	void RecvMsgClientLoggedOff( EResult eResult );
 	// k_EResultServiceUnavailable sends the logon again on the same connection in 5 seconds; any other result disconnects.
 	void HandleLogOnFailure( EResult eResult );
 
-	ESessionState GetSessionState() const;
-	void CheckSessionState() const;
-	ELogonState GetLogonState() const { return m_SessionState.m_eLogonState; }
-	bool BLoggedOn() const { return GetLogonState() == k_ELogonStateLoggedOn; }
+	ESessionState GetSessionState() const { return m_SessionState.m_eState; }
+	bool BLoggedOn() const { return GetSessionState() == k_ESessionStateLoggedOn; }
+	// Whether the service knows the session by its account.
+	bool BAccountInUse() const { return GetSessionState() == k_ESessionStateLogonSent || BLoggedOn(); }
+
+	// The state as hosts and games see it.
+	ELogonState GetLogonState() const;
 	bool BConnected() const;
-	// True while a reconnect is scheduled.
-	bool BTryingToLogin() const { return !BLoggedOn() && m_ScheduledAttemptReconnect.BIsScheduled(); }
-	// True when LogOn would be refused with "already logging on", which includes being logged on.
-	bool BLogOnUnderWay() const;
-	// True from the logon message until the session ends or is told to end. Meanwhile the service knows it by its account.
-	bool BAccountInUse() const { return BLoggedOn() || m_SessionState.m_bWaitingForLogonResponse; }
+	bool BTryingToLogin() const { return GetSessionState() == k_ESessionStateWaitingToReconnect; }
+
 	// Whether the user's session token is that of this connection. The service sends a new one soon after each logon.
 	bool BTokenReceived() const { return m_SessionState.m_bTokenReceived; }
 	void OnTokenReceived() { m_SessionState.m_bTokenReceived = true; }
@@ -257,11 +256,8 @@ private:
 	// What belongs to one connection, and starts afresh with the next.
 	struct SessionState_t
 	{
-		ELogonState m_eLogonState = k_ELogonStateNotLoggedOn;
-		bool m_bWaitingForLogonResponse = false;
+		ESessionState m_eState = k_ESessionStateOffline;
 		int32 m_nSessionID = 0;
-		bool m_bUserInitiatedLogoff = false;
-		bool m_bDisconnectRequested = false;  // by this side
 		bool m_bTokenReceived = false;
 		EResult m_eResultLogonSession = k_EResultFail;  // the service's last word on the session
 	};
@@ -274,8 +270,8 @@ private:
 
 	// cminterface.cpp
 	void Connect();
-	bool BLogOnHeldBack() const;
-	void AsyncDisconnect();
+	void EndConnection( EResult eResult, bool bUserLoggedOff );
+	void AsyncDisconnect( ESessionState eState, EResult eResult );
 	void ScheduledCutConnection();
 	void DestroyConnection();
 	void OnConnectAttemptFailed( EResult eResult );

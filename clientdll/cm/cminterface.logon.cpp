@@ -47,8 +47,9 @@ void CCMInterface::SendLoginCredentialsToCM()
 {
 	// Offline mode may have been chosen since the logon began.
 	if ( GTavokEngine().GetOfflineMode() )
-		return LogOff( true );
+		return LogOff();
 
+	m_SessionState.m_eState = k_ESessionStateHeldBack;  // until a logon message is sent
 	switch ( m_TavokID.GetEAccountType() )
 	{
 	case k_EAccountTypeIndividual:
@@ -230,21 +231,19 @@ void CCMInterface::FillLogOnSecondFactor( CMsgClientLogon &body, CUser &user ) c
 void CCMInterface::SendLogOnAndWait( IProtoBufMsg &msg )
 {
 	BSendProtoBufMsg( msg );
-	m_SessionState.m_eLogonState = k_ELogonStateLoggingOn;  // also when the message is sent again
-	m_SessionState.m_bWaitingForLogonResponse = true;
+	m_SessionState.m_eState = k_ESessionStateLogonSent;
 	m_ScheduledRetryLogon.Schedule( k_cMicroSecLogonTimeout );
 }
 
 void CCMInterface::ScheduledRetryLogon()
 {
-	if ( m_SessionState.m_bWaitingForLogonResponse )
+	const ESessionState eState = GetSessionState();
+	if ( eState == k_ESessionStateLogonSent )
 	{
 		AssertOrReturn( BConnected() );
-		m_SessionState.m_bWaitingForLogonResponse = false;
-		m_SessionState.m_eResultLogonSession = k_EResultTimeout;
-		AsyncDisconnect();
+		AsyncDisconnect( k_ESessionStateRefused, k_EResultTimeout );
 	}
-	else if ( BConnected() && !BLoggedOn() )
+	else if ( eState == k_ESessionStateHeldBack || eState == k_ESessionStateRetryingLogon )
 	{
 		SendLoginCredentialsToCM();
 	}
@@ -259,7 +258,7 @@ void CCMInterface::RecvMsgClientLogOnResponse( IMsgNetPacket *pPacket )
 	EResult &eSessionResult = m_SessionState.m_eResultLogonSession;
 
 	m_flLogonResponseTime = Plat_FloatTime();
-	if ( !std::exchange( m_SessionState.m_bWaitingForLogonResponse, false ) )
+	if ( GetSessionState() != k_ESessionStateLogonSent )
 	{
 		LogConnectionStateF( "RecvMsgClientLogOnResponse() : '%s', ignored since we're not waiting for a logon response",
 			PchNameFromEResult( eSessionResult ) );
@@ -299,7 +298,7 @@ void CCMInterface::OnLogOnAccepted( const CMsgClientLogonResponse &body, CTavokI
 		}
 	}
 
-	m_SessionState.m_eLogonState = k_ELogonStateLoggedOn;
+	m_SessionState.m_eState = k_ESessionStateLoggedOn;
 	m_SessionState.m_nSessionID = m_nLastSessionID = nSessionID;
 	m_cReconnectAttempts = 0;
 	m_unPublicIP = body.public_ip();
@@ -341,10 +340,11 @@ void CCMInterface::HandleLogOnFailure( EResult eResult )
 {
 	if ( eResult == k_EResultServiceUnavailable )
 	{
-		// A closing connection keeps its state, which says why it closes. Without that, the session would reconnect.
-		if ( m_SessionState.m_bDisconnectRequested )
+		// Only a connection that stays open can carry the logon again. One that is closing keeps its state, which says why.
+		if ( m_hConnection == k_hConnectionInvalid || GetSessionState() >= k_ESessionStateLoggingOff )
 			return;
 		ResetSessionState();
+		m_SessionState.m_eState = k_ESessionStateRetryingLogon;
 		m_ScheduledRetryLogon.Schedule( k_cMicroSecServiceUnavailableRetry );
 		return;
 	}
@@ -357,5 +357,5 @@ void CCMInterface::HandleLogOnFailure( EResult eResult )
 	const bool bWrongID = eResult == k_EResultAccountNotFound || eResult == k_EResultInvalidTavokID;
 	if ( CUser *pUser = m_pBaseUser->GetCUser(); pUser && ( bWrongID || !BReconnectAfterResult( eResult ) ) )
 		pUser->SaveTavokIDForAccountName( m_rgchAccountName, CTavokID() );
-	AsyncDisconnect();
+	AsyncDisconnect( k_ESessionStateRefused, eResult );
 }

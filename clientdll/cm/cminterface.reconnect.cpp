@@ -64,6 +64,7 @@ void CCMInterface::StartAutoReconnect()
 	ResetSessionState();
 	AssertAs( !m_cmChooser.GetCMList().IsEmpty(), "m_VecNetAdrCMs.Count() > 0" );
 
+	m_SessionState.m_eState = k_ESessionStateWaitingToReconnect;
 	const int64 cMicroSecDelay = GetReconnectDelayMicroSec( ++m_cReconnectAttempts );
 	m_ScheduledAttemptReconnect.Schedule( cMicroSecDelay );
 	LogConnectionStateF( "StartAutoReconnect() will start in %lld seconds", cMicroSecDelay / 1'000'000 );
@@ -72,6 +73,7 @@ void CCMInterface::StartAutoReconnect()
 void CCMInterface::ScheduledAttemptReconnect()
 {
 	ZPROF_SCOPE( "CCMInterface::ScheduledAttemptReconnect", ClientDLL );
+	ResetSessionState();
 	if ( GTavokEngine().GetOfflineMode() )
 	{
 		LogConnectionState( "ScheduledAttemptReconnect() not reconnecting due to offline mode" );
@@ -84,18 +86,15 @@ void CCMInterface::ScheduledAttemptReconnect()
 
 void CCMInterface::ScheduleImmediateReconnect()
 {
-	if ( GetLogonState() == k_ELogonStateNotLoggedOn )
+	if ( GetSessionState() == k_ESessionStateWaitingToReconnect )
 	{
-		if ( m_ScheduledAttemptReconnect.BIsScheduled() )
-		{
-			m_ScheduledAttemptReconnect.Schedule( 0 );
-			LogConnectionState( "ScheduleImmediateReconnect()" );
-		}
-		else if ( m_bLoggedInElsewhere )
-		{
-			// The account is not taken back without the user: the UI has to ask for the password.
-			m_pBaseUser->PostCallbackToAll( TavokServerConnectFailure_t{ k_EResultInvalidPassword } );
-		}
+		m_ScheduledAttemptReconnect.Schedule( 0 );
+		LogConnectionState( "ScheduleImmediateReconnect()" );
+	}
+	else if ( GetSessionState() == k_ESessionStateOffline && m_bLoggedInElsewhere )
+	{
+		// The account is not taken back without the user: the UI has to ask for the password.
+		m_pBaseUser->PostCallbackToAll( TavokServerConnectFailure_t{ k_EResultInvalidPassword } );
 	}
 	m_cReconnectAttempts = 0;
 }
@@ -141,12 +140,12 @@ void CCMInterface::SetKeepConnected( bool bKeep, bool bForAuthTickets )
 	if ( hPriority == 0 )
 		hPriority = RaiseConnectionPriority( k_EConnectionPriorityMedium, k_hNoPipe );
 
-	if ( BLoggedOn() || !m_bLoggedInElsewhere )
+	if ( !m_bLoggedInElsewhere )
 		return;
 	m_cReconnectAttempts = 0;
-	if ( m_ScheduledAttemptReconnect.BIsScheduled() )
+	if ( GetSessionState() == k_ESessionStateWaitingToReconnect )
 		ScheduleImmediateReconnect();
-	else if ( m_hConnection == k_hConnectionInvalid )  // else a logon is under way, and a new cycle would reset its state
+	else if ( GetSessionState() == k_ESessionStateOffline )
 		StartAutoReconnect();
 }
 

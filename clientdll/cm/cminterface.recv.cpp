@@ -165,7 +165,7 @@ void CCMInterface::HandleMsg( IMsgNetPacket *pPacket )
 		return PostResultToUI< CreateAccountInformed_t >( pPacket, m_pBaseUser );
 	case k_EMsgClientCreateAcctResponse:
 		AssertMsg( false, "CreateAccount not implemented" );
-		return AsyncDisconnect();
+		return AsyncDisconnect( BLoggedOn() ? k_ESessionStateLoggedOffByService : k_ESessionStateRefused, k_EResultFail );
 
 	default:
 		return;

@@ -2,6 +2,7 @@
 
 #include "clientdll/content/chunkdatastore.h"
 
+#include "clientdll/apps/applog.h"
 #include "clientdll/content/asyncfileio.h"
 #include "core0/threadtools.h"
 #include "core1/fileio.h"
@@ -105,10 +106,14 @@ bool CChunkDataStore::BLoadIndex( DepotId_t unDepotID, std::optional< int64 > cu
 {
 	CUtlBuffer buf;
 	IndexHead_t head;
-	if ( !BLoadFileIntoBuffer( m_strIndexFile, buf, false ) || !buf.Get( &head, sizeof( head ) ) )
+	if ( !BLoadFileIntoBuffer( m_strIndexFile, buf, false ) )
 		return false;
-	if ( head.m_unMarker != k_unIndexMarker || head.m_unVersion != k_unIndexVersion || head.m_unDepotID != unDepotID )
+	if ( !buf.Get( &head, sizeof( head ) ) || head.m_unMarker != k_unIndexMarker || head.m_unVersion != k_unIndexVersion ||
+		head.m_unDepotID != unDepotID )
+	{
+		errno = EINVAL;
 		return false;
+	}
 
 	m_bEncrypted = head.m_unFlags & k_unIndexFlagEncrypted;
 	for ( IndexRecord_t record; buf.Get( &record, sizeof( record ) ); )
@@ -129,6 +134,7 @@ bool CChunkDataStore::BOpenFileForWriting( const char *pchPath, DepotId_t unDepo
 		return false;
 	}
 	m_pFileIO.reset( CreateAsyncFileIOHandler( NULL, NULL, 1 ) );
+	m_pFileIO->SetLogFile( &GetContentLogFile() );
 	return true;
 }
 

@@ -64,6 +64,7 @@ public:
 	static void BuildDataFileName( const char *pchFolder, DepotId_t unDepotID, uint32 unPart, CUtlString *pstrPath );
 
 	// Both take the data file's path, and first close what is open. They fail if the index belongs to another depot.
+	// errno then tells the reason.
 	//
 	// With bIndexOnly the data file is not opened, and BReadChunk fails.
 	[[nodiscard]] bool BOpenFileForReading( const char *pchPath, DepotId_t unDepotID, bool bIndexOnly = false );

@@ -111,7 +111,7 @@ bool CDepotReconstruct::BInitStaging()
 	else if ( m_key.TellMaxPut() != CDepotKey::k_cubKey )
 		SetError( k_EAppUpdateErrorMissingDecryptionKey, "start staging" );
 	else if ( !BCreateDirectoryRecursiveExact( m_pCtx->m_StagingPath ) )
-		SetError( k_EAppUpdateErrorDiskWriteFailure, "creating staging path" );
+		SetError( k_EAppUpdateErrorDiskWriteFailure, "creating staging path: %m" );
 	else
 	{
 		m_pFileIO = CreateFileIO();
@@ -251,10 +251,10 @@ void CDepotReconstruct::CreateIfEmpty( const CManifestFileMapping &file )
 	if ( file.BIsDirectory() )
 	{
 		if ( !BCreateDirectoryRecursiveExact( strPath ) )
-			SetError( k_EAppUpdateErrorDiskWriteFailure, "creating app folder \"%s\"", strPath.Get() );
+			SetError( k_EAppUpdateErrorDiskWriteFailure, "creating app folder \"%s\": %m", strPath.Get() );
 	}
 	else if ( !CFileDescriptor( OpenFileExact( strPath, O_RDWR | O_CREAT | O_TRUNC ) ).BClose() )
-		SetError( k_EAppUpdateErrorDiskWriteFailure, "creating empty file \"%s\"", strPath.Get() );
+		SetError( k_EAppUpdateErrorDiskWriteFailure, "creating empty file \"%s\": %m", strPath.Get() );
 }
 
 void CDepotReconstruct::OnDepotManifestReceived( EResult, CManifestResponseData *, const char * )

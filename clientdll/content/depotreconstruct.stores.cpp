@@ -9,7 +9,7 @@ EAppUpdateError CDepotReconstruct::PreloadDepotToChunkStore( const char *pchData
 {
 	if ( !m_PreloadChunkStore.BOpenFileForWriting( pchDataFile, m_pCtx->GetDepotID(), true ) )
 	{
-		SetError( k_EAppUpdateErrorNotEnoughDiskSpace, "opening chunk store \"%s\"", pchDataFile );
+		SetError( k_EAppUpdateErrorNotEnoughDiskSpace, "opening chunk store \"%s\": %m", pchDataFile );
 		return m_eError;
 	}
 

@@ -2,11 +2,6 @@
 
 #include "core1/validateptr.h"
 
-void RichPresence_t::Validate( CValidator &validator, const char * )
-{
-	ValidatePtr( m_pkv );
-}
-
 void FriendsState_t::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "FriendsState_t", this, pchName );
@@ -28,8 +23,6 @@ void FriendsState_t::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_mapPersonaHistoryInFlight );
 	ValidateObj( m_mapCoplayEvents );
 	ValidateObj( m_MapFriendsWhoPlayGames );
-	ValidateObj( m_mapFriendToRichPresence );
-	ValidateObj( m_vecRichPresenceAppIDsToUpload );
 
 	for ( auto &[tavokID, pFriend] : m_mapFriends )
 		ValidatePtr( pFriend );

@@ -57,23 +57,6 @@ struct FriendsWhoPlayGameData_t
 	CUtlVector< CTavokID > m_vecFriendIDs;
 };
 
-struct AppAndAccountID_t
-{
-	bool operator==( const AppAndAccountID_t & ) const = default;
-
-	AppId_t m_nAppID;
-	uint32 m_unAccountID;
-};
-
-// The rich presence of one user in one app.
-struct RichPresence_t
-{
-	void Validate( CValidator &validator, const char *pchName );
-
-	std::unique_ptr< KeyValues > m_pkv = std::make_unique< KeyValues >( "RP" );
-	double m_flUpdateTime = 0;  // by Plat_FloatTime
-};
-
 // What to do with the name in the next message about the account. A logon sends the name that this client knows, and the service
 // can have sent the first message before it got that.
 enum EAccountName
@@ -86,8 +69,6 @@ enum EAccountName
 struct FriendsState_t
 {
 	void Validate( CValidator &validator, const char *pchName );
-
-	CTavokID m_tavokIDAccount;  // whose state this is; invalid until the first logon
 
 	// The user's own persona.
 	CUtlString m_sPersonaName;
@@ -128,8 +109,4 @@ struct FriendsState_t
 	CUtlMap< CTavokID, CoplayEvent_t > m_mapCoplayEvents;
 	bool m_bCoplayDirty = false;
 	CUtlMap< CGameID, FriendsWhoPlayGameData_t > m_MapFriendsWhoPlayGames;
-
-	CUtlHashMap< AppAndAccountID_t, RichPresence_t > m_mapFriendToRichPresence;  // the user's own too
-	CUtlVector< AppId_t > m_vecRichPresenceAppIDsToUpload;
-	bool m_bRequestFriendsRichPresence = false;  // with the next upload
 };

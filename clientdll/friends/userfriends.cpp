@@ -43,7 +43,7 @@ void DumpFriendsCommand( uintptr_t, CConCommandArgs &, ConCommand * )
 ConCommand s_commandUserFriends( "user_friends", DumpFriendsCommand, "Dumps list of friends" );
 }  // namespace
 
-CUserFriends::CUserFriends( CUser *pUser ) : m_pUser( pUser ) {}
+CUserFriends::CUserFriends( CUser *pUser ) : CUserPart( *pUser ), m_pUser( pUser ), m_richPresence( *pUser, *this ) {}
 
 CUserFriends::~CUserFriends()
 {
@@ -55,15 +55,12 @@ bool CUserFriends::BIsOwnID( CTavokID tavokID ) const
 	return WithDefaultInstance( tavokID ) == WithDefaultInstance( m_pUser->GetTavokID() );
 }
 
-// If the state belongs to another account than the user's, drops it. The service has ended that account's memberships
-// with its session, so the rooms go without a message.
-void CUserFriends::ClaimState()
+// The service has ended the former account's memberships with its session, so the rooms go without a message.
+void CUserFriends::OnAccountChanged( CTavokID tavokIDFormer )
 {
-	if ( BIsOwnID( m_state.m_tavokIDAccount ) )
-		return;
-
-	if ( m_state.m_tavokIDAccount.IsValid() )
+	if ( tavokIDFormer.IsValid() )
 	{
+		SaveCoplayList( tavokIDFormer );
 		while ( GetChatRoomCount() > 0 )
 			DestroyChatRoom( GetChatRoomCount() - 1 );
 		m_state = FriendsState_t();
@@ -71,14 +68,12 @@ void CUserFriends::ClaimState()
 		m_mapAvatarWaiters.RemoveAll();
 		m_queuePostponedAvatars.RemoveAll();
 	}
-	m_state.m_tavokIDAccount = m_pUser->GetTavokID();
 	m_state.m_bCoplayDirty = false;
 }
 
 void CUserFriends::LoadUserSettings()
 {
 	SaveUserSettings();
-	ClaimState();
 
 	m_state.m_ePersonaState = LoadPersonaState( *m_pUser, m_state.m_ePersonaState );
 	m_AutoAwayTimer.Schedule( k_cMicroSecPerSecond );
@@ -100,7 +95,7 @@ void CUserFriends::LoadCoplayList()
 
 	CUtlBuffer buf;
 	KeyValues kvList( "coplay" );
-	if ( !BLoadFileIntoBuffer( CoplayPath( m_state.m_tavokIDAccount ), buf, false ) || !kvList.ReadAsBinary( buf ) )
+	if ( !BLoadFileIntoBuffer( CoplayPath( GetAccount() ), buf, false ) || !kvList.ReadAsBinary( buf ) )
 		return;
 
 	for ( const KeyValues *pkv = kvList.GetFirstSubKey(); pkv; pkv = pkv->GetNextKey() )
@@ -110,10 +105,10 @@ void CUserFriends::LoadCoplayList()
 	}
 }
 
-void CUserFriends::SaveUserSettings()
+void CUserFriends::SaveCoplayList( CTavokID tavokIDOwner )
 {
 	ZPROF_SCOPE( "CUserFriends::SaveUserSettings", ClientDLL );
-	if ( !m_state.m_bCoplayDirty || !m_state.m_tavokIDAccount.IsValid() )
+	if ( !m_state.m_bCoplayDirty || !tavokIDOwner.IsValid() )
 		return;
 
 	KeyValues kvList( "coplay" );
@@ -130,19 +125,24 @@ void CUserFriends::SaveUserSettings()
 	// After a failure the list stays dirty, so the next change or logoff tries again.
 	CUtlBuffer buf;
 	BCreateDirectoryRecursive( k_szCoplayFolder );
-	if ( kvList.WriteAsBinary( buf ) && BReplaceFile( buf, CoplayPath( m_state.m_tavokIDAccount ) ) )
+	if ( kvList.WriteAsBinary( buf ) && BReplaceFile( buf, CoplayPath( tavokIDOwner ) ) )
 		m_state.m_bCoplayDirty = false;
 }
 
 void CUserFriends::OnPipeReleased( HTavokPipe hPipe )
 {
 	SetPipeSpeaking( hPipe, false );
-	ReleaseRichPresenceOfPipe( hPipe );
 	for ( int i : m_mapAppToInGameChat.Indices() )
 	{
 		if ( m_mapAppToInGameChat.Element( i )->RemoveReferencingPipe( hPipe ) == 0 )
 			m_mapAppToInGameChat.RemoveAt( i );
 	}
+}
+
+void CUserFriends::Shutdown()
+{
+	DetachVoiceSystem();
+	SaveUserSettings();
 }
 
 void CUserFriends::DumpFriends()
@@ -173,6 +173,6 @@ void CUserFriends::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_mapAppToInGameChat );
 	for ( auto &[nAppID, pInGameChat] : m_mapAppToInGameChat )
 		ValidatePtr( pInGameChat );
-	ValidateObj( m_vecPipesUsingRichPresence );
+	ValidateObj( m_richPresence );
 	ValidateObj( m_vecInGameVoiceSpeakingPipes );
 }

@@ -2,6 +2,7 @@
 
 #include "clientdll/friends/friendsmessages.h"
 #include "clientdll/friends/friendsrequest.h"
+#include "core1/utlbuffer.h"
 #include "core1/zprofscope.h"
 #include "tavokmessages_clientserver.pb.h"
 
@@ -191,4 +192,26 @@ bool CUserFriends::NotifyRichPresenceJoinRequested( AppId_t nAppID, CTavokID tav
 	GameRichPresenceJoinRequested_t request{ tavokIDFriend };
 	CopyString( request.m_rgchConnect, pchConnect );
 	return m_pUser->PostCallbackToApp( nAppID, request );
+}
+
+void CUserFriends::UpdateGameDataBlobLobby( AppId_t nAppID )
+{
+	CGameID gameID;
+	CTavokID tavokIDLobby;
+	const bool bFound = m_pUser->GetLobbies().BFindLobbyMembership( &gameID, &tavokIDLobby );
+
+	// If the lobby is another app's, this app must not go on showing the one that it had.
+	if ( gameID.AppID() != nAppID )
+		PublishLobby( CGameID::FromAppID( nAppID ), CTavokID() );
+	if ( bFound )
+		PublishLobby( gameID, tavokIDLobby );
+}
+
+// Puts the lobby into the running game's data, which friends receive with the user's persona. A zero id clears the data.
+void CUserFriends::PublishLobby( CGameID gameID, CTavokID tavokIDLobby )
+{
+	CUtlBuffer buf;
+	if ( tavokIDLobby.IsValid() && gameID.IsValid() )
+		KeyValues( "gamedata", "lobby", tavokIDLobby.ToUint64() ).WriteAsBinary( buf );
+	m_pUser->GetRunningGames().SetGameDataBlob( gameID, buf.Base(), buf.TellPut() );
 }

@@ -20,16 +20,17 @@
 // user object and the message handlers.
 
 #include "clientdll/friends/friendsstate.h"
+#include "clientdll/friends/richpresence.h"
 #include "clientdll/voice/ip2pvoice.h"
 #include "common/jobs/scheduledfunction.h"
 #include "common/ratelimiter.h"
-#include "interfaces/iclientfriends.h"
+#include "interfaces/clientfriendsforwards.h"
 
 class CInGameChat;
 class CUser;
 enum EAvatarSize : int32;
 
-class CUserFriends final : public IClientFriends, public IP2PVoiceHelper
+class CUserFriends final : public CClientFriendsForwards< CUserFriends >, public IP2PVoiceHelper, public CUserPart
 {
 public:
 	explicit CUserFriends( CUser *pUser );
@@ -37,13 +38,9 @@ public:
 
 	// Life and settings (userfriends.cpp).
 
-	// Call it at each logon, once the account's id is known. If that is another account than before, the former account's
-	// state is dropped first.
-	void LoadUserSettings();
-	void SaveUserSettings();  // writes the co-play file if the list has changed
+	void SaveUserSettings() { SaveCoplayList( GetAccount() ); }  // writes the co-play file if the list has changed
 	void OnLogOnStarted() { m_state.m_bFriendsListReceived = false; }
 	void OnLogonAccepted();  // also after a reconnect
-	void OnPipeReleased( HTavokPipe hPipe );
 	void DumpFriends();
 	void Validate( CValidator &validator, const char *pchName );
 
@@ -115,6 +112,8 @@ public:
 	// Returns NULL for an unknown user. An id that is not a valid user's also asserts, or warns the calling game.
 	ClFriend_t *GetClFriendByTavokID( CTavokID tavokID );
 	ClFriend_t *FindClFriend( CTavokID tavokID );  // accepts any id without a report
+	void ReportInvalidUser( const char *pchMethod, CTavokID tavokID );
+	CUtlVector< CTavokID > GetFriendsInApp( AppId_t nAppID ) const;  // who play it now
 
 	// A new record starts with the name and picture of the local settings. An existing one is returned as it is.
 	ClFriend_t *FindOrCreateClFriend( CTavokID tavokID );
@@ -354,18 +353,8 @@ public:
 	bool NotifyLobbyJoinRequested( AppId_t nAppID, CTavokID tavokIDLobby, CTavokID tavokIDFriend ) override;
 	bool NotifyRichPresenceJoinRequested( AppId_t nAppID, CTavokID tavokIDFriend, const char *pchConnect ) override;
 
-	// Rich presence (userfriends.richpresence.cpp): up to 20 strings that a game publishes about its player. For a game's
-	// call, the app of its pipe replaces the argument. Changes are uploaded together, 200 ms after the last one; a sign-in
-	// uploads everything again.
-
-	bool SetRichPresence( AppId_t nAppID, const char *pchKey, const char *pchValue ) override;
-	void ClearRichPresence( AppId_t nAppID ) override;
-	const char *GetFriendRichPresence( AppId_t nAppID, CTavokID tavokID, const char *pchKey ) override;
-	int32 GetFriendRichPresenceKeyCount( AppId_t nAppID, CTavokID tavokID ) override;
-	const char *GetFriendRichPresenceKeyByIndex( AppId_t nAppID, CTavokID tavokID, int32 iKey ) override;
-	void RequestFriendRichPresence( AppId_t nAppID, CTavokID tavokID ) override;
-
-	void OnRichPresenceReceived( AppId_t nAppID, CTavokID tavokID, std::string_view binaryTree );
+	// What a game publishes about its player.
+	CRichPresence &GetRichPresence() { return m_richPresence; }
 
 	// Call it when the user's lobbies may have changed. It shows friends the lobby that they can join, or none.
 	void UpdateGameDataBlobLobby( AppId_t nAppID );
@@ -386,7 +375,6 @@ public:
 	void AttachVoiceSystem();
 	void DetachVoiceSystem();
 	IP2PVoiceSystem *GetVoiceSystem() const { return m_pVoiceSystem; }
-	void RunFrame();
 	void OnP2PIntroducerMessage( CTavokID tavokIDHeader, const MsgClientP2PIntroducerData_t &body );
 
 	void VoiceCall( CTavokID tavokIDLocal, CTavokID tavokIDFriend ) override;  // VoiceCallPlaced_t brings the handle
@@ -485,17 +473,22 @@ private:
 		EAvatarSize m_eSize;
 	};
 
-	struct AppIdAndPipe_t
-	{
-		bool operator==( const AppIdAndPipe_t & ) const = default;
-
-		AppId_t m_nAppID;
-		HTavokPipe m_hPipe;
-	};
-
 	// userfriends.cpp
-	void ClaimState();
+	void OnAccountChanged( CTavokID tavokIDFormer ) override;
+	void LoadAccount() override
+	{
+		LoadUserSettings();
+	}
+	void OnSignedOut() override
+	{
+		SaveUserSettings();
+	}
+	void OnPipeReleased( HTavokPipe hPipe ) override;
+	void RunFrame() override;  // userfriends.voice.cpp
+	void Shutdown() override;
+	void LoadUserSettings();
 	void LoadCoplayList();
+	void SaveCoplayList( CTavokID tavokIDOwner );
 	bool BPassFriendsActionGate()
 	{
 		return m_RateLimitFriendsActions.BCheckAndMarkCompleted( 0 );
@@ -516,7 +509,6 @@ private:
 	{
 		return m_unListedFlags == unFriendFlags ? m_vecListedFriends : ListFriends( unFriendFlags );
 	}
-	void ReportInvalidUser( const char *pchMethod, CTavokID tavokID );
 	int CountOnlineFriends( bool bConsoleOnly );
 	void RequestFriendsDetails();
 	void SendPersonaFeedSubscriptions();
@@ -580,15 +572,6 @@ private:
 
 	// userfriends.games.cpp
 	void RecordCoplayEvent( CTavokID tavokID );
-
-	// userfriends.richpresence.cpp
-	KeyValues *FindRichPresenceKV( AppId_t nAppID, CTavokID tavokID );
-	void NoteRichPresenceUse( AppId_t nAppID );
-	bool BAnyPipeUsesRichPresence( AppId_t nAppID ) const;
-	void ScheduleRichPresenceUpload( AppId_t nAppID, int64 cMicroSecDelay );
-	void RepeatRichPresenceUpload();
-	void UploadRichPresence();
-	void ReleaseRichPresenceOfPipe( HTavokPipe hPipe );
 	void PublishLobby( CGameID gameID, CTavokID tavokIDLobby );
 
 	// userfriends.voice.cpp
@@ -599,6 +582,7 @@ private:
 
 	CUser *const m_pUser;
 	FriendsState_t m_state;
+	CRichPresence m_richPresence;
 
 	// The result of the last ListFriends, and its mask. With it, a loop over GetFriendByIndex takes linear time. The mask is
 	// reset when a record is deleted or changes its flags.
@@ -616,7 +600,6 @@ private:
 
 	// What belongs to pipes, and so outlasts a change of account.
 	CUtlMap< AppId_t, std::unique_ptr< CInGameChat > > m_mapAppToInGameChat;
-	CUtlVector< AppIdAndPipe_t > m_vecPipesUsingRichPresence;
 	CUtlVector< HTavokPipe > m_vecInGameVoiceSpeakingPipes;
 
 	IP2PVoiceSystem *m_pVoiceSystem = NULL;
@@ -629,5 +612,4 @@ private:
 	Timer_t m_PersonaFeedTimer{ this, &CUserFriends::SendPendingPersonaFeedUnsubscribes };
 	Timer_t m_SaveSettingsTimer{ this, &CUserFriends::SaveUserSettings };
 	Timer_t m_EventsTimer{ this, &CUserFriends::PostDueEvents };
-	Timer_t m_RichPresenceUploadTimer{ this, &CUserFriends::UploadRichPresence };
 };

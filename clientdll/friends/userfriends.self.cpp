@@ -244,7 +244,7 @@ void CUserFriends::OnFriendsSignIn()
 	}
 	m_state.m_bSignedInToFriends = true;
 	SendPersonaFeedSubscriptions();
-	RepeatRichPresenceUpload();
+	m_richPresence.OnFriendsSignIn();
 	PostOutstandingRequestFriendshipCallbacks();  // those that came while the user was offline
 }
 

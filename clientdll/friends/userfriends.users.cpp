@@ -466,3 +466,14 @@ void CUserFriends::SendPendingPersonaFeedUnsubscribes()
 	if ( msg.Body().persona_feeds_size() > 0 )
 		m_pUser->GetCMInterface().BSendProtoBufMsg( msg );
 }
+
+CUtlVector< CTavokID > CUserFriends::GetFriendsInApp( AppId_t nAppID ) const
+{
+	CUtlVector< CTavokID > vecIDs;
+	for ( const auto &[tavokID, pFriend] : m_state.m_mapFriends )
+	{
+		if ( pFriend->BHasFlags( k_EFriendFlagFriend ) && !pFriend->m_bIsSelf && pFriend->m_game.m_gameID.AppID() == nAppID )
+			vecIDs.AddToTail( tavokID );
+	}
+	return vecIDs;
+}

@@ -222,7 +222,7 @@ bool CGameServer::BPrepareLogOn( EAccountType eAccountType, const char *pchMetho
 		WarnGame( "ITavokGameServer::%s called but we don't know our AppID", pchMethod );
 
 	CCMInterface &session = GetCMInterface();
-	if ( session.BLogOnUnderWay() )
+	if ( session.GetSessionState() > k_ESessionStateHeldBack )
 		return false;
 
 	const bool bForceUDP = BHasServerFlag( k_EServerFlagDedicated ) && !BHasServerFlag( k_EServerFlagLAN );

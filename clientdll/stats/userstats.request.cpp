@@ -133,7 +133,8 @@ bool CUserStats::CAPIJobRequestUserStats::BYieldingRunAPIJob()
 EResult CUserStats::CAPIJobRequestUserStats::YieldingRequest()
 {
 	// The account may be unknown until the service accepts its password.
-	if ( m_bLocalUser && !m_stats.ToRealID( m_tavokID ).IsValid() && m_pBaseUser->GetCMInterface().BLogOnUnderWay() )
+	if ( m_bLocalUser && !m_stats.ToRealID( m_tavokID ).IsValid() &&
+		m_pBaseUser->GetCMInterface().GetSessionState() > k_ESessionStateHeldBack )
 		std::ignore = BYieldingWaitForUserLoggedOn( m_pBaseUser, k_EConnectionPriorityMedium, k_cSecReplyTimeout );
 
 	m_tavokIDAccount = m_stats.ToRealID( m_tavokID );

@@ -1,6 +1,7 @@
 #include "clientdll/user/favorites.h"
 
 #include "clientdll/cloud/userremotestorage.h"
+#include "clientdll/cm/cminterface.h"
 #include "clientdll/user/user.h"
 #include "common/settings/deployment.h"
 #include "core1/KeyValues.h"
@@ -177,7 +178,8 @@ bool CFavorites::BMustDelaySave()
 	// Just after a logon the cloud may have a newer file. A save now would conflict with it, and win as the later one.
 	const bool bMayBeStale = storage.GetRemoteStorageSyncState( nAppID ) == k_ERemoteStorageSyncStateUnknown ||
 		storage.EGetFileSyncState( nAppID, k_eCloudRoot, k_szCloudFile ) == k_ERemoteFileSyncStateNeedsDownload;
-	return bMayBeStale && ( m_user.BLoggedOn() || m_user.BTryingToLogin() ) && m_cSavesDelayed++ < k_cMaxSavesDelayed;
+	return bMayBeStale && m_user.GetCMInterface().GetSessionState() != k_ESessionStateOffline &&
+		m_cSavesDelayed++ < k_cMaxSavesDelayed;
 }
 
 // If the save fails, the changes stay in the journal for the next one.

@@ -46,7 +46,6 @@ void CUser::RunFrame()
 {
 	ZPROF_SCOPE( "User().RunFrame()", ClientDLL );
 	CBaseUser::RunFrame();
-	m_pUserFriends->RunFrame();
 	m_pAppManager->RunFrame();
 	m_pClientAudio->CheckMicrophone();
 	m_runningGames.CheckGamesAlive();
@@ -55,8 +54,6 @@ void CUser::RunFrame()
 void CUser::KillDependentJobs()
 {
 	m_pAppManager->Shutdown();
-	m_pUserFriends->DetachVoiceSystem();
-	m_pUserFriends->SaveUserSettings();
 	m_pRemoteStorage->AbortSyncJob();  // it may hold the file of the roaming store
 	CBaseUser::KillDependentJobs();
 }

@@ -38,12 +38,12 @@ void CUser::ClaimCloudStorage()
 
 void CUser::LogOn( bool, CTavokID tavokID )
 {
-	// A session that is logging off would refuse the logon. Without a network, that could take ten seconds.
-	if ( GetLogonState() == k_ELogonStateLoggingOff )
-		GetCMInterface().LogOff( true );
+	// A session that is ending would refuse the logon. Without a network, that could take ten seconds.
+	if ( GetCMInterface().GetSessionState() >= k_ESessionStateLoggingOff )
+		GetCMInterface().LogOff();
 
 	// Older games call LogOn although the account is logged on. The live session must keep its id and its state.
-	if ( !GetCMInterface().BLogOnUnderWay() )
+	if ( GetCMInterface().GetSessionState() <= k_ESessionStateHeldBack )
 	{
 		m_pUserFriends->OnLogOnStarted();
 		SetSessionAccount( tavokID );
@@ -79,7 +79,7 @@ void CUser::LogOnAndCreateNewTavokAccountIfNeeded( bool bInteractive )
 void CUser::LogOnAsAnonymousUser( const char *pchAccountName )
 {
 	// As in LogOn, a live session keeps its account. The interface refuses the second logon.
-	if ( !GetCMInterface().BLogOnUnderWay() )
+	if ( GetCMInterface().GetSessionState() <= k_ESessionStateHeldBack )
 	{
 		m_heldMessages.DropAll();
 		SetSessionAccount( CTavokID( 0, 0, GTavokEngine().GetConnectedUniverse(), k_EAccountTypeAnonUser ) );
@@ -91,7 +91,6 @@ void CUser::LogOnAsAnonymousUser( const char *pchAccountName )
 
 void CUser::LogOff()
 {
-	m_pUserFriends->SaveUserSettings();
 	m_pCloudSchedule->Stop();
 	CBaseUser::LogOff();
 	GetParts().Tell( &CUserPart::OnSignedOut );
@@ -103,7 +102,6 @@ void CUser::LoadUserConfig()
 	if ( !GetTavokID().BIndividualAccount() || GetAccountID() == 0 )
 		return;
 
-	m_pUserFriends->LoadUserSettings();
 	ClaimCloudStorage();
 	m_favorites.LoadFavorites();
 	m_pDownloadManager->LoadDownloadRates();

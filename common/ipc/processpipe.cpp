@@ -2,7 +2,7 @@
 
 #include "common/ipc/iipcserver.h"
 #include "common/ipc/pipewaiter.h"
-#include "core0/validator.h"
+#include "core1/validate.h"
 
 #include <errno.h>
 #include <sys/socket.h>
@@ -217,8 +217,7 @@ bool CSocketPipe::BSetReceiveTimeout( uint32 unMilliseconds )
 
 void CSocketPipe::ValidateBuffers( CValidator &validator )
 {
-	ValidateObj( m_reader );
-	ValidateObj( m_bufSend );
+	ValidateOwned( m_reader, m_bufSend );
 }
 
 CSingleProcessPipe::CSingleProcessPipe( IIPCServer *pLocalIPCServer ) : CSocketPipe( pLocalIPCServer, -1 )

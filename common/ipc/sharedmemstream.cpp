@@ -29,14 +29,6 @@ T *LogIfMissing( T *pObject, const char *pchFailure, const ObjectName_t &name )
 		Msg( "%s %s\n", pchFailure, name.m_rgch );
 	return pObject;
 }
-
-template < class T >
-void ValidateHandle( CValidator &validator, const std::unique_ptr< T > &pHandle, const char *pchName )
-{
-	validator.ClaimMemory( pHandle.get() );
-	if ( pHandle )
-		pHandle->Validate( validator, pchName );
-}
 }  // namespace
 
 // An offset may equal the capacity; the next copy then starts at 0.
@@ -267,12 +259,4 @@ bool CSharedMemStream::WaitForData()
 	return true;
 }
 
-void CSharedMemStream::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CSharedMemStream", this, pchName );
-	ValidateOwned( m_vecReadAhead );
-	ValidateHandle( validator, m_pSpaceAvail, "m_pSpaceAvail" );
-	ValidateHandle( validator, m_pMutex, "m_pMutex" );
-	ValidateHandle( validator, m_pDataWritten, "m_pDataWritten" );
-	ValidateHandle( validator, m_pMapFile, "m_pMapFile" );
-}
+DEFINE_VALIDATE( CSharedMemStream, m_vecReadAhead, m_pSpaceAvail, m_pMutex, m_pDataWritten, m_pMapFile )

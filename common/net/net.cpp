@@ -95,13 +95,6 @@ bool BHasItems( const CWorkThreadPool &pool )
 {
 	return pool.BHasPendingWork() || pool.GetCompletedWorkItemCount() > 0;
 }
-
-void ValidatePool( CValidator &validator, CWorkThreadPool *pPool, const char *pchName )
-{
-	validator.ClaimMemory( pPool );
-	if ( pPool )
-		pPool->Validate( validator, pchName );
-}
 }  // namespace
 
 void CNet::Init( ENetSizingMode eSizingMode, CFrameFunctionMgr *pFrameFunctionMgr )
@@ -176,9 +169,8 @@ void CNet::DrainPools()
 void CNet::ValidateStatics( CValidator &validator )
 {
 	CValidateScope scope( validator, "CNet", NULL, "CNet Globals" );
-	ValidateOwned( sm_ListHConnectionToPoll, sm_ListHConnectionToWakeUp, sm_THashSocketOwnerCallback, sm_ListLookups );
-	ValidatePool( validator, sm_pWorkThreadPool, "sm_pWorkThreadPool" );
-	ValidatePool( validator, sm_pResolverThreadPool, "sm_pResolverThreadPool" );
+	ValidateOwned( sm_ListHConnectionToPoll, sm_ListHConnectionToWakeUp, sm_THashSocketOwnerCallback, sm_ListLookups,
+		sm_pWorkThreadPool, sm_pResolverThreadPool );
 	for ( const Transport_t &transport : k_rgTransports )
 		transport.m_pfnValidateStatics( validator );
 	CNetPacket::ValidateStatics( validator );

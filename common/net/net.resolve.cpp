@@ -7,6 +7,7 @@
 #include "common/net/lookup.h"
 #include "core0/strtools.h"
 #include "core1/utlstring.h"
+#include "core1/validate.h"
 
 #include <netdb.h>
 #include <netinet/in.h>
@@ -32,7 +33,7 @@ public:
 		m_adr = RunLookup( LookUp, [this] { return m_bGiveUp.load(); } );
 		return m_adr != netadr_t();
 	}
-	void Validate( CValidator &validator, const char * ) override { ValidateObj( m_strHost ); }
+	void Validate( CValidator &validator, const char * ) override { ValidateOwned( m_strHost ); }
 
 	const netadr_t &GetAddress() const { return m_adr; }
 

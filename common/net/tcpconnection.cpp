@@ -296,8 +296,10 @@ bool CTCPConnection::BOnDataArrived( int cubNew )
 	if ( !( m_uNetFlags & k_uNetFlagsUnframedRecv ) )
 		return BAppendToIncomingMessage( cubNew );
 
+	// A read that leaves room in the buffer has emptied the socket.
+	const bool bMayHaveMore = cubNew == m_memRecv.NumAllocated();
 	NotifyOwnerOfRecv( m_memRecv.Base(), cubNew, NULL );
-	return true;
+	return bMayHaveMore;
 }
 
 // Returns true if the socket should be read again in this frame. That is only so in the middle of a large message.

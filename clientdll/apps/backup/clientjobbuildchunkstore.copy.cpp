@@ -64,7 +64,7 @@ void CBackupAppJob::YieldingCopyDepotChunks( const CContentManifest &manifest )
 	OpenNextDiskStore();
 	if ( BIsPending() && m_contents.m_bInstaller &&
 		!m_DepotCacheIndex.BOpenFileForReading( GetDepotCacheStore(), m_unCurrentDepotID, true ) )
-		Fail( k_EResultFail, "Failed to open chunkstore %s for reading", GetDepotCacheStore().Get() );
+		Fail( k_EResultFail, "Failed to open chunkstore %s for reading: %m", GetDepotCacheStore().Get() );
 
 	for ( const CManifestFileMapping *pFile : manifest.GetFileMappings() )
 	{
@@ -220,12 +220,12 @@ void CBackupAppJob::OpenNextDiskStore()
 	m_cubStoreSpaceLeft = m_diskSet.ChooseDiskForPart();
 	const CUtlString strDisk = m_diskSet.GetDiskFolder( m_diskSet.GetCurrentDisk() );
 	if ( !BCreateDirectoryRecursive( strDisk ) )
-		return Fail( k_EResultDiskFull, "Failed to create output folder %s", strDisk.Get() );
+		return Fail( k_EResultDiskFull, "Failed to create output folder %s: %m", strDisk.Get() );
 
 	CUtlString strDataFile;
 	CChunkDataStore::BuildDataFileName( strDisk, m_unCurrentDepotID, ++m_nStorePart, &strDataFile );
 	if ( !m_ChunkStore.BOpenFileForWriting( strDataFile, m_unCurrentDepotID, true ) )
-		return Fail( k_EResultDiskFull, "Failed to open chunkstore %s for writing", strDataFile.Get() );
+		return Fail( k_EResultDiskFull, "Failed to open chunkstore %s for writing: %m", strDataFile.Get() );
 
 	CUtlBuffer bufKey;
 	if ( !m_pUser->BGetDepotDecryptionKey( m_unCurrentDepotID, &bufKey ) )

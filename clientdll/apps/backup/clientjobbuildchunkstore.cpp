@@ -110,6 +110,7 @@ bool CBackupAppJob::BYieldingRunClientJob()
 	Log( "Building %s for AppID %u to %s", m_contents.m_bInstaller ? "installer" : "backup", m_contents.m_nAppID,
 		m_diskSet.GetFolder() );
 	m_pFileIO.reset( CreateAsyncFileIOHandler( m_strInstallFolder, NULL, k_cReadThreads ) );
+	m_pFileIO->SetLogFile( &s_logBackup );
 
 	if ( m_contents.m_bInstaller )
 		YieldingResolveInstallerDepots();
@@ -119,7 +120,7 @@ bool CBackupAppJob::BYieldingRunClientJob()
 		YieldingBuildChunkStores();
 
 	if ( BIsPending() && !m_diskSet.BWriteDescription( m_contents ) )
-		Fail( k_EResultDiskFull, "Failed to write sku.sis in %s", m_diskSet.GetFolder() );
+		Fail( k_EResultDiskFull, "Failed to write sku.sis in %s: %m", m_diskSet.GetFolder() );
 	Cancel( k_EResultOK );
 	Finish();
 	return m_status.m_eResult == k_EResultOK;

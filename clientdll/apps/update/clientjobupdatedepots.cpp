@@ -393,6 +393,8 @@ void CAppUpdateDepotsJob::Cancel( EAppUpdateError eError, const char *pchDetails
 
 		ContentLog( "Update job for app %u canceled: %s (%s)", m_app.GetAppID(), m_strUpdateError.Get(),
 			PchNameFromEAppUpdateError( eError ) );
+		if ( eError == k_EAppUpdateErrorDiskReadFailure || eError == k_EAppUpdateErrorDiskWriteFailure )
+			Warning( "\n%s\n", m_strUpdateError.Get() );  // the installer may have a line open
 		m_app.ModifyStateFlags( k_EAppStateUpdateStopping, 0 );
 	}
 

@@ -66,7 +66,8 @@ CFileValidator::~CFileValidator() = default;
 void CFileValidator::SelectFiles()
 {
 	const CDepotCollection &build = m_context.BHasInstalledBuild() ? m_context.m_ActiveDepots : m_context.m_TargetDepots;
-	m_unValidationBytesTotal = build.GetAllFileMappings( &m_vecValidateFiles );
+	for ( const DepotInfo_s &depot : build.GetDepots() )  // in the order of their names, so that each folder is found once
+		m_unValidationBytesTotal += build.GetDepotFileMappings( depot.m_unDepotID, &m_vecValidateFiles );
 	m_unValidationFilesTotal = m_vecValidateFiles.Count();
 }
 

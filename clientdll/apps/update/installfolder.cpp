@@ -4,6 +4,7 @@
 #include "core1/pathmatch.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <memory>
 #include <unistd.h>
 #include <vector>
@@ -45,8 +46,10 @@ CUtlString CInstallFolder::FindPath( const char *pchManifestName )
 			m_strParentOnDisk += FindName( m_strParentOnDisk, strName.substr( iBegin, iEnd - iBegin ) ) + '/';
 			iBegin = iEnd + 1;
 		}
+		m_bParentExists = BEntryExists( m_strParentOnDisk.c_str() );
 	}
-	return ( m_strParentOnDisk + FindName( m_strParentOnDisk, strName.substr( cchParent ) ) ).c_str();
+	const std::string strFile = strName.substr( cchParent );
+	return ( m_strParentOnDisk + ( m_bParentExists ? FindName( m_strParentOnDisk, strFile ) : strFile ) ).c_str();
 }
 
 const std::string &CInstallFolder::FindName( const std::string &strFolder, const std::string &strName )
@@ -85,14 +88,13 @@ bool BMoveFileExact( const char *pchFrom, const char *pchTo )
 
 void PruneFolder( const char *pchFolder, const ShouldDeleteFunc_t &fnShouldDelete )
 {
-	for ( const std::string &strName : ListFolder( pchFolder ) )
+	namespace fs = std::filesystem;
+	std::error_code error;
+	for ( fs::directory_iterator it( pchFolder, error ); it != fs::directory_iterator(); it.increment( error ) )
 	{
-		const std::string strPath = pchFolder + ( '/' + strName );
-		struct stat status;
-		if ( lstat( strPath.c_str(), &status ) != 0 )
-			continue;
-
-		const bool bIsFolder = S_ISDIR( status.st_mode );
+		// The listing tells the type, so this does not ask the disk for each entry.
+		const bool bIsFolder = !it->is_symlink( error ) && it->is_directory( error );
+		const std::string strPath = it->path();
 		if ( bIsFolder )
 			PruneFolder( strPath.c_str(), fnShouldDelete );
 		if ( fnShouldDelete( strPath.c_str(), bIsFolder ) )

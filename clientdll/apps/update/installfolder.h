@@ -30,6 +30,7 @@ private:
 	std::string m_strFolder;
 	std::string m_strParent;  // of the last name, as the manifest spells it, so that the next file in it costs one look
 	std::string m_strParentOnDisk;
+	bool m_bParentExists = true;
 	std::unordered_map< std::string, Listing_t > m_mapListings;
 };
 

@@ -72,11 +72,11 @@ bool CUpdateCommitter::BMoveStagingFolder()
 
 	const CUtlString strParent = GetFolderOf( pchInstall );
 	if ( !BCreateDirectoryRecursiveExact( strParent ) )
-		return BFail( UpdateFailure( k_eWriteFailure, "Failed to create install base folder %s", strParent.Get() ) );
+		return BFail( UpdateFailure( k_eWriteFailure, "Failed to create install base folder %s: %m", strParent.Get() ) );
 
 	if ( !BMoveDirectory( pchStaging, pchInstall ) )
 	{
-		BFail( UpdateFailure( DiskFullOr( k_eWriteFailure ), "Failed to move staging folder %s", pchStaging ) );
+		BFail( UpdateFailure( DiskFullOr( k_eWriteFailure ), "Failed to move staging folder %s: %m", pchStaging ) );
 		BRemoveDirectoryRecursive( pchInstall );  // half a copy, if the move was between file systems
 		return false;
 	}
@@ -119,7 +119,7 @@ bool CUpdateCommitter::BWriteListOfAddedFiles( CInstallFolder &folder )
 	const CUtlStringBuilder strNewList( "%s/added", pchTemp );
 	return ( BCreateDirectoryRecursiveExact( pchTemp ) && BReplaceFile( bufNames, strNewList ) &&
 			   BRenameFileExact( strNewList, m_context.m_strListOfAddedFiles ) ) ||
-		BFail( UpdateFailure( k_eWriteFailure, "Failed to create temp folder %s", pchTemp ) );
+		BFail( UpdateFailure( k_eWriteFailure, "Failed to create temp folder %s: %m", pchTemp ) );
 }
 
 void CUpdateCommitter::RemoveFilesOfInterruptedCommit() const
@@ -183,7 +183,7 @@ bool CUpdateCommitter::BCommitFile( FileMove_t &move, CInstallFolder &folder )
 		// A link that leads nowhere stays: it may be the player's, to a disk that is not mounted now.
 		const bool bIsFile = GetFileSizeExact( strInstalled ) >= 0;
 		return ( ( !bIsFile || BDeleteFileExact( strInstalled ) ) && BCreateDirectoryRecursiveExact( strInstalled ) ) ||
-			BFail( UpdateFailure( k_eWriteFailure, "Failed to create install folder %s", strInstalled.Get() ) );
+			BFail( UpdateFailure( k_eWriteFailure, "Failed to create install folder %s: %m", strInstalled.Get() ) );
 	}
 	if ( ( file.GetFlags() & k_EDepotFileFlagUserConfig ) && BEntryExists( strInstalled ) )
 		return true;
@@ -211,7 +211,7 @@ bool CUpdateCommitter::BReplaceByStagedFile( FileMove_t &move, const CUtlString 
 		if ( BMoveFileExact( strInstalled, file.GetPathIn( m_context.m_strTempFolder ) ) )
 			move.m_strOldPath = strInstalled;
 		else if ( BEntryExists( strInstalled ) )
-			return BFail( UpdateFailure( DiskFullOr( k_eReadFailure ), "Failed to backup file %s", strInstalled.Get() ) );
+			return BFail( UpdateFailure( DiskFullOr( k_eReadFailure ), "Failed to backup file %s: %m", strInstalled.Get() ) );
 	}
 
 	// The new build may spell the file's name in another case.
@@ -221,7 +221,7 @@ bool CUpdateCommitter::BReplaceByStagedFile( FileMove_t &move, const CUtlString 
 	{
 		const bool bHasBackup = !move.m_strOldPath.IsEmpty();
 		return BFail( UpdateFailure( DiskFullOr( bHasBackup ? k_eReadFailure : k_eWriteFailure ),
-			"File commit failed: %s install file locked \"%s\"", bHasBackup ? "previous" : "unexpected", strNewPath.Get() ) );
+			"File commit failed: %s install file locked \"%s\": %m", bHasBackup ? "previous" : "unexpected", strNewPath.Get() ) );
 	}
 	move.m_strNewPath = std::move( strNewPath );
 	return true;
@@ -253,7 +253,7 @@ bool CUpdateCommitter::BRemoveObsoleteFiles( CInstallFolder &folder )
 		else if ( BMoveFileExact( strInstalled, pFile->GetPathIn( m_context.m_strTempFolder ) ) )
 			m_vecRemovedFiles.AddToTail( { pFile, strInstalled } );
 		else if ( BEntryExists( strInstalled ) )
-			return BFail( UpdateFailure( k_eReadFailure, "Failed to delete file %s", strInstalled.Get() ) );
+			return BFail( UpdateFailure( k_eReadFailure, "Failed to delete file %s: %m", strInstalled.Get() ) );
 	}
 
 	// Folders that are not empty stay. Each comes after those inside it.
@@ -314,7 +314,7 @@ void CUpdateCommitter::RestoreInstalledFile( const FileMove_t &move )
 		return;
 
 	m_bFilesMissing = true;
-	BFail( UpdateFailure( k_eReadFailure, "Failed to recover installed file %s", move.m_strOldPath.Get() ) );
+	BFail( UpdateFailure( k_eReadFailure, "Failed to recover installed file %s: %m", move.m_strOldPath.Get() ) );
 }
 
 bool CUpdateCommitter::BMayContinue()

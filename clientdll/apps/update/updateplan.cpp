@@ -163,20 +163,20 @@ void CUpdatePlan::YieldingPrepareStaging( CDepotReconstructCtx &ctx, bool bResum
 		ctx.DeletePatchState();
 
 		m_unPreallocatingBytesTotal += ctx.m_cbBytesToStage;
-		if ( !GJobCur().BYieldingCallThreadFunctor( CreateFunctor( &CUpdatePlan::PreallocateFiles, this, &ctx ) ) )
+		if ( !GJobCur().BYieldingCallThreadFunctor( CreateFunctor( &CUpdatePlan::PreallocateFiles, this, &ctx, bResume ) ) )
 			m_failure = { k_EAppUpdateErrorUnspecified, "No details" };
 	}
 
 	if ( !BShouldStop() && !ctx.BWritePatchState() )
 	{
-		m_failure = UpdateFailure( k_EAppUpdateErrorDiskWriteFailure, "Failed to write patch state file for depotID %u",
+		m_failure = UpdateFailure( k_EAppUpdateErrorDiskWriteFailure, "Failed to write patch state file for depotID %u: %m",
 			ctx.m_pTargetManifest->GetDepotID() );
 	}
 }
 
 // This reserves no space. Chunks overwrite what another build has left in a staged file, but they never shorten it. That build
-// may also have had a folder where this one has a file, or the reverse.
-void CUpdatePlan::PreallocateFiles( const CDepotReconstructCtx *pCtx )
+// may also have had a folder where this one has a file, or the reverse. Without bResume there is no staged file yet.
+void CUpdatePlan::PreallocateFiles( const CDepotReconstructCtx *pCtx, bool bResume )
 {
 	for ( const ChangedFile_t &changedFile : pCtx->m_vecChangedFiles )
 	{
@@ -184,6 +184,10 @@ void CUpdatePlan::PreallocateFiles( const CDepotReconstructCtx *pCtx )
 			return;
 
 		const CManifestFileMapping &file = *changedFile.pFile;
+		m_unPreallocatingBytesProcessed += file.GetSize();
+		if ( !bResume && !file.BIsDirectory() )
+			continue;
+
 		const CUtlString strPath = file.GetPathIn( m_context.m_strStagingFolder );
 		if ( file.BIsDirectory() )
 		{
@@ -198,10 +202,9 @@ void CUpdatePlan::PreallocateFiles( const CDepotReconstructCtx *pCtx )
 		if ( cubStaged > 0 && uint64( cubStaged ) > file.GetSize() && !BDeleteFileExact( strPath ) )
 		{
 			m_failure = UpdateFailure(
-				k_EAppUpdateErrorNotEnoughDiskSpace, "Failed to delete file \"%s\" (%lld bytes)", strPath.Get(), cubStaged );
+				k_EAppUpdateErrorNotEnoughDiskSpace, "Failed to delete file \"%s\" (%lld bytes): %m", strPath.Get(), cubStaged );
 			return;
 		}
-		m_unPreallocatingBytesProcessed += file.GetSize();
 	}
 }
 

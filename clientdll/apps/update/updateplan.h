@@ -64,7 +64,7 @@ private:
 	void YieldingBuildInstalledChunkMap( DepotId_t unDepotID );
 	void YieldingPlanChunkSources( CDepotReconstructCtx &ctx );
 	void YieldingPrepareStaging( CDepotReconstructCtx &ctx, bool bResume );
-	void PreallocateFiles( const CDepotReconstructCtx *pCtx );  // on a work thread
+	void PreallocateFiles( const CDepotReconstructCtx *pCtx, bool bResume );  // on a work thread
 	bool BShouldStop() const { return m_failure || m_context.m_job.BIsCancelled(); }
 
 	const UpdateContext_t &m_context;

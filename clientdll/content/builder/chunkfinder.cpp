@@ -211,7 +211,9 @@ CChunkFinder::CChunkFinder( uint32 cubChunk, const CChunkHashTable *pHashTable, 
 	AssertOrReturn( cubChunk > 0 && cubChunk <= k_cubChunkOriginalMax );
 	if ( !bPreview )
 	{
-		Assert( m_ChunkStore.BOpenFileForWriting( pchChunkOutputPath, unDepotID, true ) );
+		const bool bOpen = m_ChunkStore.BOpenFileForWriting( pchChunkOutputPath, unDepotID, true );
+		m_nStoreError = bOpen ? 0 : errno;
+		AssertAs( bOpen, "m_ChunkStore.BOpenFileForWriting( pchChunkOutputPath, unDepotID, true )" );
 		for ( int i = std::clamp( s_cChunkFinderThreads.GetInt(), 1, k_cSectionChunkersMax ); i > 0; i-- )
 			m_cSectionChunkers += BStartThread( "CChunkFinder Chunker", &CChunkFinder::RunSectionChunker );
 	}
@@ -280,9 +282,12 @@ void CChunkFinder::RunReader()
 		m_queueFiles.pop_front();
 
 		lock.unlock();
+		errno = bHasBuffer ? 0 : ENOMEM;
 		const std::optional< CSHA > sha = bHasBuffer ? CFileScan( *this, file, buffer.Base() ).Run() : std::nullopt;
+		const int nError = sha ? 0 : errno;
 		lock.lock();
 		file.m_sha = sha;
+		file.m_nReadError = nError;
 		FinishTask( file );
 	}
 }
@@ -406,6 +411,12 @@ const CChunkFinder::File_t *CChunkFinder::FindReadFile( const char *pchFullLocal
 {
 	const std::unique_ptr< File_t > *ppFile = m_mapFiles.FindElement( pchFullLocalPath );
 	return ppFile && ( *ppFile )->m_sha ? ppFile->get() : NULL;
+}
+
+int CChunkFinder::GetReadError( const char *pchFullLocalPath ) const
+{
+	const std::unique_ptr< File_t > *ppFile = m_mapFiles.FindElement( pchFullLocalPath );
+	return ppFile ? ( *ppFile )->m_nReadError : 0;
 }
 
 bool CChunkFinder::BGetFileSHA( const char *pchFullLocalPath, CSHA *pDigest ) const

@@ -92,8 +92,8 @@ public:
 	// Abandons the files that are not done, and closes the store.
 	~CChunkFinder();
 
-	// False for a preview, and if the store could not be opened. No chunk can be kept then.
-	bool BHasStore() const { return m_ChunkStore.BIsOpenForWriting(); }
+	// An errno if the store could not be opened, or 0. No chunk can be kept then.
+	int GetStoreError() const { return m_nStoreError; }
 
 	// Call this before the first AddFile.
 	void SetEncryptionKey( const uint8 *pubKey, uint32 cubKey ) { m_ChunkStore.SetEncryptionKey( pubKey, cubKey ); }
@@ -109,6 +109,9 @@ public:
 
 	// Whether chunks are missing because they could not be written, as on a full disk.
 	bool BHasStoreFailed() const { return !m_bAllStored; }
+
+	// An errno if the file could not be read, or 0.
+	int GetReadError( const char *pchFullLocalPath ) const;
 
 	// The SHA-1 of a whole file. Returns false if the file was not added or could not be read.
 	bool BGetFileSHA( const char *pchFullLocalPath, CSHA *pDigest ) const;
@@ -130,6 +133,7 @@ private:
 	{
 		CUtlString m_strPath;
 		std::optional< CSHA > m_sha;
+		int m_nReadError = 0;
 		CUtlVector< CManifestChunkData > m_vecChunks;
 		int m_cUnfinishedTasks = 1;  // the reading, and each section that is under way
 	};
@@ -187,4 +191,5 @@ private:
 	CUtlRBTree< CSHA > m_setChunksBeingStored;
 	CChunkDataStore m_ChunkStore;
 	bool m_bAllStored = true;
+	int m_nStoreError = 0;
 };

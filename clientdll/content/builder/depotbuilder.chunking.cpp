@@ -66,8 +66,8 @@ bool CDepotBuild::BInitChunkFinder( uint32 cubChunk )
 	m_pChunkFinder->SetEncryptionKey( static_cast< const uint8 * >( m_bufDepotKey.Base() ), m_bufDepotKey.TellPut() );
 
 	// Without its store a build would compress everything, and only then find that the chunks are missing.
-	return m_bPreview || m_pChunkFinder->BHasStore() ||
-		BFail( "ERROR! Failed opening chunk store \"%s\".", GetChunkStorePath().Get() );
+	const int nError = m_pChunkFinder->GetStoreError();
+	return nError == 0 || BFail( "ERROR! Failed opening chunk store \"%s\": %s.", GetChunkStorePath().Get(), strerror( nError ) );
 }
 
 // A file that cannot be read or stored does not fail this step: BBuildManifest finds it without chunks.
@@ -145,7 +145,7 @@ bool CDepotBuild::BFillManifest()
 
 	// The summary is all that a preview leaves, so a preview without it has failed.
 	const CUtlStringBuilder strPath( "%s\\%u_preview.manifest.txt", m_strOutputFolder.Get(), m_uDepotID );
-	return m_Manifest.BWriteTextSummary( strPath ) || BFail( "ERROR! Failed write manifest file %s", strPath.Get() );
+	return m_Manifest.BWriteTextSummary( strPath ) || BFail( "ERROR! Failed write manifest file %s: %m", strPath.Get() );
 }
 
 bool CDepotBuild::BAddToManifest( const DepotBuildFile_t &file )
@@ -170,7 +170,11 @@ bool CDepotBuild::BAddToManifest( const DepotBuildFile_t &file )
 			return BFail( "ERROR! Chunks out of order for %s", pchLocalPath );
 		cubChunks += chunk.m_unOriginalSize;
 	}
-	return m_bPreview || cubChunks == file.m_ulSize || BFail( "ERROR! Failed to find all chunks for %s", pchLocalPath );
+	if ( m_bPreview || cubChunks == file.m_ulSize )
+		return true;
+	const int nError = m_pChunkFinder->GetReadError( pchLocalPath );
+	return BFail(
+		"ERROR! Failed to find all chunks for %s%s%s", pchLocalPath, nError ? ": " : "", nError ? strerror( nError ) : "" );
 }
 
 void CDepotBuild::LogChangesToBaseline()

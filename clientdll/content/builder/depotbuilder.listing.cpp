@@ -87,7 +87,7 @@ bool CDepotBuild::BAddFilesForMapping(
 {
 	// Publishing the folder as empty would delete its files on the players' machines.
 	if ( BIsUnreadableFolder( pchLocalFolder ) )
-		return BFail( "Error! Failed to read folder \"%s\".", pchLocalFolder );
+		return BFail( "Error! Failed to read folder \"%s\": %m.", pchLocalFolder );
 
 	const CWildcardPath pattern( JoinPath( pchLocalFolder, pchFilePattern ) );
 	const bool bOutputFolder = BIsSameFile( pchLocalFolder, m_strOutputFolder );

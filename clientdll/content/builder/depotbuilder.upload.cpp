@@ -36,12 +36,12 @@ bool CDepotBuild::BYieldingSyncLocalContentServer()
 {
 	BUILDER_LOG( Progress, "Syncing local content server...\n" );
 	if ( !m_ChunkStore.BOpenFileForReading( GetChunkStorePath(), m_uDepotID ) )
-		return BFail( "ERROR! Failed opening chunk store \"%s\".", GetChunkStorePath().Get() );
+		return BFail( "ERROR! Failed opening chunk store \"%s\": %m.", GetChunkStorePath().Get() );
 
 	CJobLocal< LocalCSSync_t > sync;
 	sync->m_strChunkFolder.Format( "%s\\depot\\%u\\chunk", m_strLocalCSPath.Get(), m_uDepotID );
 	if ( !BCreateDirectoryRecursive( sync->m_strChunkFolder ) )
-		return BFail( "ERROR! Failed to create LCS folder \"%s\".", sync->m_strChunkFolder.Get() );
+		return BFail( "ERROR! Failed to create LCS folder \"%s\": %m.", sync->m_strChunkFolder.Get() );
 	sync->m_strChunkFolder = CMatchedPath( CPathString( sync->m_strChunkFolder ).GetFullPath() ).Get();
 
 	m_Manifest.GetUniqueChunks( sync->m_setChunks );
@@ -99,11 +99,11 @@ bool CDepotBuild::BWriteLocalChunk( const CSHA &sha, const char *pchPath, LocalC
 
 	CFileDescriptor fd( OpenFileExact( pchPath, O_WRONLY | O_CREAT | O_TRUNC ) );
 	if ( !fd.BIsOpen() )
-		return BFail( "ERROR! Failed to open local CS file \"%s\".", pchPath );
+		return BFail( "ERROR! Failed to open local CS file \"%s\": %m.", pchPath );
 
 	const uint32 cubStored = sync.m_chunk.m_Index.m_uStoredSize;
 	if ( !BWriteWholeToDescriptor( fd.Get(), sync.m_chunk.m_Data.Base(), cubStored ) || !fd.BClose() )
-		return BFail( "ERROR! Failed to write local CS file \"%s\" (%u bytes).", pchPath, cubStored );
+		return BFail( "ERROR! Failed to write local CS file \"%s\" (%u bytes): %m.", pchPath, cubStored );
 
 	sync.m_cWritten++;
 	sync.m_cubWritten += cubStored;
@@ -190,7 +190,7 @@ bool CDepotBuild::BWriteFinalManifest()
 	const GID_t gidManifest = m_FinalManifest.GetManifestGID();
 	CUtlStringBuilder strPath( "%s/%u_%llu.manifest", m_strOutputFolder.Get(), m_uDepotID, gidManifest );
 	if ( !m_FinalManifest.BSaveToFile( strPath ) )
-		return BFail( "ERROR! Failed write manifest file %s", strPath.Get() );
+		return BFail( "ERROR! Failed write manifest file %s: %m", strPath.Get() );
 
 	if ( BIsForLocalCS() )
 	{
@@ -198,7 +198,7 @@ bool CDepotBuild::BWriteFinalManifest()
 		const CUtlStringBuilder strServedPath(
 			"%s\\depot\\%u\\manifest\\%llu\\%u", m_strLocalCSPath.Get(), m_uDepotID, gidManifest, k_nManifestVersion );
 		if ( !BWriteBufferToFile( m_FinalManifest.GetSerializedManifest( k_nManifestVersion ), strServedPath ) )
-			return BFail( "ERROR! Failed copy manifest file \"%s\" to local CS", strServedPath.Get() );
+			return BFail( "ERROR! Failed copy manifest file \"%s\" to local CS: %m", strServedPath.Get() );
 	}
 
 	// The summary is only for people to read. The depot is complete without it.

@@ -315,7 +315,7 @@ void OnClanState( CUser &user, CProtoBufMsg< CMsgClientClanState > &msg )
 void OnRichPresenceInfo( CUser &user, CProtoBufMsg< CMsgClientRichPresenceInfo > &msg )
 {
 	for ( const auto &entry : msg.Body().rich_presence() )
-		user.UserFriends().OnRichPresenceReceived(
+		user.UserFriends().GetRichPresence().OnRichPresenceReceived(
 			msg.GetRoutingAppID(), CTavokID( entry.tavokid_user() ), entry.rich_presence_kv() );
 }
 

@@ -100,7 +100,6 @@ void CBaseUser::StartJob( CJob *pJob )
 
 void CBaseUser::RunFrame()
 {
-	m_pCMInterface->CheckSessionState();
 	m_pClientNetworkingAPI->RunFrame();
 	m_parts.Tell( &CUserPart::RunFrame );
 	GTavokEngine().GetProductInfoSchedule().RunFrame( *this );
@@ -160,7 +159,7 @@ bool CBaseUser::BTryingToLogin() const
 
 void CBaseUser::LogOff()
 {
-	m_pCMInterface->LogOff( true );
+	m_pCMInterface->LogOff();
 }
 
 int CBaseUser::RaiseConnectionPriority( EConnectionPriority ePriority )

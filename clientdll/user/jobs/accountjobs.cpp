@@ -142,6 +142,7 @@ private:
 	}
 
 	bool BLoggedOff() const { return this->m_pUser->GetLogonState() == k_ELogonStateNotLoggedOn; }
+	bool BOffline() const { return this->m_pUser->GetCMInterface().GetSessionState() == k_ESessionStateOffline; }
 	void AssertLoggedOff() const
 	{
 		AssertAs( BLoggedOff(), "m_pUser->GetCMInterface().GetLogonState() == k_ELogonStateNotLoggedOn" );
@@ -150,12 +151,6 @@ private:
 	// The anonymous session may have ended early, and a person may have logged on since.
 	bool BStillAnonymous() const { return this->m_pUser->GetTavokID().GetEAccountType() == k_EAccountTypeAnonUser; }
 
-	// Whether the session will stay logged off, instead of only waiting for its next attempt.
-	bool BIdle() const
-	{
-		return BLoggedOff() && !this->m_pUser->GetCMInterface().BLogOnUnderWay() && !this->m_pUser->BTryingToLogin();
-	}
-
 	// Returns whether the job is to log on anonymously. It then holds a lock until it ends, because its final logoff would
 	// also end the session of another such job.
 	bool BYieldingTakeAnonymousTurn()
@@ -163,7 +158,7 @@ private:
 		CLock &lock = this->m_pUser->GetAnonymousLogOnLock();
 		if ( m_request.m_eAnonymous == k_EAnonymousNever || !this->BYieldingAcquireLock( &lock ) )
 			return false;
-		if ( m_request.m_eAnonymous == k_EAnonymousAlways || BIdle() )
+		if ( m_request.m_eAnonymous == k_EAnonymousAlways || BOffline() )
 			return true;
 		this->ReleaseLock( &lock );
 		return false;
@@ -172,7 +167,7 @@ private:
 	void YieldingLogOnAnonymously()
 	{
 		AssertLoggedOff();
-		if ( !BIdle() )
+		if ( !BOffline() )
 			YieldingLogOff( k_cSecLogOffTimeout );
 		this->m_pUser->LogOnAsAnonymousUser( m_strAccountName );
 	}

@@ -18,12 +18,6 @@ namespace
 constexpr int k_cubBufferKept = 32768;
 constexpr int64 k_cMicroSecLargeBufferKept = 150000;
 
-void ValidateSend( CValidator &validator, CUtlBuffer *pBuf )
-{
-	validator.ClaimMemory( pBuf );
-	ValidateObj( *pBuf );
-}
-
 // Returns the name for the handshake: without port and final dot, and empty for an address.
 CUtlString ServerNameOf( std::string_view host )
 {
@@ -308,20 +302,13 @@ void COpenSSLConnection::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "COpenSSLConnection", this, pchName );
 	validator.ClaimMemory( this );
-	ValidateOwned( m_listJobsToWakeOnSendsComplete );
-	if ( !validator.IsClaimed( m_pSSLContext ) )
-	{
-		validator.ClaimMemory( m_pSSLContext );
-		ValidateOwned( *m_pSSLContext );
-	}
-
-	m_queuePendingWrites.Validate(
-		validator, "m_queuePendingWrites", [&]( CUtlBuffer *pBuf ) { ValidateSend( validator, pBuf ); } );
+	ValidateOwned( m_listJobsToWakeOnSendsComplete, m_pSSLContext );
+	m_queuePendingWrites.Validate( validator, "m_queuePendingWrites", [&]( CUtlBuffer *pBuf ) { ValidateOwned( pBuf ); } );
 	if ( BRunInFlight() )
 		return;
 
 	ValidateOwned( m_bufPendingCiphertext, m_bufThreadCiphertext, m_listThreadBufDataToWrite );
 	for ( CUtlBuffer *pBuf : m_listThreadBufDataToWrite )
-		ValidateSend( validator, pBuf );
+		ValidateOwned( pBuf );
 	ValidateOwned( m_bufDecryptedRecvBuffer, m_bufEncryptedSendBuffer );
 }

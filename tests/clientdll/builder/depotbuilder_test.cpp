@@ -270,7 +270,7 @@ TEST_F( DepotBuilder, AnUnreadableFolderFailsTheListing )
 	{
 		fs::permissions( "content/locked", fs::perms( nMode ) );
 		EXPECT_THAT( LogOfListing( CStudio::k_pchEverything ),
-			testing::AllOf( HasSubstr( "Failed to read folder \"" + HomePath( "content/locked" ) ),
+			testing::AllOf( HasSubstr( "Failed to read folder \"" + HomePath( "content/locked" ) + "\": Permission denied." ),
 				HasSubstr( "ERROR! Failed building filelist" ) ) );
 	}
 	EXPECT_THAT( LogOfListing( CStudio::k_pchEverything + Exclusion( "locked" ) ), HasSubstr( "Summary: 1 files added" ) );
@@ -357,17 +357,24 @@ TEST_F( DepotBuilder, HandlesKnowTheirKindAndClosingOneStopsNothing )
 	WaitUntil( [&] { return m_studio.ReadLog().find( "Success! New manifest" ) != std::string::npos; } );
 }
 
-TEST_F( DepotBuilder, AFileThatChangesItsSizeFailsTheBuild )
+TEST_F( DepotBuilder, AFileThatChangesItsSizeOrGoesFailsTheBuild )
 {
-	WriteTree( "content", m_tree );
-	Service( "once 5809 hold; usual" );
-	const HDepotBuild hBuild = m_studio.Start();
-	WaitForMessages( 5809 );
-	fs::resize_file( "content/zeros", 7 );
-	Service( "release 5809" );
-	EXPECT_THAT(
-		m_studio.Finish( hBuild ).m_strLog, HasSubstr( "ERROR! Failed to find all chunks for " + HomePath( "content/zeros" ) ) );
-	EXPECT_EQ( Service( "count 5803" ), "0" );
+	for ( const std::string strReason : { "", ": No such file or directory" } )
+	{
+		Service( "forget" );
+		WriteTree( "content", m_tree );
+		Service( "once 5809 hold; usual" );
+		const HDepotBuild hBuild = m_studio.Start();
+		WaitForMessages( 5809 );
+		if ( strReason.empty() )
+			fs::resize_file( "content/zeros", 7 );
+		else
+			fs::remove( "content/zeros" );
+		Service( "release 5809" );
+		EXPECT_THAT( m_studio.Finish( hBuild ).m_strLog,
+			HasSubstr( "ERROR! Failed to find all chunks for " + HomePath( "content/zeros" ) + strReason + "\n" ) );
+		EXPECT_EQ( Service( "count 5803" ), "0" );
+	}
 }
 
 TEST_F( DepotBuilder, LaysOutALocalContentServer )
@@ -476,8 +483,7 @@ TEST_F( DepotBuilder, AStoreThatCannotBeOpenedFailsTheBuildBeforeTheChunking )
 	CSpewCapture spew;
 	const Built_t built = m_studio.Build();
 	EXPECT_FALSE( built.BCompleted() );
-	EXPECT_THAT(
-		built.m_strLog, testing::AllOf( HasSubstr( "ERROR! Failed opening chunk store" ), Not( HasSubstr( "new chunks" ) ) ) );
+	EXPECT_THAT( built.m_strLog, testing::AllOf( HasSubstr( "_0.csd\": Invalid argument." ), Not( HasSubstr( "new chunks" ) ) ) );
 	EXPECT_THAT( spew.Take(), HasSubstr( "BOpenFileForWriting" ) );
 }
 

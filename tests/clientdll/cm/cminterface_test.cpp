@@ -226,11 +226,23 @@ TEST_F( Reconnect, ServiceUnavailableDoesNotReviveASessionThatIsEnding )
 
 	m_ui.LogOn( "alice" );
 	Session( []( CCMInterface &session ) {
-		session.LogOff( true );
+		session.LogOff();
 		session.HandleLogOnFailure( k_EResultServiceUnavailable );
 	} );
 	EXPECT_EQ( WaitForDisconnect( m_ui ), k_EResultOK );
 	ExpectNoReconnect();
+}
+
+// Over TCP, the refused connection stays open until the CM answers, or for ten seconds.
+TEST_F( Reconnect, ANewLogonReplacesARefusedOneThatIsStillEnding )
+{
+	Session( []( CCMInterface &session ) { session.ForceConnectionType( k_EConnectionTypeTCP ); } );
+	Service( "once 5514 reply 751 1=5; hang" );
+	m_ui.BeginLogOn( "alice", "wrong" );
+	WaitUntil( [&] { return Session( &CCMInterface::GetSessionState ) == k_ESessionStateRefused; } );
+	m_ui.BeginLogOn( "alice" );
+	EXPECT_EQ( WaitForConnectFailure( m_ui ), k_EResultInvalidPassword );
+	m_ui.WaitFor< TavokServersConnected_t >();
 }
 
 TEST_F( Reconnect, ALogonWithoutResponseTimesOut )

@@ -273,7 +273,7 @@ TEST_F( Reconstruct, RefusesToStartWithoutKeyOrStagingFolder )
 	EXPECT_FALSE( fs::exists( m_strStaging ) );
 
 	WriteWholeFile( m_strStaging, "a file in the folder's place" );
-	EXPECT_EQ( Restore(), "11: Failed updating depot 11 while creating staging path" );
+	EXPECT_EQ( Restore(), "11: Failed updating depot 11 while creating staging path: File exists" );
 
 	m_strStaging = "relative";
 	EXPECT_EQ( Restore(), "9: Failed updating depot 11 while getting staging path" );

@@ -956,9 +956,10 @@ TEST_F( FriendsList, RichPresenceHasLimitsAndIsUploadedTogether )
 	CSpewCapture spew;
 	OnUser( [&]( CUser &user ) {
 		for ( int i = 0; i < 20; i++ )
-			EXPECT_TRUE( user.UserFriends().SetRichPresence( k_nGame, std::to_string( i ).c_str(), strValue.c_str() ) );
-		EXPECT_FALSE( user.UserFriends().SetRichPresence( k_nGame, strKey.c_str(), "x" ) );
-		EXPECT_TRUE( user.UserFriends().SetRichPresence( k_nGame, "0", NULL ) );
+			EXPECT_TRUE(
+				user.UserFriends().GetRichPresence().SetRichPresence( k_nGame, std::to_string( i ).c_str(), strValue.c_str() ) );
+		EXPECT_FALSE( user.UserFriends().GetRichPresence().SetRichPresence( k_nGame, strKey.c_str(), "x" ) );
+		EXPECT_TRUE( user.UserFriends().GetRichPresence().SetRichPresence( k_nGame, "0", NULL ) );
 	} );
 	EXPECT_THAT( spew.Take(), HasSubstr( "limit is 20 keys" ) );
 	WaitForMessages( 7502 );

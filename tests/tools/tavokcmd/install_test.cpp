@@ -315,6 +315,17 @@ TEST_F( Install, AFolderThatCannotBeWrittenIsRefusedAndTheLogTellsWhy )
 		HasSubstr( disk.Path( ".tavokapp/appmanifest_10.acf: Read-only file system" ) ) );
 }
 
+TEST_F( Install, AFailedUpdateNamesTheFileAndTheReason )
+{
+	Publish( 10, m_tree );
+	const std::string strFile = "game/" + m_tree.begin()->first;
+	WriteWholeFile( strFile + "/in the way", "mine" );
+	EXPECT_EQ( Update(),
+		Anonymous( 1, "Requesting appinfo update.\nInstalling 10:App 10 ...\nUpdate failed: Disk IO failure\n",
+			"\nFile commit failed: unexpected install file locked \"" + HomePath( strFile ) + "\": Is a directory\n" +
+				WhereTheLogsAre() ) );
+}
+
 TEST_F( Install, ASecondRunForTheSameFolderWaitsForTheFirst )
 {
 	const Digests_t chunks = ChunksOf( Publish( 10, m_tree ) );

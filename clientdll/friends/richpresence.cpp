@@ -1,9 +1,12 @@
 // Rich presence: one KeyValues tree for each user and app. The user's own trees are uploaded, and the service passes them
 // to the friends who play the same app.
 
+#include "clientdll/friends/richpresence.h"
+
 #include "clientdll/friends/userfriends.internal.h"
 #include "common/messages/msgprotobuf.h"
 #include "core1/utlbuffer.h"
+#include "core1/validateptr.h"
 #include "tavokmessages_clientserver.pb.h"
 
 #include <algorithm>
@@ -65,32 +68,43 @@ bool BSetKey( KeyValues &kvTree, const char *pchKey, const char *pchValue )
 }
 }  // namespace
 
-KeyValues *CUserFriends::FindRichPresenceKV( AppId_t nAppID, CTavokID tavokID )
+CRichPresence::CRichPresence( CUser &user, CUserFriends &friends ) : CUserPart( user ), m_user( user ), m_friends( friends ) {}
+
+void CRichPresence::OnAccountChanged( CTavokID tavokIDFormer )
+{
+	if ( !tavokIDFormer.IsValid() )
+		return;
+	m_mapFriendToRichPresence.RemoveAll();
+	m_vecRichPresenceAppIDsToUpload.RemoveAll();
+	m_bRequestFriendsRichPresence = false;
+}
+
+KeyValues *CRichPresence::FindRichPresenceKV( AppId_t nAppID, CTavokID tavokID )
 {
 	const RichPresence_t *pPresence =
-		m_state.m_mapFriendToRichPresence.FindElement( AppAndAccountID_t{ nAppID, tavokID.GetAccountID() } );
+		m_mapFriendToRichPresence.FindElement( AppAndAccountID_t{ nAppID, tavokID.GetAccountID() } );
 	return pPresence ? pPresence->m_pkv.get() : NULL;
 }
 
 // When an app first uses rich presence, it also gets that of the friends who play it.
-void CUserFriends::NoteRichPresenceUse( AppId_t nAppID )
+void CRichPresence::NoteRichPresenceUse( AppId_t nAppID )
 {
-	if ( !FindRichPresenceKV( nAppID, m_pUser->GetTavokID() ) )
-		m_state.m_bRequestFriendsRichPresence = true;
+	if ( !FindRichPresenceKV( nAppID, m_user.GetTavokID() ) )
+		m_bRequestFriendsRichPresence = true;
 
 	const AppIdAndPipe_t use{ nAppID, GetCallingPipe() };
 	if ( use.m_hPipe != k_hTavokPipeInvalid && !m_vecPipesUsingRichPresence.HasElement( use ) )
 		m_vecPipesUsingRichPresence.AddToTail( use );
 }
 
-void CUserFriends::ScheduleRichPresenceUpload( AppId_t nAppID, int64 cMicroSecDelay )
+void CRichPresence::ScheduleRichPresenceUpload( AppId_t nAppID, int64 cMicroSecDelay )
 {
 	m_RichPresenceUploadTimer.Schedule( cMicroSecDelay );
-	if ( !m_state.m_vecRichPresenceAppIDsToUpload.HasElement( nAppID ) )
-		m_state.m_vecRichPresenceAppIDsToUpload.AddToTail( nAppID );
+	if ( !m_vecRichPresenceAppIDsToUpload.HasElement( nAppID ) )
+		m_vecRichPresenceAppIDsToUpload.AddToTail( nAppID );
 }
 
-bool CUserFriends::SetRichPresence( AppId_t nAppID, const char *pchKey, const char *pchValue )
+bool CRichPresence::SetRichPresence( AppId_t nAppID, const char *pchKey, const char *pchValue )
 {
 	if ( !BIsValidKey( pchKey ) )
 		return false;
@@ -108,7 +122,7 @@ bool CUserFriends::SetRichPresence( AppId_t nAppID, const char *pchKey, const ch
 
 	nAppID = AppOfCall( nAppID );
 	NoteRichPresenceUse( nAppID );
-	RichPresence_t &own = m_state.m_mapFriendToRichPresence.FindOrInsert( { nAppID, m_pUser->GetAccountID() } );
+	RichPresence_t &own = m_mapFriendToRichPresence.FindOrInsert( { nAppID, m_user.GetAccountID() } );
 	own.m_flUpdateTime = Plat_FloatTime();
 	const bool bChanged = BSetKey( *own.m_pkv, pchKey, OrEmpty( pchValue ) );
 
@@ -119,36 +133,36 @@ bool CUserFriends::SetRichPresence( AppId_t nAppID, const char *pchKey, const ch
 		return false;
 	}
 
-	if ( bChanged || m_state.m_bRequestFriendsRichPresence )
+	if ( bChanged || m_bRequestFriendsRichPresence )
 		ScheduleRichPresenceUpload( nAppID, k_cMicroSecUploadDelay );
 	return true;
 }
 
-void CUserFriends::ClearRichPresence( AppId_t nAppID )
+void CRichPresence::ClearRichPresence( AppId_t nAppID )
 {
 	nAppID = AppOfCall( nAppID );
 	NoteRichPresenceUse( nAppID );
 
-	KeyValues *pkvOwn = FindRichPresenceKV( nAppID, m_pUser->GetTavokID() );
-	if ( CountRichPresenceKeys( pkvOwn ) == 0 && !m_state.m_bRequestFriendsRichPresence )
+	KeyValues *pkvOwn = FindRichPresenceKV( nAppID, m_user.GetTavokID() );
+	if ( CountRichPresenceKeys( pkvOwn ) == 0 && !m_bRequestFriendsRichPresence )
 		return;
 	if ( pkvOwn )
 		pkvOwn->Clear();
 	ScheduleRichPresenceUpload( nAppID, k_cMicroSecUploadDelay );
 }
 
-const char *CUserFriends::GetFriendRichPresence( AppId_t nAppID, CTavokID tavokID, const char *pchKey )
+const char *CRichPresence::GetFriendRichPresence( AppId_t nAppID, CTavokID tavokID, const char *pchKey )
 {
 	const KeyValues *pkvTree = FindRichPresenceKV( AppOfCall( nAppID ), tavokID );
 	return pkvTree && BIsValidKey( pchKey ) ? KeyValues::StringOf( pkvTree->FindLiteralKey( pchKey ) ) : "";
 }
 
-int32 CUserFriends::GetFriendRichPresenceKeyCount( AppId_t nAppID, CTavokID tavokID )
+int32 CRichPresence::GetFriendRichPresenceKeyCount( AppId_t nAppID, CTavokID tavokID )
 {
 	return CountRichPresenceKeys( FindRichPresenceKV( AppOfCall( nAppID ), tavokID ) );
 }
 
-const char *CUserFriends::GetFriendRichPresenceKeyByIndex( AppId_t nAppID, CTavokID tavokID, int32 iKey )
+const char *CRichPresence::GetFriendRichPresenceKeyByIndex( AppId_t nAppID, CTavokID tavokID, int32 iKey )
 {
 	const KeyValues *pkvTree = FindRichPresenceKV( AppOfCall( nAppID ), tavokID );
 	const KeyValues *pkv = pkvTree && iKey >= 0 ? pkvTree->GetFirstValueKey() : NULL;
@@ -157,15 +171,14 @@ const char *CUserFriends::GetFriendRichPresenceKeyByIndex( AppId_t nAppID, CTavo
 	return pkv ? pkv->GetName() : "";
 }
 
-void CUserFriends::RequestFriendRichPresence( AppId_t nAppID, CTavokID tavokID )
+void CRichPresence::RequestFriendRichPresence( AppId_t nAppID, CTavokID tavokID )
 {
 	if ( !BIsValidUser( tavokID ) )
-		return ReportInvalidUser( "RequestFriendRichPresence", tavokID );
+		return m_friends.ReportInvalidUser( "RequestFriendRichPresence", tavokID );
 
 	nAppID = AppOfCall( nAppID );
 	tavokID = WithDefaultInstance( tavokID );
-	const RichPresence_t *pKnown =
-		m_state.m_mapFriendToRichPresence.FindElement( AppAndAccountID_t{ nAppID, tavokID.GetAccountID() } );
+	const RichPresence_t *pKnown = m_mapFriendToRichPresence.FindElement( AppAndAccountID_t{ nAppID, tavokID.GetAccountID() } );
 	if ( pKnown && pKnown->m_flUpdateTime + k_flSecondsFresh > Plat_FloatTime() )
 	{
 		if ( g_bAPIDebuggingVerbose )
@@ -174,37 +187,37 @@ void CUserFriends::RequestFriendRichPresence( AppId_t nAppID, CTavokID tavokID )
 					 "posting immediate FriendRichPresenceUpdate_t\n",
 				tavokID.FormatText() );
 		}
-		m_pUser->PostCallbackToApp( nAppID, FriendRichPresenceUpdate_t{ tavokID, nAppID } );
+		m_user.PostCallbackToApp( nAppID, FriendRichPresenceUpdate_t{ tavokID, nAppID } );
 		return;
 	}
 
 	CProtoBufMsg< CMsgClientRichPresenceRequest > msg( k_EMsgClientRichPresenceRequest );
 	msg.SetRoutingAppID( nAppID );
 	msg.Body().add_tavokid_request( tavokID.ToUint64() );
-	m_pUser->GetCMInterface().BSendProtoBufMsg( msg );
+	m_user.GetCMInterface().BSendProtoBufMsg( msg );
 }
 
 // The service forgets the keys of this computer's games with the session, and the client has missed the changes of friends.
 // The user's keys for other apps come from other computers, which upload them.
-void CUserFriends::RepeatRichPresenceUpload()
+void CRichPresence::OnFriendsSignIn()
 {
 	for ( const AppIdAndPipe_t &use : m_vecPipesUsingRichPresence )
 	{
 		ScheduleRichPresenceUpload( use.m_nAppID, k_cMicroSecUploadDelayAfterSignIn );
-		m_state.m_bRequestFriendsRichPresence = true;
+		m_bRequestFriendsRichPresence = true;
 	}
 }
 
-void CUserFriends::UploadRichPresence()
+void CRichPresence::UploadRichPresence()
 {
-	const bool bRequestFriends = std::exchange( m_state.m_bRequestFriendsRichPresence, false );
-	for ( AppId_t nAppID : std::exchange( m_state.m_vecRichPresenceAppIDsToUpload, {} ) )
+	const bool bRequestFriends = std::exchange( m_bRequestFriendsRichPresence, false );
+	for ( AppId_t nAppID : std::exchange( m_vecRichPresenceAppIDsToUpload, {} ) )
 	{
-		const KeyValues *pkvOwn = FindRichPresenceKV( nAppID, m_pUser->GetTavokID() );
+		const KeyValues *pkvOwn = FindRichPresenceKV( nAppID, m_user.GetTavokID() );
 		ERichPresenceState eState = k_ERichPresenceStateNone;
 		if ( pkvOwn )
 			eState = pkvOwn->FindLiteralKey( "connect" ) ? k_ERichPresenceStateJoinable : k_ERichPresenceStateSet;
-		m_pUser->GetRunningGames().SetGameRichPresenceConnect( nAppID, eState );
+		m_user.GetRunningGames().SetGameRichPresenceConnect( nAppID, eState );
 
 		CUtlBuffer buf;
 		const RichPresence_t empty;
@@ -213,36 +226,33 @@ void CUserFriends::UploadRichPresence()
 		CProtoBufMsg< CMsgClientRichPresenceUpload > msgUpload( k_EMsgClientRichPresenceUpload );
 		msgUpload.SetRoutingAppID( nAppID );
 		msgUpload.Body().set_rich_presence_kv( buf.Base(), buf.TellPut() );
-		for ( const auto &[tavokID, pFriend] : m_state.m_mapFriends )
-		{
-			if ( pFriend->BHasFlags( k_EFriendFlagFriend ) && !pFriend->m_bIsSelf && pFriend->m_game.m_gameID.AppID() == nAppID )
-				msgUpload.Body().add_tavokid_broadcast( tavokID.ToUint64() );
-		}
-		m_pUser->GetCMInterface().BSendProtoBufMsg( msgUpload );
+		for ( CTavokID tavokID : m_friends.GetFriendsInApp( nAppID ) )
+			msgUpload.Body().add_tavokid_broadcast( tavokID.ToUint64() );
+		m_user.GetCMInterface().BSendProtoBufMsg( msgUpload );
 
 		if ( !bRequestFriends )
 			continue;
 		CProtoBufMsg< CMsgClientRichPresenceRequest > msgRequest( k_EMsgClientRichPresenceRequest );
 		msgRequest.SetRoutingAppID( nAppID );
 		*msgRequest.Body().mutable_tavokid_request() = msgUpload.Body().tavokid_broadcast();
-		m_pUser->GetCMInterface().BSendProtoBufMsg( msgRequest );
+		m_user.GetCMInterface().BSendProtoBufMsg( msgRequest );
 	}
 }
 
-bool CUserFriends::BAnyPipeUsesRichPresence( AppId_t nAppID ) const
+bool CRichPresence::BAnyPipeUsesRichPresence( AppId_t nAppID ) const
 {
 	return std::ranges::count( m_vecPipesUsingRichPresence, nAppID, &AppIdAndPipe_t::m_nAppID ) > 0;
 }
 
 // Another user wrote the tree. Of a damaged one, what could be read stays.
-void CUserFriends::OnRichPresenceReceived( AppId_t nAppID, CTavokID tavokID, std::string_view binaryTree )
+void CRichPresence::OnRichPresenceReceived( AppId_t nAppID, CTavokID tavokID, std::string_view binaryTree )
 {
-	RichPresence_t &presence = m_state.m_mapFriendToRichPresence.FindOrInsert( { nAppID, tavokID.GetAccountID() } );
+	RichPresence_t &presence = m_mapFriendToRichPresence.FindOrInsert( { nAppID, tavokID.GetAccountID() } );
 	presence.m_flUpdateTime = Plat_FloatTime();
 
 	// A game that asks about every player also gets its own keys. What it has set here is newer, and after a reconnect the
 	// service has none.
-	const bool bSetHere = tavokID.GetAccountID() == m_pUser->GetAccountID() && BAnyPipeUsesRichPresence( nAppID );
+	const bool bSetHere = tavokID.GetAccountID() == m_user.GetAccountID() && BAnyPipeUsesRichPresence( nAppID );
 	if ( !bSetHere && binaryTree.empty() )
 		presence.m_pkv->Clear();
 	else if ( !bSetHere )
@@ -250,12 +260,12 @@ void CUserFriends::OnRichPresenceReceived( AppId_t nAppID, CTavokID tavokID, std
 
 	const FriendRichPresenceUpdate_t update{ tavokID, nAppID };
 	if ( nAppID != k_uAppIdInvalid )
-		m_pUser->PostCallbackToApp( nAppID, update );
-	m_pUser->PostCallbackToUI( update );
+		m_user.PostCallbackToApp( nAppID, update );
+	m_user.PostCallbackToUI( update );
 }
 
 // When the last pipe of an app has gone, its trees are dropped and friends are told that the user's is empty.
-void CUserFriends::ReleaseRichPresenceOfPipe( HTavokPipe hPipe )
+void CRichPresence::OnPipeReleased( HTavokPipe hPipe )
 {
 	CUtlVector< AppIdAndPipe_t > &vecUses = m_vecPipesUsingRichPresence;
 	for ( int iUse = vecUses.Count() - 1; iUse >= 0; iUse-- )
@@ -267,33 +277,24 @@ void CUserFriends::ReleaseRichPresenceOfPipe( HTavokPipe hPipe )
 		if ( BAnyPipeUsesRichPresence( use.m_nAppID ) )
 			continue;
 
-		for ( int i : m_state.m_mapFriendToRichPresence.Indices() )
+		for ( int i : m_mapFriendToRichPresence.Indices() )
 		{
-			if ( m_state.m_mapFriendToRichPresence.Key( i ).m_nAppID == use.m_nAppID )
-				m_state.m_mapFriendToRichPresence.RemoveAt( i );
+			if ( m_mapFriendToRichPresence.Key( i ).m_nAppID == use.m_nAppID )
+				m_mapFriendToRichPresence.RemoveAt( i );
 		}
 		ScheduleRichPresenceUpload( use.m_nAppID, 0 );
 	}
 }
 
-void CUserFriends::UpdateGameDataBlobLobby( AppId_t nAppID )
+void CRichPresence::RichPresence_t::Validate( CValidator &validator, const char * )
 {
-	CGameID gameID;
-	CTavokID tavokIDLobby;
-	const bool bFound = m_pUser->GetLobbies().BFindLobbyMembership( &gameID, &tavokIDLobby );
-
-	// If the lobby is another app's, this app must not go on showing the one that it had.
-	if ( gameID.AppID() != nAppID )
-		PublishLobby( CGameID::FromAppID( nAppID ), CTavokID() );
-	if ( bFound )
-		PublishLobby( gameID, tavokIDLobby );
+	ValidatePtr( m_pkv );
 }
 
-// Puts the lobby into the running game's data, which friends receive with the user's persona. A zero id clears the data.
-void CUserFriends::PublishLobby( CGameID gameID, CTavokID tavokIDLobby )
+void CRichPresence::Validate( CValidator &validator, const char *pchName )
 {
-	CUtlBuffer buf;
-	if ( tavokIDLobby.IsValid() && gameID.IsValid() )
-		KeyValues( "gamedata", "lobby", tavokIDLobby.ToUint64() ).WriteAsBinary( buf );
-	m_pUser->GetRunningGames().SetGameDataBlob( gameID, buf.Base(), buf.TellPut() );
+	CValidateScope scope( validator, "CRichPresence", this, pchName );
+	ValidateObj( m_mapFriendToRichPresence );
+	ValidateObj( m_vecRichPresenceAppIDsToUpload );
+	ValidateObj( m_vecPipesUsingRichPresence );
 }
