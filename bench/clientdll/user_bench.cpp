@@ -64,7 +64,7 @@ void TimeWithLicenses( benchmark::State &state, int cLicenses, double ( *pfnStep
 	CClient client = LogOnWithoutLicenses();
 	OnUser( client, [&]( CUser &user ) {
 		CUtlVector< CTavokLicense > vecLicenses = MakeLicenses( cLicenses, 0 );
-		user.SetLicenses( vecLicenses );
+		user.GetLicenses().SetLicenses( vecLicenses );
 	} );
 
 	for ( auto _ : state )
@@ -82,13 +82,13 @@ void TimeWithLicenses( benchmark::State &state, int cLicenses, double ( *pfnStep
 // Compares, stores and announces; SetLicenses ends with BCheckLicensesUpdated.
 double ChangeOneLicense( CUser &user, int cLicenses )
 {
-	CUtlVector< CTavokLicense > vecLicenses = MakeLicenses( cLicenses, user.GetLicenseMinutesUsed( 0 ) + 1 );
-	return Time( [&] { user.SetLicenses( vecLicenses ); } );
+	CUtlVector< CTavokLicense > vecLicenses = MakeLicenses( cLicenses, user.GetLicenses().GetLicenseMinutesUsed( 0 ) + 1 );
+	return Time( [&] { user.GetLicenses().SetLicenses( vecLicenses ); } );
 }
 
 double AskForAppNotOwned( CUser &user, int )
 {
-	return Time( [&] { benchmark::DoNotOptimize( user.BOwnsAppOrDepot( 480 ) ); } );
+	return Time( [&] { benchmark::DoNotOptimize( user.GetLicenses().BOwnsAppOrDepot( 480 ) ); } );
 }
 
 template < int cLicenses, double ( *pfnStep )( CUser &, int ) >
@@ -138,8 +138,8 @@ void EvaluateInstalledApps( benchmark::State &state )
 			GTavokEngine().GetApplicationManager().GetOrCreateApplication( nAppID ).ModifyStateFlags(
 				k_EAppStateFullyInstalled, k_EAppStateUninstalled, k_EAppUpdateErrorNoError, true );
 		}
-		user.SetLicenses( vecLicenses );
-		Assert( user.BLicensesComplete() );
+		user.GetLicenses().SetLicenses( vecLicenses );
+		Assert( user.GetLicenses().BLicensesComplete() );
 		user.GetAppManager().SetDownloadingEnabled( false );
 	} );
 
@@ -169,7 +169,7 @@ void ListOwnedGames( benchmark::State &state )
 			}
 			SetPackage( license.m_unPackageID, "appids", { nAppID - 1, nAppID } );
 		}
-		user.SetLicenses( vecLicenses );
+		user.GetLicenses().SetLicenses( vecLicenses );
 	} );
 
 	std::vector< AppId_t > vecAppIDs( k_cApps );

@@ -93,7 +93,7 @@ bool CUserAppManager::BuildDepotDependency(
 	AppId_t nAppID, KeyValues *pkvConfig, CUtlVector< DepotInfo_s > *pvecDepots, const OwnedIDs_t *pvecOwned )
 {
 	const auto BOwns = [&]( uint32 unID ) {
-		return pvecOwned ? std::ranges::binary_search( *pvecOwned, unID ) : m_user.BOwnsAppOrDepot( unID );
+		return pvecOwned ? std::ranges::binary_search( *pvecOwned, unID ) : m_user.GetLicenses().BOwnsAppOrDepot( unID );
 	};
 
 	// Apps share depots, so a user can own some of an app that belongs to another account. An update to those would delete

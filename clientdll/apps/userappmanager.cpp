@@ -164,7 +164,7 @@ bool CUserAppManager::BIsAppUpToDate( AppId_t nAppID )
 		k_EAppStateFullyInstalled | k_EAppStateUpdateRequired | k_EAppStateUpdateStarted | k_unAppStatesOfDamage;
 	const CTavokClientApp *pApp = FindInstalledApp( nAppID );
 	return pApp && ( pApp->GetState() & k_unStatesThatCount ) == k_EAppStateFullyInstalled &&
-		( !m_user.BLicensesComplete() || BHasBuild( *pApp ) );
+		( !m_user.GetLicenses().BLicensesComplete() || BHasBuild( *pApp ) );
 }
 
 bool CUserAppManager::GetAppSizeOnDisk( AppId_t nAppID, uint64 *pcubOnDisk, uint64 *pcubDepots )

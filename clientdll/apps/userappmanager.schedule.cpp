@@ -30,8 +30,8 @@ static bool BNeedsWork( const CTavokClientApp &app )
 void CUserAppManager::EvaluateApp( AppId_t nAppID, const OwnedIDs_t *pvecOwned )
 {
 	CTavokClientApp *pApp = FindInstalledApp( nAppID );
-	if ( !pApp || !m_user.BLicensesComplete() || !pApp->BHasAnyState( k_EAppStateFullyInstalled ) || BHasUpdateJob( nAppID ) ||
-		pApp->BHasAnyState( k_unAppStatesOfJobs & ~k_EAppStateBackupRunning ) )
+	if ( !pApp || !m_user.GetLicenses().BLicensesComplete() || !pApp->BHasAnyState( k_EAppStateFullyInstalled ) ||
+		BHasUpdateJob( nAppID ) || pApp->BHasAnyState( k_unAppStatesOfJobs & ~k_EAppStateBackupRunning ) )
 		return;
 
 	// The info of an installed app is wanted even if no license names the app.
@@ -50,7 +50,7 @@ void CUserAppManager::EvaluateApp( AppId_t nAppID, const OwnedIDs_t *pvecOwned )
 
 void CUserAppManager::EvaluateAllApps()
 {
-	if ( !m_user.BLicensesComplete() )
+	if ( !m_user.GetLicenses().BLicensesComplete() )
 		return;
 
 	const OwnedIDs_t vecOwned = m_user.GetAppInfo().GetOwnedAppsAndDepots();
@@ -75,7 +75,7 @@ bool CUserAppManager::BUpdatesAutomatically( const CTavokClientApp &app )
 {
 	const CUtlString strDisabled = GetAppConfigStoreKey( app.GetAppID(), "DisableAutoUpdate" );
 	return GTavokEngine().GetConfigStore().GetInt( k_EConfigStoreInstall, strDisabled, 0 ) == 0 &&
-		m_user.BOwnsAppOrDepot( app.GetAppID() );
+		m_user.GetLicenses().BOwnsAppOrDepot( app.GetAppID() );
 }
 
 bool CUserAppManager::BMayStartUpdate( const CTavokClientApp &app )
@@ -109,7 +109,8 @@ void CUserAppManager::PutFirst( CTavokClientApp &app )
 {
 	// An interrupted uninstall can leave Update Paused as the only bit. And if the build is not known, the host is waiting
 	// for a job that tells why.
-	const bool bDue = !app.BHasAnyState( k_EAppStateFullyInstalled ) || ( m_user.BLicensesComplete() && !BHasBuild( app ) );
+	const bool bDue =
+		!app.BHasAnyState( k_EAppStateFullyInstalled ) || ( m_user.GetLicenses().BLicensesComplete() && !BHasBuild( app ) );
 	app.ModifyStateFlags( bDue ? k_EAppStateUpdateRequired : 0, k_EAppStateUpdatePaused, k_EAppUpdateErrorNoError, true );
 	app.SetNextUpdateAttempt( 0 );
 	MoveEntry( app.GetAppID(), 0 );
@@ -180,7 +181,7 @@ void CUserAppManager::RunFrame()
 
 	if ( m_pUpdateJob )
 		return CancelUpdateJobIfOutdated();
-	if ( !m_bDownloadingEnabled || !m_user.BLicensesComplete() )
+	if ( !m_bDownloadingEnabled || !m_user.GetLicenses().BLicensesComplete() )
 		return;
 	if ( const AppId_t nAppID = GetNextAppToUpdate() )
 		StartUpdateJob( *FindInstalledApp( nAppID ), ScheduleEntry_t( m_vecSchedule[FindEntry( nAppID )] ) );

@@ -129,7 +129,7 @@ bool CUserRemoteStorage::IsCloudEnabledForAccount()
 {
 	// The value is read as a string, because the getter for numbers cannot tell 0 from a missing value.
 	char rgchCafeSwitch[16];
-	if ( m_user.BIsCyberCafe() &&
+	if ( m_user.GetLicenses().BIsCyberCafe() &&
 		BGetRegistryValueStr( k_ERegKeyRootCurrentUser, "Software\\Zorvo\\Tavok\\Cafe", "CloudEnabled", rgchCafeSwitch,
 			sizeof( rgchCafeSwitch ) ) &&
 		Q_atoi( rgchCafeSwitch ) == 0 )

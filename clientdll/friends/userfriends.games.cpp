@@ -198,7 +198,7 @@ void CUserFriends::UpdateGameDataBlobLobby( AppId_t nAppID )
 {
 	CGameID gameID;
 	CTavokID tavokIDLobby;
-	const bool bFound = m_pUser->BFindLobbyMembership( &gameID, &tavokIDLobby );
+	const bool bFound = m_pUser->GetLobbies().BFindLobbyMembership( &gameID, &tavokIDLobby );
 
 	// If the lobby is another app's, this app must not go on showing the one that it had.
 	if ( gameID.AppID() != nAppID )

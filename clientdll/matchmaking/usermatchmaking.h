@@ -1,7 +1,8 @@
 #pragma once
 
 // The lobbies of one user in one app. A lobby is a group of players that the service keeps, with keys and values of its
-// own and of each member. CUser holds one such object for each app and forwards the lobby methods of IClientMatchmaking.
+// own and of each member. CUserLobbies holds one such object for each app. The calling game's object serves the lobby methods
+// of IClientMatchmaking.
 //
 // As a game sees it:
 //

@@ -39,7 +39,7 @@ TavokAPICall_t CUserMatchmaking::CreateLobby( ELobbyType eLobbyType, int32 cMaxM
 				return PostLobbyResult( user, job, LobbyCreated_t{ EResult( pReply->Body().eresult() ) } );
 
 			const CTavokID tavokIDLobby( pReply->Body().tavok_id_lobby() );
-			CUserMatchmaking *pThis = user.GetUserMatchmaking( job.GetAppID(), false );
+			CUserMatchmaking *pThis = user.GetLobbies().GetUserMatchmaking( job.GetAppID(), false );
 			if ( !pThis )
 				return SendLeaveLobby( user, job.GetAppID(), tavokIDLobby );
 
@@ -79,7 +79,7 @@ TavokAPICall_t CUserMatchmaking::JoinLobby( CTavokID tavokIDLobby )
 			if ( eResponse != k_EChatRoomEnterResponseSuccess )
 				return PostLobbyResult( user, job, LobbyEnter_t{ .m_tavokIDLobby = tavokIDLobby, .m_eResponse = eResponse } );
 
-			CUserMatchmaking *pThis = user.GetUserMatchmaking( job.GetAppID(), false );
+			CUserMatchmaking *pThis = user.GetLobbies().GetUserMatchmaking( job.GetAppID(), false );
 			if ( !pThis )
 				return SendLeaveLobby( user, job.GetAppID(), tavokIDLobby );
 
@@ -350,7 +350,7 @@ int32 CUserMatchmaking::GetLobbyChatEntry(
 static const CMessageJobType s_userJoined( "CClientJobMatchmakingUserJoinedLobby", k_EMsgClientMMSUserJoinedLobby,
 	[]( CUser &user, CProtoBufMsg< CMsgClientMMSUserJoinedLobby > &msg ) {
 		const auto &body = msg.Body();
-		if ( CUserMatchmaking *pMatchmaking = user.GetUserMatchmaking( body.app_id(), false ) )
+		if ( CUserMatchmaking *pMatchmaking = user.GetLobbies().GetUserMatchmaking( body.app_id(), false ) )
 		{
 			pMatchmaking->OnUserJoinedLobby(
 				CTavokID( body.tavok_id_lobby() ), CTavokID( body.tavok_id_user() ), body.persona_name().c_str() );
@@ -360,34 +360,34 @@ static const CMessageJobType s_userJoined( "CClientJobMatchmakingUserJoinedLobby
 static const CMessageJobType s_userLeft( "CClientJobMatchmakingUserLeftLobby", k_EMsgClientMMSUserLeftLobby,
 	[]( CUser &user, CProtoBufMsg< CMsgClientMMSUserLeftLobby > &msg ) {
 		const auto &body = msg.Body();
-		if ( CUserMatchmaking *pMatchmaking = user.GetUserMatchmaking( body.app_id(), false ) )
+		if ( CUserMatchmaking *pMatchmaking = user.GetLobbies().GetUserMatchmaking( body.app_id(), false ) )
 			pMatchmaking->OnUserLeftLobby( CTavokID( body.tavok_id_lobby() ), CTavokID( body.tavok_id_user() ) );
 	} );
 
 static const CMessageJobType s_chatMsg( "CClientJobMatchmakingLobbyChatMsg", k_EMsgClientMMSLobbyChatMsg,
 	[]( CUser &user, CProtoBufMsg< CMsgClientMMSLobbyChatMsg > &msg ) {
 		const auto &body = msg.Body();
-		if ( CUserMatchmaking *pMatchmaking = user.GetUserMatchmaking( body.app_id(), false ) )
+		if ( CUserMatchmaking *pMatchmaking = user.GetLobbies().GetUserMatchmaking( body.app_id(), false ) )
 			pMatchmaking->AddLobbyChatEntry(
 				CTavokID( body.tavok_id_lobby() ), CTavokID( body.tavok_id_sender() ), body.lobby_message() );
 	} );
 
 static const CMessageJobType s_lobbyData(
 	"CClientJobMatchmakingLobbyData", k_EMsgClientMMSLobbyData, []( CUser &user, CProtoBufMsg< CMsgClientMMSLobbyData > &msg ) {
-		if ( CUserMatchmaking *pMatchmaking = user.GetUserMatchmaking( msg.Body().app_id(), false ) )
+		if ( CUserMatchmaking *pMatchmaking = user.GetLobbies().GetUserMatchmaking( msg.Body().app_id(), false ) )
 			pMatchmaking->OnLobbyData( msg.Body() );
 	} );
 
 static const CMessageJobType s_setLobbyDataResponse( "CClientJobMatchmakingSetLobbyDataResponse",
 	k_EMsgClientMMSSetLobbyDataResponse, []( CUser &user, CProtoBufMsg< CMsgClientMMSSetLobbyDataResponse > &msg ) {
-		if ( CUserMatchmaking *pMatchmaking = user.GetUserMatchmaking( msg.Body().app_id(), false ) )
+		if ( CUserMatchmaking *pMatchmaking = user.GetLobbies().GetUserMatchmaking( msg.Body().app_id(), false ) )
 			pMatchmaking->OnChangeAnswered( CTavokID( msg.Body().tavok_id_lobby() ), EResult( msg.Body().eresult() ) );
 	} );
 
 static const CMessageJobType s_gameServerSet( "CClientJobMatchmakingLobbyGameServerSet", k_EMsgClientMMSLobbyGameServerSet,
 	[]( CUser &user, CProtoBufMsg< CMsgClientMMSLobbyGameServerSet > &msg ) {
 		const auto &body = msg.Body();
-		if ( !user.GetUserMatchmaking( body.app_id(), false ) )
+		if ( !user.GetLobbies().GetUserMatchmaking( body.app_id(), false ) )
 			return;
 		user.PostCallbackToApp( body.app_id(),
 			LobbyGameServerSet_t{ CTavokID( body.tavok_id_lobby() ), CTavokID( body.game_server_tavok_id() ),

@@ -73,7 +73,7 @@ private:
 		CProtoBufMsg< CMsgClientMMSLobbyData > msgReply;
 		if ( pPacket->GetEMsg() != k_EMsgClientMMSLobbyData || !BReadMsg( msgReply, pPacket ) )
 			return true;
-		if ( CUserMatchmaking *pMatchmaking = m_pUser->GetUserMatchmaking( msgReply.Body().app_id(), false ) )
+		if ( CUserMatchmaking *pMatchmaking = m_pUser->GetLobbies().GetUserMatchmaking( msgReply.Body().app_id(), false ) )
 			pMatchmaking->OnLobbyData( msgReply.Body() );
 		return true;
 	}
@@ -148,7 +148,7 @@ TavokAPICall_t CUserMatchmaking::RequestLobbyList()
 			if ( !pReply )
 				return PostLobbyResult( user, job, LobbyMatchList_t() );
 
-			CUserMatchmaking *pThis = user.GetUserMatchmaking( job.GetAppID(), false );
+			CUserMatchmaking *pThis = user.GetLobbies().GetUserMatchmaking( job.GetAppID(), false );
 			if ( !pThis || pThis->m_jobIDLobbyListInFlight != job.GetJobID() )
 				return;
 			pThis->OnLobbyList( pReply->Body() );

@@ -30,10 +30,6 @@ void AccountValues_t::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "AccountValues_t", this, pchName );
 	ValidateObj( m_sEmail );
-	ValidateObj( m_mapMicroTxnAuthRequest );
-	ValidateObj( m_vecPurchaseReceipts );
-	ValidateObj( m_vecGuestPassesToGive );
-	ValidateObj( m_vecGuestPassesToRedeem );
 	ValidateObj( m_vecAppMinutesPlayed );
 	ValidateObj( m_vecMarketingMessages );
 	ValidateObj( m_sWGAuthToken );

@@ -69,15 +69,6 @@ struct AccountValues_t
 	bool m_bCommunityBanned = false;
 	GuardSettings_t m_guard;
 
-	bool m_bHasWallet = false;
-	MoneyAmount_t m_amtWalletBalance;
-	CUtlMap< GID_t, CClientMicroTxnInfo > m_mapMicroTxnAuthRequest;
-	CUtlVector< CPurchaseReceiptInfo > m_vecPurchaseReceipts;
-
-	CUtlVector< CGuestPassInfo > m_vecGuestPassesToGive;
-	CUtlVector< CGuestPassInfo > m_vecGuestPassesToRedeem;
-	RTime32 m_rtimeGuestPassesUpdated = k_RTime32Nil;
-
 	CUtlVector< AppMinutesPlayed_t > m_vecAppMinutesPlayed;
 	CUtlVector< MarketingMessage_t > m_vecMarketingMessages;
 

@@ -55,7 +55,7 @@ void CUser::Validate( CValidator &validator, const char *pchName )
 	CValidateScope scope( validator, "CUser", this, pchName );
 	CBaseUser::Validate( validator, pchName );
 	ValidateObj( m_account );
-	ValidateObj( m_receiptNone );
+	ValidateObj( m_purchases );
 	ValidateObj( m_sLanguage );
 	ValidateObj( m_licenses );
 	ValidateObj( m_vecHServerPipeChatDestination );
@@ -64,9 +64,7 @@ void CUser::Validate( CValidator &validator, const char *pchName )
 	ValidateObj( m_favorites );
 	ValidateObj( m_masterServerQueries );
 	ValidatePtr( m_pDepotBuilder );
-	ValidateObj( m_mapAppIdToUserMatchmaking );
-	for ( auto &[nAppID, pMatchmaking] : m_mapAppIdToUserMatchmaking )
-		ValidatePtr( pMatchmaking );
+	ValidateObj( m_lobbies );
 	validator.ClaimMemory( m_pDownloadManager.get() );
 	ValidateObj( *m_pDownloadManager );
 	validator.ClaimMemory( m_pAppInfo.get() );

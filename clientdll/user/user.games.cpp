@@ -43,7 +43,7 @@ bool CUser::BIsAppOverlayEnabled( AppId_t nAppID )
 
 bool CUser::BGetGuideURL( AppId_t nAppID, char *pchURL, int32 cchURL )
 {
-	if ( !BIsSubscribedApp( nAppID ) )
+	if ( !m_licenses.BOwnsAppOrDepot( nAppID ) )
 		return false;
 
 	CUtlString strURL = GetAppInfoValue( nAppID, "extended/GuideURL" );

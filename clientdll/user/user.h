@@ -13,26 +13,29 @@
 //
 // Rules for whoever adds to it:
 //
-//  - One object serves several accounts in turn. What belongs to an account goes into AccountValues_t.
+//  - One object serves several accounts in turn. What belongs to an account is the state of a part (base/userpart.h), or
+//    goes into AccountValues_t.
 //  - Any string argument of an interface method may be NULL, and a buffer of size 0 is NULL.
 //  - Posting a callback runs in-process listeners at once, and a listener must not post one itself.
 //
 // The methods are grouped below by subject, and each group names its source file. State with rules of its own lives in
-// member classes: CLicenseList, CRunningGames, CFavorites, CMasterServerQueries and CHeldMessages.
+// member classes: CUserLicenses, CPurchases, CRunningGames, CFavorites, CUserLobbies, CMasterServerQueries and CHeldMessages.
 
 #include "clientdll/engine/internalcallbacks.h"
+#include "clientdll/matchmaking/userlobbies.h"
 #include "clientdll/user/accountvalues.h"
 #include "clientdll/user/base/baseuser.h"
 #include "clientdll/user/favorites.h"
 #include "clientdll/user/heldmessages.h"
-#include "clientdll/user/licenselist.h"
 #include "clientdll/user/masterserverqueries.h"
+#include "clientdll/user/purchases.h"
 #include "clientdll/user/runninggames.h"
 #include "clientdll/user/servicetransport.h"
+#include "clientdll/user/userlicenses.h"
 #include "common/jobs/joblock.h"
+#include "interfaces/clientbillingforwards.h"
 #include "interfaces/clientmatchmakingforwards.h"
-#include "interfaces/iclientbilling.h"
-#include "interfaces/iclientuser.h"
+#include "interfaces/clientuserforwards.h"
 #include "public/callbacks/session.h"
 
 class CClientCloudSchedule;
@@ -48,7 +51,10 @@ class CUserFriends;
 class CUserMatchmaking;
 class CUserWorkshop;
 
-class CUser final : public CBaseUser, public IClientUser, public IClientBilling, public CClientMatchmakingForwards< CUser >
+class CUser final : public CBaseUser,
+					public CClientUserForwards< CUser >,
+					public CClientBillingForwards< CUser >,
+					public CClientMatchmakingForwards< CUser >
 {
 public:
 	// Starts logged off, as account 0 of the engine's universe.
@@ -63,7 +69,8 @@ public:
 
 	// The user's parts.
 	AccountValues_t &GetAccountValues() { return m_account; }
-	const CLicenseList &GetLicenses() const { return m_licenses; }
+	CUserLicenses &GetLicenses() { return m_licenses; }
+	CPurchases &GetPurchases() { return m_purchases; }
 	CRunningGames &GetRunningGames() { return m_runningGames; }
 	CDepotBuilder &GetDepotBuilder() const { return *m_pDepotBuilder; }
 	CDepotDownloadMgr &GetDownloadManager() const { return *m_pDownloadManager; }
@@ -76,6 +83,8 @@ public:
 	CUserScreenshots &GetScreenshots() const { return *m_pScreenshots; }
 	CFavorites &GetFavorites() { return m_favorites; }
 	CMasterServerQueries &GetMasterServerQueries() { return m_masterServerQueries; }
+	CUserLobbies &GetLobbies() { return m_lobbies; }
+	CUserMatchmaking *GetUserMatchmakingForCurrentApp() { return m_lobbies.GetUserMatchmakingForCurrentApp(); }
 	IClientUnifiedServiceTransport *GetUnifiedServiceTransport() { return &m_serviceTransport; }
 
 	// Methods of IClientUser that CBaseUser already has.
@@ -245,45 +254,10 @@ public:
 	void SendGameWebCallback( AppId_t nAppID, const char *pchURL ) override;
 	void OptionalDLCInstallation( AppId_t nAppID, bool bInstall ) override;
 
-	// Licenses (user.licenses.cpp). SetLicenses takes the service's list and returns whether it differs from the last one;
-	// if so, vecNew receives the old records.
-	bool SetLicenses( CUtlVector< CTavokLicense > &vecNew );
-
-	// Posts LicensesUpdated_t and the changed packages if that is due and possible. Returns false while it is still due.
-	bool BCheckLicensesUpdated( bool bRefreshMissingApps );
-	bool BOwnsAppOrDepot( uint32 unAppOrDepotID );
-
-	// Since the last LogOn. The licenses are complete once the info of their packages and apps has arrived too.
-	bool BHasReceivedLicenses() const { return m_bLicensesReceived; }
-	bool BLicensesComplete() const { return m_bLicensesReceived && !m_bLicensesChanged; }
-
-	// The packages that cost nothing: the one that every account holds, and the one of anonymous accounts.
-	static bool BIsBasePackage( PackageId_t unPackageID );
-
-	// Time and country of the oldest license that includes the app. Returns false, writing nothing, if none does.
-	bool GetAppOwnershipInfo( AppId_t nAppID, RTime32 *prtimeCreated, char *pchCountryCode ) override;
-	bool BIsCyberCafe() override { return m_bCyberCafe; }
-	bool BIsAcademicAccount() override { return m_bAcademicAccount; }
-	bool CancelLicense( PackageId_t unPackageID, int32 nCancelReason ) override;
-	uint32 GetNumLicenses() override { return m_licenses.Count(); }
-	PackageId_t GetLicensePackageID( uint32 i ) override { return m_licenses.GetLicense( i ).m_unPackageID; }
-	RTime32 GetLicenseTimeCreated( uint32 i ) override { return m_licenses.GetLicense( i ).m_rtimeCreated; }
-	RTime32 GetLicenseTimeNextProcess( uint32 i ) override { return m_licenses.GetLicense( i ).GetTimeNextProcess(); }
-	uint32 GetLicenseMinuteLimit( uint32 i ) override { return m_licenses.GetLicense( i ).m_nMinuteLimit; }
-	uint32 GetLicenseMinutesUsed( uint32 i ) override { return m_licenses.GetLicense( i ).m_nMinutesUsed; }
-	EPaymentMethod GetLicensePaymentMethod( uint32 i ) override { return m_licenses.GetLicense( i ).m_ePaymentMethod; }
-	uint32 GetLicenseFlags( uint32 i ) override { return m_licenses.GetLicense( i ).m_unFlags; }
-	uint32 GetLicenseTerritoryCode( uint32 i ) override { return m_licenses.GetLicense( i ).m_nTerritoryCode; }
-	const char *GetLicensePurchaseCountryCode( uint32 i ) override;
-	bool GetLicenseInfo( uint32 i, RTime32 *prtimeCreated, RTime32 *prtimeNextProcess, uint32 *pnMinuteLimit,
-		uint32 *pnMinutesUsed, EPaymentMethod *pePaymentMethod, uint32 *punFlags, uint32 *pnTerritoryCode,
-		char *pchCountryCode ) override;
-
 	// Info about apps and packages, and install scripts (user.packages.cpp).
 	// GetAppInfoValue returns the string at a path such as "common/type"; it is empty if the app has none.
 	CUtlString GetAppInfoValue( AppId_t nAppID, const char *pchPath );
 	bool BPackageIncludes( PackageId_t unPackageID, uint32 unAppOrDepotID );
-	bool BIsSubscribedApp( AppId_t nAppID ) override;
 	int32 GetPackageName( PackageId_t unPackageID, char *pchName, int32 cchName ) override;
 	bool GetPackageInfo( PackageId_t unPackageID, uint32 *pcApps, uint32 *pcDepots, uint32 *peBillingType, uint32 *peLicenseType,
 		uint32 *peStatus, uint32 *punNumber6, uint32 *punNumber7, uint32 *punNumber8, bool *pbRequiresShipping,
@@ -291,7 +265,6 @@ public:
 	uint32 GetAppsInPackage(
 		PackageId_t unPackageID, AppId_t *pnIDs, int32 cMaxIDs, bool bExcludeDepots, bool bExcludeApps ) override;
 	int32 GetPackageExtendedInfo( PackageId_t unPackageID, void *pvData, int32 cubData, bool bUseSymbols ) override;
-	void PrintLicenses();
 	bool RunInstallScript(
 		const AppId_t *pnAppIDs, int32 cAppIDs, const char *pchText1, const char *pchText2, bool bUninstall ) override;
 	AppId_t IsInstallScriptRunning() override;
@@ -333,83 +306,8 @@ public:
 	void UpdateGameServerTavokID(
 		CGameID gameID, uint32 unIPServer, uint16 usPortServer, std::span< const uint8 > token, CTavokID tavokIDServer );
 
-	// Purchases inside games (user.billing.cpp). For an unknown transaction the getters return 0 or false and write nothing.
-	TavokAPICall_t RequestMicroTxnInfo( GID_t gidTransaction ) override;
-	TavokAPICall_t AuthorizeMicroTxn( GID_t gidTransaction, EMicroTxnAuthResponse eResponse ) override;
-	void NotifyAppMicroTxnAuthResponse( AppId_t nAppID, GID_t gidOrder, bool bAuthorized ) override;
-	AppId_t GetMicroTxnAppID( GID_t gidTransaction ) override;
-	uint64 GetMicroTxnOrderID( GID_t gidTransaction ) override;
-	bool BGetMicroTxnPrice( GID_t gidTransaction, MoneyAmount_t *pamtTotal, MoneyAmount_t *pamtTax, bool *pbVAT ) override;
-	uint32 GetMicroTxnLineItemCount( GID_t gidTransaction ) override;
-	bool BGetMicroTxnLineItem( GID_t gidTransaction, uint32 iLineItem, MoneyAmount_t *pamt, uint32 *punQuantity,
-		char *pchDescription, int32 cchDescription ) override;
-	bool BIsSandboxMicroTxn( GID_t gidTransaction, bool *pbSandbox ) override;
-	bool BGetWalletBalance( bool *pbHasWallet, MoneyAmount_t *pamtBalance ) override;
-	void AddMicroTxnInfo( const CClientMicroTxnInfo &info );  // replaces the record of the same transaction
-	void SetWalletInfo( const CClientWalletInfo &wallet );    // posts WalletChanged_t
-	bool BReadWalletInfo( CMsgBase &msg );                    // SetWalletInfo with the message's next record, if that can be read
-
-	// Purchase receipts (user.receipts.cpp). An index out of range asserts and reads as an empty receipt.
-	uint32 GetNumReceipts() override { return m_account.m_vecPurchaseReceipts.Count(); }
-	bool AcknowledgePurchaseReceipt( uint32 i ) override;
-	PackageId_t GetReceiptPackageID( uint32 i ) override { return GetPurchaseReceipt( i ).GetPackageID(); }
-	uint32 GetReceiptStatus( uint32 i ) override { return GetPurchaseReceipt( i ).GetPurchaseStatus(); }
-	uint32 GetReceiptResultDetail( uint32 i ) override { return GetPurchaseReceipt( i ).GetResultDetail(); }
-	RTime32 GetReceiptTransTime( uint32 i ) override { return GetPurchaseReceipt( i ).GetTransactionTime(); }
-	uint64 GetReceiptTransID( uint32 i ) override { return GetPurchaseReceipt( i ).GetTransactionID(); }
-	bool GetReceiptAcknowledged( uint32 i ) override { return GetPurchaseReceipt( i ).BAcknowledged(); }
-	uint32 GetReceiptBaseCost( uint32 i ) override { return GetPurchaseReceipt( i ).GetBasePrice(); }
-	uint32 GetReceiptTotalDiscount( uint32 i ) override { return GetPurchaseReceipt( i ).GetTotalDiscount(); }
-	uint32 GetReceiptTax( uint32 i ) override { return GetPurchaseReceipt( i ).GetTax(); }
-	uint32 GetReceiptShipping( uint32 i ) override { return GetPurchaseReceipt( i ).GetShipping(); }
-	const char *GetReceiptCountryCode( uint32 i ) override { return GetPurchaseReceipt( i ).GetCountryCode(); }
-	const char *GetReceiptErrorHeadline( uint32 i ) override { return GetPurchaseReceipt( i ).GetErrorHeadline(); }
-	const char *GetReceiptErrorString( uint32 i ) override { return GetPurchaseReceipt( i ).GetErrorString(); }
-	const char *GetReceiptErrorLinkText( uint32 i ) override { return GetPurchaseReceipt( i ).GetErrorLinkText(); }
-	const char *GetReceiptErrorLinkURL( uint32 i ) override { return GetPurchaseReceipt( i ).GetErrorLinkURL(); }
-	AppId_t GetReceiptErrorAppID( uint32 i ) override { return GetPurchaseReceipt( i ).GetErrorAppID(); }
-	uint32 GetReceiptLineItemCount( uint32 i ) override { return GetPurchaseReceipt( i ).GetLineItemCount(); }
-	EPaymentMethod GetReceiptPaymentMethod( uint32 i ) override;
-	ECurrencyCode GetReceiptCurrencyCode( uint32 i ) override;
-	bool GetReceiptLineItemInfo( uint32 i, uint32 iLineItem, PackageId_t *punPackageID, uint32 *pnBaseCost, uint32 *pnDiscount,
-		uint32 *pnTax, uint32 *pnShipping, ECurrencyCode *peCurrency, AppId_t *pnAppID, char *pchDescription,
-		char *pchCouponURL ) override;
-	bool GetReceiptCardInfo( uint32 i, ECreditCardType *peType, char *pchLastDigits, char *pchFirstName, char *pchLastName,
-		char *pchExpiryYear, char *pchExpiryMonth ) override;
-	bool GetReceiptBillingAddress( uint32 i, char *pchFirstName, char *pchLastName, char *pchAddress1, char *pchAddress2,
-		char *pchCity, char *pchPostCode, char *pchState, char *pchCountryCode, char *pchPhone ) override;
-
-	// Guest passes (user.guestpasses.cpp). A send or an acknowledgement that is refused posts its callback at once.
-	bool SendGuestPassByEmail( const char *pchEmail, GID_t gidPass, bool bResending ) override;
-	bool SendGuestPassByAccountID( uint32 unAccountID, GID_t gidPass, bool bResending ) override;
-	bool AckGuestPass( const char *pchPassCode ) override;
-	uint32 GetGuestPassToGiveCount() override { return m_account.m_vecGuestPassesToGive.Count(); }
-	uint32 GetGuestPassToRedeemCount() override { return m_account.m_vecGuestPassesToRedeem.Count(); }
-	RTime32 GetGuestPassLastUpdateTime() override { return m_account.m_rtimeGuestPassesUpdated; }
-	bool GetGuestPassToGiveInfo( uint32 nPassIndex, GID_t *pgidPass, PackageId_t *punPackageID, RTime32 *prtimeCreated,
-		RTime32 *prtimeExpiration, RTime32 *prtimeSent, RTime32 *prtimeRedeemed, char *pchRecipient,
-		int32 cchRecipient ) override;
-	bool GetGuestPassToRedeemInfo( uint32 nPassIndex, GID_t *pgidPass, PackageId_t *punPackageID, RTime32 *prtimeCreated,
-		RTime32 *prtimeExpiration, RTime32 *prtimeSent, RTime32 *prtimeRedeemed ) override;
-	bool GetGuestPassToRedeemSenderAddress( uint32 nPassIndex, char *pchAddress, int32 cchAddress ) override;
-	bool GetGuestPassToRedeemSenderName( uint32 nPassIndex, char *pchName, int32 cchName ) override;
-	PackageId_t GetPackageIDForGuestPassToRedeemByGID( GID_t gidPass ) override;
-	bool RequestGuestPassTargetList( GID_t gidPass ) override;
-	bool RequestGiftTargetList( PackageId_t unPackageID ) override;
-
-	// Lobby objects (user.matchmaking.cpp). Each app has its own, which lives until no pipe that has used it is left.
-	CUserMatchmaking *GetUserMatchmaking( AppId_t nAppID, bool bCreate );
-	CUserMatchmaking *GetUserMatchmakingForCurrentApp();  // creates it; NULL unless a game's call is being served
-
-	// A lobby of any app that friends may join; the app of a lobby that the user is in. On false they write nothing.
-	bool BFindLobbyMembership( CGameID *pGameID, CTavokID *pTavokIDLobby ) const;
-	bool GetGameIDForLobby( CTavokID tavokIDLobby, CGameID *pGameID ) const;
-
 	// For messages that the service must get even if the user is logged off now.
 	CHeldMessages &GetHeldMessages() { return m_heldMessages; }
-
-	// The rest of IClientMatchmaking is served by CFavorites, CMasterServerQueries and the calling game's CUserMatchmaking.
-	void SetLobbyVoiceEnabled( CTavokID tavokIDLobby, bool bEnabled ) override;
 
 	// Tokens for the web (user.tokens.cpp). An OAuth token belongs to the app of the calling pipe.
 	TavokAPICall_t RequestWebAuthToken() override;  // 0 in offline mode
@@ -425,7 +323,6 @@ public:
 
 private:
 	void OnServerPipeReleased( HTavokPipe hPipe ) override;
-	void ReleaseLobbiesOfPipe( HTavokPipe hPipe );
 	HTavokPipe GetPrimaryChatDestination() const;
 	void NotifyPrimaryChatDestinationChanged( HTavokPipe hPipePrev );
 	void SendUIMode();
@@ -444,24 +341,12 @@ private:
 	bool LoadTavok2Ticket( bool bApply );
 	void PostLoginInformationSet();
 
-	void LoadLicenses();
-	void GrantAnonymousLicense();
-	void UpdateCyberCafeAndAcademicFlags();
-	bool BLicensedProductsKnown();
-	int CountUnknownPackages() const;
-
 	void RecordGameServer( CGameID gameID, const GameServerInfo_t &server, std::span< const uint8 > token );
-
-	CPurchaseReceiptInfo &GetPurchaseReceipt( uint32 nReceiptIndex );
-
-	bool BSendGuestPass( const char *pchEmail, uint32 unAccountID, GID_t gidPass, bool bResending );
-	bool BCountGuestPassAck();
 
 	CInternalCallback< CUser, TavokServersConnected_t > m_CallbackServersConnected;
 
 	AccountValues_t m_account;
 	bool m_bEmailSetSinceLogoff = false;  // then the address is meant for the next account
-	CPurchaseReceiptInfo m_receiptNone;
 	CUtlString m_sLanguage = "english";
 
 	uint32 m_unAccountIDLoaded = 0;         // the account that LoadAccount has run for since the last LogOn
@@ -470,24 +355,16 @@ private:
 	bool m_bGuardCodeTried = false;         // by a logon, since it was set
 	CLock m_lockAnonymousLogOn;
 
-	CLicenseList m_licenses;
-	bool m_bLicensesReceived = false;     // since the last LogOn
-	bool m_bLicensesChanged = false;      // LicensesUpdated_t is due
-	int m_cUnknownPackagesAnnounced = 0;  // how many the service did not know at the last LicensesUpdated_t
-	bool m_bCyberCafe = false;
-	bool m_bAcademicAccount = false;
-
 	CUtlVector< HTavokPipe > m_vecHServerPipeChatDestination;  // the primary one first, then the earlier ones
 	uint32 m_eUIMode = 0;
-
-	RTime32 m_rtimeGuestPassAckWindow = k_RTime32Nil;
-	int m_cGuestPassAcks = 0;
 
 	JobID_t m_jobIDNotifications = k_GIDNil;
 	JobID_t m_jobIDAppList = k_GIDNil;
 
 	const std::unique_ptr< CDepotDownloadMgr > m_pDownloadManager;  // before its clients, which withdraw when they go
 	const std::unique_ptr< CDepotBuilder > m_pDepotBuilder;
+	CUserLicenses m_licenses{ *this };
+	CPurchases m_purchases{ *this };
 	CHeldMessages m_heldMessages{ GetCMInterface() };
 	CRunningGames m_runningGames{ *this };
 	CFavorites m_favorites{ *this };
@@ -495,7 +372,7 @@ private:
 	CClientUnifiedServiceTransport m_serviceTransport{ *this };
 	std::unique_ptr< CUserStats > m_pUserStats;
 	std::unique_ptr< CUserFriends > m_pUserFriends;
-	CUtlMap< AppId_t, std::unique_ptr< CUserMatchmaking > > m_mapAppIdToUserMatchmaking;
+	CUserLobbies m_lobbies{ *this };
 	std::unique_ptr< CUserAppInfo > m_pAppInfo;
 	std::unique_ptr< CUserAppManager > m_pAppManager;
 	std::unique_ptr< CClientAudio > m_pClientAudio;

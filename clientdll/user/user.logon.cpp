@@ -3,7 +3,6 @@
 #include "clientdll/user/base/sessiontickets.h"
 #include "clientdll/user/user.internal.h"
 #include "clientdll/friends/userfriends.h"
-#include "clientdll/matchmaking/usermatchmaking.h"
 #include "clientdll/workshop/userworkshop.h"
 
 // The id that a person's account has until the logon response brings its account id.
@@ -27,15 +26,10 @@ void CUser::ClaimAccount()
 	if ( !GetParts().BTurnTo( GetTavokID() ) )
 		return;
 
-	(void)m_licenses.TakeChangedPackages();
 	const AccountValues_t former = std::exchange( m_account, {} );
 	if ( m_bEmailSetSinceLogoff )
 		m_account.m_sEmail = former.m_sEmail;
 	SetCurrentSessionToken( 0 );
-
-	// The service has ended the former account's memberships with its session, so its lobbies go without a message.
-	for ( const auto &[nAppID, pMatchmaking] : std::exchange( m_mapAppIdToUserMatchmaking, {} ) )
-		UserFriends().UpdateGameDataBlobLobby( nAppID );
 }
 
 void CUser::LogOn( bool, CTavokID tavokID )
@@ -103,7 +97,6 @@ void CUser::LoadUserConfig()
 	if ( !GetTavokID().BIndividualAccount() || GetAccountID() == 0 )
 		return;
 
-	LoadLicenses();
 	GetParts().Tell( &CUserPart::LoadAccount );
 }
 
@@ -116,7 +109,6 @@ void CUser::LoadAccount()
 		return;
 
 	m_unAccountIDLoaded = GetAccountID();
-	m_bLicensesReceived = false;
 	m_pUserFriends->FindOrCreateClFriend( GetTavokID() )->ClearRelationship();
 }
 
@@ -156,7 +148,7 @@ void CUser::OnLoggedOn()
 	if ( GetTavokID().BAnonAccount() )
 	{
 		if ( BUsePICS() )
-			GrantAnonymousLicense();
+			m_licenses.GrantAnonymousLicense();
 		return;
 	}
 

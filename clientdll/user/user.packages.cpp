@@ -4,11 +4,8 @@
 #include "clientdll/apps/info/userappinfo.h"
 #include "clientdll/apps/installscriptmanager.h"
 #include "clientdll/user/user.internal.h"
-#include "public/rtime.h"
 
 #include <algorithm>
-
-static constexpr int k_cMaxIDsToPrint = 31;
 
 // With bAsk, a package that has no record is asked for.
 static CPackageInfo *FindPackageWithInfo( PackageId_t unPackageID, bool bAsk )
@@ -23,11 +20,6 @@ CUtlString CUser::GetAppInfoValue( AppId_t nAppID, const char *pchPath )
 	vecValue.SetCount( std::max( GetAppInfo().GetAppData( nAppID, pchPath, NULL, 0 ), 1 ) );
 	GetAppInfo().GetAppData( nAppID, pchPath, vecValue.Base(), vecValue.Count() );
 	return vecValue.Base();
-}
-
-bool CUser::BIsSubscribedApp( AppId_t nAppID )
-{
-	return BOwnsAppOrDepot( nAppID );
 }
 
 bool CUser::BPackageIncludes( PackageId_t unPackageID, uint32 unAppOrDepotID )
@@ -94,35 +86,6 @@ int32 CUser::GetPackageExtendedInfo( PackageId_t unPackageID, void *pvData, int3
 	if ( buf.TellPut() <= cubData )
 		buf.Get( pvData, buf.TellPut() );
 	return buf.TellPut();
-}
-
-static void PrintIDs( const char *pchHeading, const CUtlVector< uint32 > &vecIDs )
-{
-	CUtlString strIDs = vecIDs.Count() > k_cMaxIDsToPrint ? "..." : "";
-	for ( int i = 0; i < vecIDs.Count() && vecIDs.Count() <= k_cMaxIDsToPrint; i++ )
-		strIDs.AppendFormat( "%u, ", vecIDs[i] );
-	Msg( "%s%s (%u in total)\n", pchHeading, strIDs.Get(), vecIDs.Count() );
-}
-
-void CUser::PrintLicenses()
-{
-	for ( const CTavokLicense &license : m_licenses )
-	{
-		CPackageInfo *pPackage = FindPackageWithInfo( license.m_unPackageID, false );
-		if ( !pPackage )
-		{
-			Msg( "License Unknown (%u): missing package data\n", license.m_unPackageID );
-			continue;
-		}
-
-		Msg( "License %s (%u):\n", pPackage->GetName(), license.m_unPackageID );
-		Msg( " - State   : %s%s", license.BIsActive( GTavokEngine().GetServerRealTime() ) ? "Active" : "Expired",
-			license.m_unFlags & k_ELicenseFlagsLowViolence ? " - Low Violence " : "" );
-		Msg(
-			" - Created : %s in %s\n", CRTime::FormatLocalDateTime( license.m_rtimeCreated ), license.m_rgchPurchaseCountryCode );
-		PrintIDs( " - Apps    : ", pPackage->GetAppIDs() );
-		PrintIDs( " - Depots   : ", pPackage->GetDepotIDs() );
-	}
 }
 
 bool CUser::RunInstallScript( const AppId_t *pnAppIDs, int32 cAppIDs, const char *, const char *, bool )

@@ -31,8 +31,6 @@ bool CUser::IsPrimaryChatDestination()
 
 void CUser::OnServerPipeReleased( HTavokPipe hPipe )
 {
-	ReleaseLobbiesOfPipe( hPipe );
-
 	HTavokPipe hPipePrev = GetPrimaryChatDestination();
 	m_vecHServerPipeChatDestination.FindAndRemove( hPipe );
 	if ( BHasChatDestination() && GetPrimaryChatDestination() != hPipePrev )

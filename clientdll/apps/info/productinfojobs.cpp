@@ -104,8 +104,8 @@ bool CProductInfoSchedule::BIsBusyFor( CBaseUser &user )
 bool CProductInfoSchedule::BMayStartFor( CBaseUser &user ) const
 {
 	// The service grants access tokens by the licenses, so a person's requests wait until it has sent them.
-	const CUser *pUser = user.GetCUser();
-	if ( pUser && user.GetTavokID().BIndividualAccount() && !pUser->BHasReceivedLicenses() )
+	CUser *pUser = user.GetCUser();
+	if ( pUser && user.GetTavokID().BIndividualAccount() && !pUser->GetLicenses().BHasReceivedLicenses() )
 		return false;
 	return !m_pRunningJob && BCanReachService( user ) && m_stRetry.GetMicroSecsPassed() >= 0;
 }
@@ -241,7 +241,7 @@ bool CProductInfoJob::BYieldingRunClientJob()
 	OnReported();
 
 	// With true here, the apps that the service does not know would be asked for without end.
-	ForEachClientUser( []( CUser &user ) { user.BCheckLicensesUpdated( false ); } );
+	ForEachClientUser( []( CUser &user ) { user.GetLicenses().BCheckLicensesUpdated( false ); } );
 	return m_eResult == k_EResultOK;
 }
 

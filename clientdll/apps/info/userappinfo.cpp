@@ -78,14 +78,14 @@ int32 CUserAppInfo::GetUserAppConfigValue( AppId_t nAppID, const char *pchKey, c
 	const CTavokClientApp *pApp = GTavokEngine().GetApplicationManager().GetApplication( nAppID );
 	RTime32 rtimeLicensed;
 	char szCountry[sizeof( CTavokLicense::m_rgchPurchaseCountryCode )];
-	const bool bLicensed = m_user.GetAppOwnershipInfo( nAppID, &rtimeLicensed, szCountry );
+	const bool bLicensed = m_user.GetLicenses().GetAppOwnershipInfo( nAppID, &rtimeLicensed, szCountry );
 	if ( !pApp && !bLicensed )
 		return -1;
 
 	const auto BKeyIs = [pchKey]( const char *pchName ) { return Q_stricmp( OrEmpty( pchKey ), pchName ) == 0; };
 	const auto CopyBool = [&]( bool bValue ) { return CopyValue( bValue ? "1" : "0", pchValue, cchValue ); };
 	if ( BKeyIs( "subscribed" ) )
-		return CopyBool( m_user.BOwnsAppOrDepot( nAppID ) );
+		return CopyBool( m_user.GetLicenses().BOwnsAppOrDepot( nAppID ) );
 	if ( BKeyIs( "installed" ) )
 		return CopyBool( pApp && pApp->BHasAnyState( k_EAppStateFullyInstalled ) );
 	if ( BKeyIs( "lv" ) )
@@ -112,7 +112,7 @@ uint32 CUserAppInfo::GetOwnershipFlags( AppId_t nAppID )
 			continue;
 
 		unFlags |= k_EAppOwernshipFlagsOwnsLicense;
-		if ( CUser::BIsBasePackage( license.m_unPackageID ) )
+		if ( CUserLicenses::BIsBasePackage( license.m_unPackageID ) )
 			unFlags |= k_EAppOwernshipFlagsFreeLicense;
 		if ( license.m_unFlags & k_ELicenseFlagsLowViolence )
 			unFlags |= k_EAppOwernshipFlagsLowViolence;
@@ -244,7 +244,7 @@ bool CUserAppInfo::BGetDLCDataByIndex(
 
 bool CUserAppInfo::BIsDlcInstalled( AppId_t nAppID, AppId_t nDLCAppID )
 {
-	return m_user.BOwnsAppOrDepot( nDLCAppID ) && m_user.GetAppManager().BAreDlcDepotsMounted( nAppID, nDLCAppID );
+	return m_user.GetLicenses().BOwnsAppOrDepot( nDLCAppID ) && m_user.GetAppManager().BAreDlcDepotsMounted( nAppID, nDLCAppID );
 }
 
 void CUserAppInfo::NotifyDlcInstalled( AppId_t nDLCAppID )

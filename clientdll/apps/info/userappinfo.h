@@ -39,8 +39,8 @@ public:
 	// The EAppOwernshipFlags of the user's active licenses for the app.
 	uint32 GetOwnershipFlags( AppId_t nAppID );
 
-	// Every id that CUser::BOwnsAppOrDepot accepts, in ascending order. That function looks through all licenses each time,
-	// so a caller with many questions asks this one instead.
+	// Every id that CUserLicenses::BOwnsAppOrDepot accepts, in ascending order. That function looks through all licenses each
+	// time, so a caller with many questions asks this one instead.
 	std::vector< uint32 > GetOwnedAppsAndDepots();
 
 	// Downloadable content (DLC) is an app of its own, whose files are depots of its parent.

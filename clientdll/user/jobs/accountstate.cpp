@@ -1,23 +1,14 @@
-// The service keeps the client's picture of the account up to date: its flags, e-mail address, limits and wallet.
+// The service keeps the client's picture of the account up to date: its flags, e-mail address, limits and play time.
 
 #include "clientdll/cloud/jobsendlogs.h"
 #include "clientdll/user/base/messagejob.h"
 #include "clientdll/user/user.internal.h"
-#include "clientdll/user/usermessages.h"
 #include "clientdll/friends/userfriends.h"
 #include "public/callbacks/utils.h"
 #include "tavokmessages_clientserver.pb.h"
 
 namespace
 {
-#pragma pack( push, 1 )
-// Followed by a CClientMicroTxnInfo, and then by a CClientWalletInfo if the flag is set.
-struct MsgClientMicroTxnAuthRequest_t
-{
-	uint8 m_bHasWalletInfo;
-};
-#pragma pack( pop )
-
 void UpdateGuardSettings( GuardSettings_t &guard, const CMsgClientAccountInfo &body )
 {
 	if ( body.has_count_authed_computers() )
@@ -79,38 +70,19 @@ void OnIsLimitedAccount( CUser &user, CProtoBufMsg< CMsgClientIsLimitedAccount >
 	user.SetAccountCommunityBanned( msg.Body().bis_community_banned() );
 }
 
-void OnWalletInfoUpdate( CUser &user, CProtoBufMsg< CMsgClientWalletInfoUpdate > &msg )
+// The minutes of a game that is running now are no longer counted here: the service has its own record of them.
+void OnAppMinutesPlayed( CUser &user, CProtoBufMsg< CMsgClientAppMinutesPlayedData > &msg )
 {
-	CClientWalletInfo wallet;
-	wallet.SetHasWallet( msg.Body().has_wallet() );
-	wallet.SetBalance( { msg.Body().balance(), ECurrencyCode( msg.Body().currency() ) } );
-	user.SetWalletInfo( wallet );
-}
-
-void OnMicroTxnAuthRequest( CUser &user, CClientMsg< MsgClientMicroTxnAuthRequest_t > &msg )
-{
-	CClientMicroTxnInfo info;
-	bool bRead = msg.BReadMessageObject( &info ) && ( !msg.Body().m_bHasWalletInfo || user.BReadWalletInfo( msg ) );
-	AssertAsOrReturn( bRead, "Could not read microtransaction info from message" );
-
-	// The question is shown in the game's overlay. Without one nobody could answer it.
-	AppId_t nAppID = info.GetAppID();
-	if ( user.BIsGameRunning( CGameID::FromAppID( nAppID ) ) && user.BIsAppOverlayEnabled( nAppID ) )
-	{
-		user.AddMicroTxnInfo( info );
-		user.PostCallbackToUI( MicroTxnAuthRequest_t{ info.GetTransID(), nAppID } );
-		return;
-	}
-
-	CClientMsg< MsgClientMicroTxnAuthorize_t > msgDeny;
-	msgDeny.Body() = { info.GetTransID(), k_EMicroTxnAuthResponseAutoDeny };
-	user.GetCMInterface().BSendClientMsg( msgDeny );
+	CUtlVector< AppMinutesPlayed_t > &vecPlayed = user.GetAccountValues().m_vecAppMinutesPlayed;
+	vecPlayed.RemoveAll();
+	for ( const auto &entry : msg.Body().minutes_played() )
+		vecPlayed.AddToTail( { entry.app_id(), uint32( entry.forever() ), uint32( entry.last_two_weeks() ) } );
+	for ( const auto &entry : msg.Body().minutes_played() )
+		user.PostCallbackToUI( AppMinutesPlayedChanged_t{ entry.app_id() } );
 }
 
 const CMessageJobType s_accountInfo( "AccountInfo", k_EMsgClientAccountInfo, OnAccountInfo );
 const CMessageJobType s_emailAddrInfo( "EmailAddrInfo", k_EMsgClientEmailAddrInfo, OnEmailAddrInfo );
 const CMessageJobType s_isLimitedAccount( "k_EMsgClientIsLimitedAccount", k_EMsgClientIsLimitedAccount, OnIsLimitedAccount );
-const CMessageJobType s_microTxnAuthRequest(
-	"MicroTxnAuthRequest", k_EMsgClientMicroTxnAuthRequest, OnMicroTxnAuthRequest, k_EShortMsgReadsZeros );
-const CMessageJobType s_walletInfoUpdate( "MicroTxnAuthRequest", k_EMsgClientWalletInfoUpdate, OnWalletInfoUpdate );
+const CMessageJobType s_appMinutesPlayed( "AppMinutesPlayed", k_EMsgClientAppMinutesPlayedData, OnAppMinutesPlayed );
 }  // namespace

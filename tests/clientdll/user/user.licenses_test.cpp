@@ -134,6 +134,21 @@ TEST_F( UserLicenses, OnlyActiveLicensesMarkACyberCafeOrAnAcademicAccount )
 	EXPECT_TRUE( User().BIsCyberCafe() );
 }
 
+TEST_F( UserLicenses, ACyberCafesAccountLeavesNothingToTheNext )
+{
+	Service( "package " + std::string( g_PackageIDCyberCafe.GetString() ) );
+	Service( "package 900004" );
+	LogOnWithoutLicenses();
+	Service( "send 780 1=1 2={ 1=0 } 2={ 1=900004 } 2={ 1=" + std::string( g_PackageIDCyberCafe.GetString() ) + " }" );
+	WaitForNews();
+	ASSERT_TRUE( User().BIsCyberCafe() && User().BIsAcademicAccount() );
+
+	// The licenses of the next account have not come yet.
+	m_ui.LogOff();
+	LogOn( "bob" );
+	EXPECT_FALSE( User().BIsCyberCafe() || User().BIsAcademicAccount() );
+}
+
 TEST_F( UserLicenses, AnAnonymousUserGrantsItselfTheAnonymousPackage )
 {
 	m_ui.LogOnAnonymously();

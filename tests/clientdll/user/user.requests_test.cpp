@@ -170,7 +170,7 @@ TEST_F( UserRequests, ReceiptsAreReadWithinTheirBuffersAndAcknowledged )
 	OnUser( []( CUser &user ) {
 		CPurchaseReceiptInfo receipt;
 		receipt.SetTransactionID( k_GIDNil );
-		user.GetAccountValues().m_vecPurchaseReceipts.AddToTail( receipt );
+		user.GetPurchases().AddPurchaseReceipt( receipt );
 
 		receipt.SetTransactionID( 77 );
 		receipt.SetPaymentMethod( 2 );
@@ -180,7 +180,7 @@ TEST_F( UserRequests, ReceiptsAreReadWithinTheirBuffersAndAcknowledged )
 		CCardInfo card( receipt.GetCardInfo() );
 		card.SetCardExpYear( "203012" );
 		CAddressInfo( card.GetAddressInfo() ).SetCountryCode( "DEU" );
-		user.GetAccountValues().m_vecPurchaseReceipts.AddToTail( receipt );
+		user.GetPurchases().AddPurchaseReceipt( receipt );
 	} );
 
 	char t[9][256] = {};

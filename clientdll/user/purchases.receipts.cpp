@@ -1,5 +1,16 @@
+#include "clientdll/user/purchases.h"
 #include "clientdll/user/user.internal.h"
-#include "clientdll/user/usermessages.h"
+
+namespace
+{
+#pragma pack( push, 1 )
+struct MsgClientAckPurchaseReceipt_t
+{
+	static constexpr EMsg k_eMsg = k_EMsgClientAckPurchaseReceipt;
+	GID_t m_gidTransaction;
+};
+#pragma pack( pop )
+}  // namespace
 
 // The buffers of these methods have fixed sizes, those of interfaces.tbl. Returns false, leaving the buffer alone, if
 // there is no buffer or no string.
@@ -11,26 +22,26 @@ static bool BCopyIfPresent( char *pchDest, const char *pchValue, int cchDest )
 	return true;
 }
 
-CPurchaseReceiptInfo &CUser::GetPurchaseReceipt( uint32 nReceiptIndex )
+CPurchaseReceiptInfo &CPurchases::GetPurchaseReceipt( uint32 nReceiptIndex )
 {
 	AssertAsOrReturn(
 		nReceiptIndex < GetNumReceipts(), "nReceiptIndex < static_cast<uint32>( m_vecPurchaseReceipts.Count() )", m_receiptNone );
 	return m_account.m_vecPurchaseReceipts[nReceiptIndex];
 }
 
-EPaymentMethod CUser::GetReceiptPaymentMethod( uint32 i )
+EPaymentMethod CPurchases::GetReceiptPaymentMethod( uint32 i )
 {
 	return EPaymentMethod( GetPurchaseReceipt( i ).GetPaymentMethod() );
 }
 
-ECurrencyCode CUser::GetReceiptCurrencyCode( uint32 i )
+ECurrencyCode CPurchases::GetReceiptCurrencyCode( uint32 i )
 {
 	return ECurrencyCode( GetPurchaseReceipt( i ).GetCurrencyCode() );
 }
 
-bool CUser::AcknowledgePurchaseReceipt( uint32 i )
+bool CPurchases::AcknowledgePurchaseReceipt( uint32 i )
 {
-	if ( !BLoggedOn() )
+	if ( !m_user.BLoggedOn() )
 		return false;
 
 	CPurchaseReceiptInfo &receipt = GetPurchaseReceipt( i );
@@ -45,11 +56,12 @@ bool CUser::AcknowledgePurchaseReceipt( uint32 i )
 
 	CClientMsg< MsgClientAckPurchaseReceipt_t > msg;
 	msg.Body().m_gidTransaction = receipt.GetTransactionID();
-	return GetCMInterface().BSendClientMsg( msg );
+	return m_user.GetCMInterface().BSendClientMsg( msg );
 }
 
-bool CUser::GetReceiptLineItemInfo( uint32 i, uint32 iLineItem, PackageId_t *punPackageID, uint32 *pnBaseCost, uint32 *pnDiscount,
-	uint32 *pnTax, uint32 *pnShipping, ECurrencyCode *peCurrency, AppId_t *pnAppID, char *pchDescription, char *pchCouponURL )
+bool CPurchases::GetReceiptLineItemInfo( uint32 i, uint32 iLineItem, PackageId_t *punPackageID, uint32 *pnBaseCost,
+	uint32 *pnDiscount, uint32 *pnTax, uint32 *pnShipping, ECurrencyCode *peCurrency, AppId_t *pnAppID, char *pchDescription,
+	char *pchCouponURL )
 {
 	CPurchaseReceiptInfo &receipt = GetPurchaseReceipt( i );
 	if ( int64( iLineItem ) >= receipt.GetLineItemCount() )
@@ -70,8 +82,8 @@ bool CUser::GetReceiptLineItemInfo( uint32 i, uint32 iLineItem, PackageId_t *pun
 	return bHasDescription || bHasCoupon;
 }
 
-bool CUser::GetReceiptCardInfo( uint32 i, ECreditCardType *peType, char *pchLastDigits, char *pchFirstName, char *pchLastName,
-	char *pchExpiryYear, char *pchExpiryMonth )
+bool CPurchases::GetReceiptCardInfo( uint32 i, ECreditCardType *peType, char *pchLastDigits, char *pchFirstName,
+	char *pchLastName, char *pchExpiryYear, char *pchExpiryMonth )
 {
 	CPurchaseReceiptInfo &receipt = GetPurchaseReceipt( i );
 	if ( receipt.GetPaymentMethod() == k_EPaymentMethodNone )
@@ -87,7 +99,7 @@ bool CUser::GetReceiptCardInfo( uint32 i, ECreditCardType *peType, char *pchLast
 	return true;
 }
 
-bool CUser::GetReceiptBillingAddress( uint32 i, char *pchFirstName, char *pchLastName, char *pchAddress1, char *pchAddress2,
+bool CPurchases::GetReceiptBillingAddress( uint32 i, char *pchFirstName, char *pchLastName, char *pchAddress1, char *pchAddress2,
 	char *pchCity, char *pchPostCode, char *pchState, char *pchCountryCode, char *pchPhone )
 {
 	CPurchaseReceiptInfo &receipt = GetPurchaseReceipt( i );
