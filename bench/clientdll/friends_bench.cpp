@@ -187,7 +187,7 @@ void ReceiveFriendsWithPictures( benchmark::State &state )
 		auto StoreHashes = [&]( bool bPictures ) {
 			bench.Time( [&]( CUser &user ) {
 				for ( int i = 0; i < k_cFriendsPerIteration; i++ )
-					user.UserFriends().StoreAvatarHash(
+					user.UserFriends().GetAvatars().StoreAvatarHash(
 						UserNumber( i ), bPictures ? AvatarHash_t{ 1, uint8( i ), uint8( i >> 8 ) } : AvatarHash_t() );
 			} );
 		};

@@ -43,8 +43,8 @@ ConCommand s_commandUserFriends( "user_friends", DumpFriendsCommand, "Dumps list
 }  // namespace
 
 CUserFriends::CUserFriends( CUser *pUser )
-	: CUserPart( *pUser ), m_pUser( pUser ), m_richPresence( *pUser, *this ), m_chatRooms( *pUser, *this ), m_groups( *pUser ),
-	  m_voice( *pUser )
+	: CUserPart( *pUser ), m_pUser( pUser ), m_richPresence( *pUser, *this ), m_avatars( *pUser, *this ),
+	  m_chatRooms( *pUser, *this ), m_groups( *pUser ), m_voice( *pUser )
 {}
 
 bool CUserFriends::BIsOwnID( CTavokID tavokID ) const
@@ -59,8 +59,6 @@ void CUserFriends::OnAccountChanged( CTavokID tavokIDFormer )
 		SaveCoplayList( tavokIDFormer );
 		m_state = FriendsState_t();
 		m_unListedFlags.reset();
-		m_mapAvatarWaiters.RemoveAll();
-		m_queuePostponedAvatars.RemoveAll();
 	}
 	m_state.m_bCoplayDirty = false;
 }
@@ -142,10 +140,9 @@ void CUserFriends::Validate( CValidator &validator, const char *pchName )
 	CValidateScope scope( validator, "CUserFriends", this, pchName );
 	ValidateObj( m_state );
 	ValidateObj( m_vecListedFriends );
-	ValidateObj( m_mapAvatarWaiters );
-	ValidateObj( m_queuePostponedAvatars );
 	ValidateObj( m_RateLimitFriendsActions );
 	ValidateObj( m_richPresence );
+	ValidateObj( m_avatars );
 	ValidateObj( m_chatRooms );
 	ValidateObj( m_groups );
 	ValidateObj( m_voice );

@@ -19,6 +19,7 @@
 // The methods are grouped by subject, and each group names its source file. The methods that are not overrides serve the
 // user object and the message handlers.
 
+#include "clientdll/friends/avatarloader.h"
 #include "clientdll/friends/chatrooms.h"
 #include "clientdll/friends/friendsgroups.h"
 #include "clientdll/friends/friendsstate.h"
@@ -29,7 +30,6 @@
 #include "interfaces/clientfriendsforwards.h"
 
 class CUser;
-enum EAvatarSize : int32;
 
 class CUserFriends final : public CClientFriendsForwards< CUserFriends >, public CUserPart
 {
@@ -38,6 +38,7 @@ public:
 
 	// Parts that keep a subject of their own. Their headers explain them.
 	CRichPresence &GetRichPresence() { return m_richPresence; }
+	CAvatarLoader &GetAvatars() { return m_avatars; }
 	CChatRooms &GetChatRooms() { return m_chatRooms; }
 	CFriendsGroups &GetGroups() { return m_groups; }
 	CFriendsVoice &GetVoice() { return m_voice; }
@@ -153,17 +154,7 @@ public:
 
 	// Announces the friend requests and clan invitations that are ready, if a user interface shows friends.
 	void PostOutstandingRequestFriendshipCallbacks();
-
-	// Pictures (userfriends.avatars.cpp), of users and of clans. The large one is -1 until AvatarImageLoaded_t.
-
-	int32 GetSmallFriendAvatar( CTavokID tavokID ) override;
-	int32 GetMediumFriendAvatar( CTavokID tavokID ) override;
-	int32 GetLargeFriendAvatar( CTavokID tavokID ) override;
-
-	// These take a new hash and fetch the small and medium pictures. They return true if the small one is at hand.
-	bool SetClFriendAvatar( ClFriend_t *pFriend, const AvatarHash_t &hash );
-	bool SetClClanAvatar( ClClan_t *pClan, const AvatarHash_t &hash );
-	void StoreAvatarHash( CTavokID tavokID, const AvatarHash_t &hash );  // in the local settings
+	bool BInvitePending( CTavokID tavokID ) const { return m_state.m_vecTavokIDInvites.HasElement( tavokID ); }  // not ready yet
 
 	// Former names (userfriends.names.cpp).
 
@@ -282,15 +273,6 @@ private:
 	friend struct ClFriend_t;
 	friend class CAPIJobRequestPersonaNameHistory;
 
-	// Who waits for a picture that is being downloaded.
-	struct AvatarWaiter_t
-	{
-		auto operator<=>( const AvatarWaiter_t & ) const = default;
-
-		CTavokID m_tavokID;
-		EAvatarSize m_eSize;
-	};
-
 	// userfriends.cpp
 	void OnAccountChanged( CTavokID tavokIDFormer ) override;
 	void LoadAccount() override { LoadUserSettings(); }
@@ -323,21 +305,6 @@ private:
 	void EndRelationship( ClFriend_t *pFriend );
 	bool BSettleInvite( CTavokID tavokID );
 
-	// userfriends.avatars.cpp
-	static void OnAvatarDownloadEnded( void *, uint64, uint64, int iImage, bool bSuccess );
-	int GetFriendAvatar( CTavokID tavokID, EAvatarSize eSize );
-	void LoadStoredAvatar( ClFriend_t *pFriend );
-	bool BSetAvatar( CTavokID tavokID, Avatar_t &avatar, const AvatarHash_t &hash );
-	int FindOrRequestAvatar( CTavokID tavokID, const AvatarHash_t &hash, EAvatarSize eSize );
-	void AwaitAvatar( AvatarWaiter_t waiter, const AvatarHash_t &hash, int iImage );
-	void StartPostponedAvatarDownloads();
-	Avatar_t *FindAvatarRecord( CTavokID tavokID );
-	void ServeAvatarWaiters( int iImage, bool bSuccess );
-	void OnFriendAvatarImageLoaded( ClFriend_t *pFriend, int iImage, EAvatarSize eSize );
-	void OnClanAvatarImageLoaded( ClClan_t *pClan, int iImage, EAvatarSize eSize );
-	bool BTakeArrivedAvatar( CTavokID tavokID, Avatar_t &avatar, int iImage, EAvatarSize eSize );
-	void PostAvatarImageLoaded( CTavokID tavokID, int iImage );
-
 	// userfriends.names.cpp
 	void AddPersonaNameHistory( CTavokID tavokID, const char *pchName );
 
@@ -357,6 +324,7 @@ private:
 	CUser *const m_pUser;
 	FriendsState_t m_state;
 	CRichPresence m_richPresence;
+	CAvatarLoader m_avatars;
 	CChatRooms m_chatRooms;
 	CFriendsGroups m_groups;
 	CFriendsVoice m_voice;
@@ -366,17 +334,12 @@ private:
 	CUtlVector< CTavokID > m_vecListedFriends;
 	std::optional< uint32 > m_unListedFlags;
 
-	CUtlMap< int, CUtlRBTree< AvatarWaiter_t > > m_mapAvatarWaiters;  // by image handle
-	CUtlQueue< AvatarWaiter_t > m_queuePostponedAvatars;              // whose downloads start in later frames
-	int m_cAvatarDownloadsStarted = 0;                                // in this frame
-
 	char m_rgchRegValue[1024] = {};
 
 	CRateLimitBase< int > m_RateLimitFriendsActions{ 5000, 5000, 250'000 };
 
 	using Timer_t = CScheduledFunction< CUserFriends >;
 	Timer_t m_AutoAwayTimer{ this, &CUserFriends::CheckForAutoAway };
-	Timer_t m_AvatarDownloadTimer{ this, &CUserFriends::StartPostponedAvatarDownloads };
 	Timer_t m_FriendsDetailsTimer{ this, &CUserFriends::RequestFriendsDetails };
 	Timer_t m_PersonaFeedTimer{ this, &CUserFriends::SendPendingPersonaFeedUnsubscribes };
 	Timer_t m_SaveSettingsTimer{ this, &CUserFriends::SaveUserSettings };

@@ -74,7 +74,7 @@ ClFriend_t *CUserFriends::FindOrCreateClFriend( CTavokID tavokID )
 
 	pFriend->m_sPersonaName = GetFriendRegValue( tavokID, "name" );
 	BSanitizePersonaName( &pFriend->m_sPersonaName );
-	LoadStoredAvatar( pFriend );
+	m_avatars.LoadStoredAvatar( pFriend );
 	return pFriend;
 }
 

@@ -51,8 +51,8 @@ bool BUpdateClanAvatar( CUserFriends &friends, ClClan_t *pClan, const AvatarHash
 {
 	if ( hash == pClan->m_avatar.m_shaAvatarHash && pClan->m_avatar.m_iAvatarSmall )
 		return false;
-	friends.StoreAvatarHash( pClan->m_TavokID, hash );
-	return friends.SetClClanAvatar( pClan, hash );
+	friends.GetAvatars().StoreAvatarHash( pClan->m_TavokID, hash );
+	return friends.GetAvatars().SetClClanAvatar( pClan, hash );
 }
 
 // Applies the entries of one persona-state message.
@@ -228,8 +228,8 @@ void CPersonaStateReader::ApplyAvatar( ClFriend_t &record, const AvatarHash_t &h
 		return;
 
 	if ( record.m_eRelationship == k_EFriendRelationshipFriend || record.m_bIsSelf )
-		m_friends.StoreAvatarHash( record.m_TavokID, hash );
-	m_friends.SetClFriendAvatar( &record, hash );
+		m_friends.GetAvatars().StoreAvatarHash( record.m_TavokID, hash );
+	m_friends.GetAvatars().SetClFriendAvatar( &record, hash );
 	m_bInviteMayBeReady |= !bWasKnown;
 }
 

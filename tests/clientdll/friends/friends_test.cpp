@@ -515,13 +515,13 @@ TEST_F( FriendsList, ManyDownloadsOfPicturesAreSpreadOverSeveralFrames )
 	OnUser( [&]( CUser &user ) {
 		CUserFriends &friends = user.UserFriends();
 		for ( uint8 i = 1; i <= 120; i++ )
-			friends.SetClFriendAvatar( friends.FindOrCreateClFriend( UserNumber( i ) ), { i } );
+			friends.GetAvatars().SetClFriendAvatar( friends.FindOrCreateClFriend( UserNumber( i ) ), { i } );
 
 		// Bob's picture changes while its download waits for its turn.
 		ClFriend_t *pBob = friends.FindOrCreateClFriend( m_idBob );
 		iBlank = pBob->m_avatar.m_iAvatarSmall;
-		friends.SetClFriendAvatar( pBob, { 255 } );
-		friends.SetClFriendAvatar( pBob, hashOfBob );
+		friends.GetAvatars().SetClFriendAvatar( pBob, { 255 } );
+		friends.GetAvatars().SetClFriendAvatar( pBob, hashOfBob );
 		EXPECT_EQ( GTavokEngine().GetCDNCache().FindAvatarImage( hashOfBob.data(), k_EAvatarSizeSmall ), 0 );
 	} );
 	WaitUntil( [&] { return Friends().GetSmallFriendAvatar( m_idBob ) != iBlank; } );

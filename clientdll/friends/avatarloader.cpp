@@ -1,11 +1,9 @@
-// From the hash of a user's or clan's picture to handles of the engine's image cache.
-//
-// Many users have the same picture, and the cache calls back only the first who asked for it. So the component notes who
-// waits for each handle, and one callback serves the waiters of every user of the engine.
+#include "clientdll/friends/avatarloader.h"
 
 #include "clientdll/friends/userfriends.internal.h"
 #include "clientdll/web/cdncache.h"
 #include "common/settings/weburls.h"
+#include "core1/validate.h"
 
 namespace
 {
@@ -43,24 +41,32 @@ int FindAvatar( CTavokID tavokID, const AvatarHash_t &hash, EAvatarSize eSize )
 }
 }  // namespace
 
-int32 CUserFriends::GetSmallFriendAvatar( CTavokID tavokID )
+CAvatarLoader::CAvatarLoader( CUser &user, CUserFriends &friends ) : CUserPart( user ), m_user( user ), m_friends( friends ) {}
+
+void CAvatarLoader::OnAccountChanged( CTavokID )
+{
+	m_mapAvatarWaiters.RemoveAll();
+	m_queuePostponedAvatars.RemoveAll();
+}
+
+int32 CAvatarLoader::GetSmallFriendAvatar( CTavokID tavokID )
 {
 	return GetFriendAvatar( tavokID, k_EAvatarSizeSmall );
 }
 
-int32 CUserFriends::GetMediumFriendAvatar( CTavokID tavokID )
+int32 CAvatarLoader::GetMediumFriendAvatar( CTavokID tavokID )
 {
 	return GetFriendAvatar( tavokID, k_EAvatarSizeMedium );
 }
 
-int32 CUserFriends::GetLargeFriendAvatar( CTavokID tavokID )
+int32 CAvatarLoader::GetLargeFriendAvatar( CTavokID tavokID )
 {
 	return GetFriendAvatar( tavokID, k_EAvatarSizeFull );
 }
 
-int CUserFriends::GetFriendAvatar( CTavokID tavokID, EAvatarSize eSize )
+int CAvatarLoader::GetFriendAvatar( CTavokID tavokID, EAvatarSize eSize )
 {
-	if ( BChatRestricted() )
+	if ( m_friends.BChatRestricted() )
 		return GTavokEngine().GetCDNCache().FindAvatarImage( AvatarHash_t().data(), eSize );
 
 	Avatar_t *pAvatar = NULL;
@@ -68,7 +74,7 @@ int CUserFriends::GetFriendAvatar( CTavokID tavokID, EAvatarSize eSize )
 		pAvatar = FindAvatarRecord( tavokID );
 	else if ( !tavokID.BIndividualAccount() )
 		WarnGame( "GetFriendAvatar() called with bad tavokID %s\n", tavokID.FormatText() );
-	else if ( ClFriend_t *pFriend = GetClFriendByTavokID( tavokID ) )
+	else if ( ClFriend_t *pFriend = m_friends.GetClFriendByTavokID( tavokID ) )
 	{
 		pAvatar = &pFriend->m_avatar;
 		tavokID = pFriend->m_TavokID;
@@ -87,23 +93,23 @@ int CUserFriends::GetFriendAvatar( CTavokID tavokID, EAvatarSize eSize )
 	return pAvatar->m_iAvatarLarge;
 }
 
-void CUserFriends::StoreAvatarHash( CTavokID tavokID, const AvatarHash_t &hash )
+void CAvatarLoader::StoreAvatarHash( CTavokID tavokID, const AvatarHash_t &hash )
 {
-	m_pUser->SetUserConfigBinary( k_EUserConfigSectionFriends, FriendConfigKey( tavokID, "avatar" ), hash.data(), hash.size() );
+	m_user.SetUserConfigBinary( k_EUserConfigSectionFriends, FriendConfigKey( tavokID, "avatar" ), hash.data(), hash.size() );
 }
 
 // Gives a new record the user's last known picture, or else the blank one.
-void CUserFriends::LoadStoredAvatar( ClFriend_t *pFriend )
+void CAvatarLoader::LoadStoredAvatar( ClFriend_t *pFriend )
 {
 	AvatarHash_t hash = {};
 	uint32 cubHash = hash.size();
-	const bool bStored = m_pUser->BGetUserConfigBinary(
+	const bool bStored = m_user.BGetUserConfigBinary(
 		k_EUserConfigSectionFriends, FriendConfigKey( pFriend->m_TavokID, "avatar" ), hash.data(), &cubHash );
 	pFriend->m_bAvatarKnown = bStored;
 	SetClFriendAvatar( pFriend, bStored ? hash : AvatarHash_t() );
 }
 
-bool CUserFriends::SetClFriendAvatar( ClFriend_t *pFriend, const AvatarHash_t &hash )
+bool CAvatarLoader::SetClFriendAvatar( ClFriend_t *pFriend, const AvatarHash_t &hash )
 {
 	const int iFormer = pFriend->m_avatar.m_iAvatarSmall;
 	if ( !BSetAvatar( pFriend->m_TavokID, pFriend->m_avatar, hash ) )
@@ -113,13 +119,13 @@ bool CUserFriends::SetClFriendAvatar( ClFriend_t *pFriend, const AvatarHash_t &h
 	return true;
 }
 
-bool CUserFriends::SetClClanAvatar( ClClan_t *pClan, const AvatarHash_t &hash )
+bool CAvatarLoader::SetClClanAvatar( ClClan_t *pClan, const AvatarHash_t &hash )
 {
 	return BSetAvatar( pClan->m_TavokID, pClan->m_avatar, hash );
 }
 
 // Until a new small or medium picture has arrived, the former one is shown. Returns true if the small one is at hand.
-bool CUserFriends::BSetAvatar( CTavokID tavokID, Avatar_t &avatar, const AvatarHash_t &hash )
+bool CAvatarLoader::BSetAvatar( CTavokID tavokID, Avatar_t &avatar, const AvatarHash_t &hash )
 {
 	if ( BUpdate( avatar.m_shaAvatarHash, hash ) )
 		avatar.m_iAvatarLarge = Avatar_t::k_iImageNotLoaded;
@@ -136,7 +142,7 @@ bool CUserFriends::BSetAvatar( CTavokID tavokID, Avatar_t &avatar, const AvatarH
 }
 
 // Returns the handle of a picture whose download has ended. Otherwise returns 0, and the picture is stored on arrival.
-int CUserFriends::FindOrRequestAvatar( CTavokID tavokID, const AvatarHash_t &hash, EAvatarSize eSize )
+int CAvatarLoader::FindOrRequestAvatar( CTavokID tavokID, const AvatarHash_t &hash, EAvatarSize eSize )
 {
 	const int iImage = FindAvatar( tavokID, hash, eSize );
 	if ( GTavokEngine().GetCDNCache().BImageLoadedOrPending( iImage ) )
@@ -151,7 +157,7 @@ int CUserFriends::FindOrRequestAvatar( CTavokID tavokID, const AvatarHash_t &has
 }
 
 // iImage is the picture's handle, or 0 if its download has yet to be started.
-void CUserFriends::AwaitAvatar( AvatarWaiter_t waiter, const AvatarHash_t &hash, int iImage )
+void CAvatarLoader::AwaitAvatar( AvatarWaiter_t waiter, const AvatarHash_t &hash, int iImage )
 {
 	CCDNCache &cache = GTavokEngine().GetCDNCache();
 	if ( iImage == 0 )
@@ -172,7 +178,7 @@ void CUserFriends::AwaitAvatar( AvatarWaiter_t waiter, const AvatarHash_t &hash,
 }
 
 // Runs in the frame after each one in which a download was started.
-void CUserFriends::StartPostponedAvatarDownloads()
+void CAvatarLoader::StartPostponedAvatarDownloads()
 {
 	m_cAvatarDownloadsStarted = 0;
 	while ( !m_queuePostponedAvatars.IsEmpty() && m_cAvatarDownloadsStarted < k_cMaxDownloadsStartedPerFrame )
@@ -187,24 +193,24 @@ void CUserFriends::StartPostponedAvatarDownloads()
 	}
 }
 
-Avatar_t *CUserFriends::FindAvatarRecord( CTavokID tavokID )
+Avatar_t *CAvatarLoader::FindAvatarRecord( CTavokID tavokID )
 {
-	if ( ClFriend_t *pFriend = FindClFriend( tavokID ) )
+	if ( ClFriend_t *pFriend = m_friends.FindClFriend( tavokID ) )
 		return &pFriend->m_avatar;
-	ClClan_t *pClan = GetClClanByTavokID( tavokID );
+	ClClan_t *pClan = m_friends.GetClClanByTavokID( tavokID );
 	return pClan ? &pClan->m_avatar : NULL;
 }
 
-void CUserFriends::OnAvatarDownloadEnded( void *, uint64, uint64, int iImage, bool bSuccess )
+void CAvatarLoader::OnAvatarDownloadEnded( void *, uint64, uint64, int iImage, bool bSuccess )
 {
 	for ( CBaseUser *pBaseUser : GTavokEngine().GetUsers() )
 	{
 		if ( CUser *pUser = pBaseUser->GetCUser() )
-			pUser->UserFriends().ServeAvatarWaiters( iImage, bSuccess );
+			pUser->UserFriends().GetAvatars().ServeAvatarWaiters( iImage, bSuccess );
 	}
 }
 
-void CUserFriends::ServeAvatarWaiters( int iImage, bool bSuccess )
+void CAvatarLoader::ServeAvatarWaiters( int iImage, bool bSuccess )
 {
 	auto *pWaiters = m_mapAvatarWaiters.FindElement( iImage );
 	if ( !pWaiters )
@@ -221,19 +227,19 @@ void CUserFriends::ServeAvatarWaiters( int iImage, bool bSuccess )
 
 		// If one size fails, the others are not to be expected. A console account has one picture for all sizes.
 		pAvatar->m_bSettled |= !bSuccess || eSize == k_EAvatarSizeSmall || tavokID.GetEAccountType() == k_EAccountTypeConsoleUser;
-		bInviteMayBeReady |= m_state.m_vecTavokIDInvites.HasElement( tavokID );
+		bInviteMayBeReady |= m_friends.BInvitePending( tavokID );
 		if ( !bSuccess )
 			continue;
-		if ( ClFriend_t *pFriend = FindClFriend( tavokID ) )
+		if ( ClFriend_t *pFriend = m_friends.FindClFriend( tavokID ) )
 			OnFriendAvatarImageLoaded( pFriend, iImage, eSize );
 		else
-			OnClanAvatarImageLoaded( GetClClanByTavokID( tavokID ), iImage, eSize );
+			OnClanAvatarImageLoaded( m_friends.GetClClanByTavokID( tavokID ), iImage, eSize );
 	}
 	if ( bInviteMayBeReady )
-		PostOutstandingRequestFriendshipCallbacks();
+		m_friends.PostOutstandingRequestFriendshipCallbacks();
 }
 
-void CUserFriends::OnFriendAvatarImageLoaded( ClFriend_t *pFriend, int iImage, EAvatarSize eSize )
+void CAvatarLoader::OnFriendAvatarImageLoaded( ClFriend_t *pFriend, int iImage, EAvatarSize eSize )
 {
 	Avatar_t &avatar = pFriend->m_avatar;
 
@@ -245,23 +251,23 @@ void CUserFriends::OnFriendAvatarImageLoaded( ClFriend_t *pFriend, int iImage, E
 		avatar.m_iAvatarMedium = avatar.m_iAvatarLarge = iImage;
 		pFriend->m_unPersonaChangeFlags |= k_EPersonaChangeAvatar;
 		PostAvatarImageLoaded( pFriend->m_TavokID, iImage );
-		PostPersonaStateCallback( pFriend );
+		m_friends.PostPersonaStateCallback( pFriend );
 	}
 	else if ( BTakeArrivedAvatar( pFriend->m_TavokID, avatar, iImage, eSize ) )
 	{
 		pFriend->m_unPersonaChangeFlags |= k_EPersonaChangeAvatar;
-		PostPersonaStateCallback( pFriend );
+		m_friends.PostPersonaStateCallback( pFriend );
 	}
 }
 
-void CUserFriends::OnClanAvatarImageLoaded( ClClan_t *pClan, int iImage, EAvatarSize eSize )
+void CAvatarLoader::OnClanAvatarImageLoaded( ClClan_t *pClan, int iImage, EAvatarSize eSize )
 {
 	if ( BTakeArrivedAvatar( pClan->m_TavokID, pClan->m_avatar, iImage, eSize ) )
-		m_pUser->PostCallbackToUI( ClanInfoChanged_t{ .m_tavokIDClan = pClan->m_TavokID, .m_bAvatarChanged = true } );
+		m_user.PostCallbackToUI( ClanInfoChanged_t{ .m_tavokIDClan = pClan->m_TavokID, .m_bAvatarChanged = true } );
 }
 
 // Stores the picture, and announces a large one. Returns true if the small picture has changed.
-bool CUserFriends::BTakeArrivedAvatar( CTavokID tavokID, Avatar_t &avatar, int iImage, EAvatarSize eSize )
+bool CAvatarLoader::BTakeArrivedAvatar( CTavokID tavokID, Avatar_t &avatar, int iImage, EAvatarSize eSize )
 {
 	if ( eSize == k_EAvatarSizeFull )
 		PostAvatarImageLoaded( tavokID, iImage );  // even if it is outdated, because a caller waits for it
@@ -275,9 +281,11 @@ bool CUserFriends::BTakeArrivedAvatar( CTavokID tavokID, Avatar_t &avatar, int i
 	return false;
 }
 
-void CUserFriends::PostAvatarImageLoaded( CTavokID tavokID, int iImage )
+void CAvatarLoader::PostAvatarImageLoaded( CTavokID tavokID, int iImage )
 {
 	AvatarImageLoaded_t loaded{ tavokID, iImage };
 	GTavokEngine().GetCDNCache().GetImageSize( iImage, &loaded.m_nWidth, &loaded.m_nHeight );
-	m_pUser->PostCallbackToAll( loaded );
+	m_user.PostCallbackToAll( loaded );
 }
+
+DEFINE_VALIDATE( CAvatarLoader, m_mapAvatarWaiters, m_queuePostponedAvatars )
