@@ -2,13 +2,7 @@
 
 // Finds memory errors by a walk over all objects of the process. Each object claims the heap blocks that it owns. A block
 // that is claimed twice has two owners, and one that nobody claims is leaked.
-//
-//	void CThing::Validate( CValidator &validator, const char *pchName )
-//	{
-//		CValidateScope scope( validator, "CThing", this, pchName );
-//		ValidateObj( m_vecParts );
-//		validator.ClaimMemory( m_pBlock );
-//	}
+// core1/validate.h shows how a class takes part.
 
 #include "core0/platform.h"
 
@@ -47,5 +41,3 @@ public:
 private:
 	CValidator &m_validator;
 };
-
-#define ValidateObj( obj ) ( obj ).Validate( validator, #obj )

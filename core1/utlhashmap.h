@@ -229,7 +229,7 @@ template < class K, class V, class Equals, class Hash >
 void CUtlHashMap< K, V, Equals, Hash >::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CUtlHashMap", this, pchName );
-	ValidateObj( m_vecHashBuckets );
-	ValidateObj( m_memNodes );
+	m_vecHashBuckets.Validate( validator, "m_vecHashBuckets" );
+	m_memNodes.Validate( validator, "m_memNodes" );
 	UtlValidateElements( validator, *this );
 }

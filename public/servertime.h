@@ -8,6 +8,8 @@
 #include <atomic>
 #include <compare>
 
+constexpr int64 k_cMicroSecPerSecond = 1'000'000;
+
 // A point in server time, in microseconds from an arbitrary origin. The main loop moves server time once an
 // iteration, so all code of one iteration sees the same "now". Any thread may read it.
 class CSTime

@@ -1,7 +1,7 @@
 #include "clientdll/apps/appfolders.h"
 
-#include "core0/validator.h"
 #include "core1/fileio.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -144,8 +144,7 @@ bool CAppLibrary::BIsRecord( const char *pchManifestName )
 
 void CAppLibrary::Validate( CValidator &validator, const char * )
 {
-	ValidateObj( m_strPath );
-	ValidateObj( m_strForcedFolder );
+	ValidateOwned( m_strPath, m_strForcedFolder );
 }
 
 void RemoveWorkFolder( const char *pchFolder )

@@ -8,7 +8,7 @@
 #include "core0/pathtools.h"
 #include "core1/convar.h"
 #include "core1/fileio.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 #include <limits.h>
@@ -354,19 +354,16 @@ void CApplicationManager::Release()
 
 void CApplicationManager::CachedManifest_t::Validate( CValidator &validator, const char * )
 {
-	ValidatePtr( m_pManifest );
+	ValidateOwned( m_pManifest );
 }
 
 void CApplicationManager::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CApplicationManager", this, pchName );
-	ValidateObj( m_vecBaseFolders );
-	ValidateObj( m_strForcedInstallFolder );
-	ValidateObj( m_mapManifests );
-	ValidateObj( m_mapApps );
+	ValidateOwned( m_vecBaseFolders, m_strForcedInstallFolder, m_mapManifests, m_mapApps );
 	for ( const auto &[nAppID, pApp] : m_mapApps )
-		ValidatePtr( pApp );
-	ValidateObj( m_vecReplacedApps );
+		ValidateOwned( pApp );
+	ValidateOwned( m_vecReplacedApps );
 	for ( const auto &pApp : m_vecReplacedApps )
-		ValidatePtr( pApp );
+		ValidateOwned( pApp );
 }

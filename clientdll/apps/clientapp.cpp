@@ -11,7 +11,7 @@
 #include "common/log/enum_names.h"
 #include "core0/pathtools.h"
 #include "core1/fileio.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 #include "public/callbacks/apps.h"
 
 #include <algorithm>
@@ -340,13 +340,4 @@ bool CTavokClientApp::BReadAppState( CUtlBuffer &bufText, const CAppLibrary &lib
 	return true;
 }
 
-void CTavokClientApp::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CTavokClientApp", this, pchName );
-	ValidateObj( m_strName );
-	ValidateObj( m_library );
-	ValidateObj( m_strInstallDir );
-	ValidatePtr( m_pkv );
-	ValidateObj( m_vecMountedDepots );
-	ValidateObj( m_vecCustomExecutables );
-}
+DEFINE_VALIDATE( CTavokClientApp, m_strName, m_library, m_strInstallDir, m_pkv, m_vecMountedDepots, m_vecCustomExecutables )

@@ -6,6 +6,7 @@
 #include "clientdll/content/contentmanifest.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 
@@ -155,13 +156,7 @@ uint64 CDepotCollection::GetTotalSize( uint64 *pcubManifests ) const
 	return m_cubTotalSize;
 }
 
-void CDepotCollection::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CDepotCollection", this, pchName );
-	ValidateObj( m_vecDepots );
-	ValidateObj( m_vecManifests );
-	ValidateObj( m_vecFiles );
-}
+DEFINE_VALIDATE( CDepotCollection, m_vecDepots, m_vecManifests, m_vecFiles )
 
 void CFilesOfOtherApps::Init( const CTavokClientApp &app )
 {

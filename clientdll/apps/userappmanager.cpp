@@ -5,7 +5,7 @@
 #include "clientdll/apps/info/userappinfo.h"
 #include "core0/system.h"
 #include "core1/fileio.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 #include "public/callbacks/utils.h"
 
 // Returns the length with the NUL, or 0 and an empty string if the path is empty or does not fit.
@@ -309,12 +309,4 @@ void CUserAppManager::Shutdown()
 		SetAppRunning( m_vecRunningApps.Tail(), false );
 }
 
-void CUserAppManager::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CUserAppManager", this, pchName );
-	ValidatePtr( m_pkvClientConfig );
-	ValidateObj( m_vecSchedule );
-	ValidateObj( m_entryOfJob );
-	ValidateObj( m_mapLastDownloadError );
-	ValidateObj( m_vecRunningApps );
-}
+DEFINE_VALIDATE( CUserAppManager, m_pkvClientConfig, m_vecSchedule, m_entryOfJob, m_mapLastDownloadError, m_vecRunningApps )

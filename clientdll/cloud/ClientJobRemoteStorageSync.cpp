@@ -4,6 +4,7 @@
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
 #include "common/log/enum_names.h"
+#include "core1/validate.h"
 #include "public/callbacks/cloud.h"
 
 static const char *PchNameFromAppSyncCommand( int nCommands )
@@ -40,17 +41,14 @@ uint64 CClientJobRemoteStorageSync::GetPauseTimeoutMicroSec( EJobPauseReason ePa
 
 void CClientJobRemoteStorageSync::App_t::Validate( CValidator &validator, const char * )
 {
-	ValidateObj( m_vecFilesToDownload );
-	ValidateObj( m_vecFilesToUpload );
+	ValidateOwned( m_vecFilesToDownload, m_vecFilesToUpload );
 }
 
 void CClientJobRemoteStorageSync::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CClientJobRemoteStorageSync", this, pchName );
 	CClientJob::Validate( validator, pchName );
-	ValidateObj( m_syncHelpers );
-	ValidateObj( m_vecApps );
-	ValidateObj( m_mapCloudFiles );
+	ValidateOwned( m_syncHelpers, m_vecApps, m_mapCloudFiles );
 }
 
 bool CClientJobRemoteStorageSync::BYieldingRunClientJob()

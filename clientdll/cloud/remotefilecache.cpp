@@ -1,10 +1,10 @@
 #include "clientdll/cloud/remotefilecache.h"
 
-#include "core0/validator.h"
 #include "core1/KeyValues.h"
 #include "core1/fileio.h"
 #include "core1/pathmatch.h"
 #include "core1/utlbuffer.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 
@@ -96,12 +96,7 @@ void CRemoteFileList::ApplyChanges( const CRemoteFileList &before, const CRemote
 	*this = std::move( merged );
 }
 
-void CRemoteFileList::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CRemoteFileList", this, pchName );
-	ValidateObj( m_vecFiles );
-	ValidateObj( m_mapIndex );
-}
+DEFINE_VALIDATE( CRemoteFileList, m_vecFiles, m_mapIndex )
 
 static RemoteFileCacheData_t ReadRecord( AppId_t nAppID, KeyValues &section )
 {

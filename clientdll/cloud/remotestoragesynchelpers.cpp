@@ -13,6 +13,7 @@
 #include "common/net/clientkeymgr.h"
 #include "common/net/net.h"
 #include "core1/fileio.h"
+#include "core1/validate.h"
 #include "tavokmessages_clientserver.pb.h"
 
 static constexpr uint32 k_nUFSProtocolVersion = 65576;
@@ -36,12 +37,9 @@ CUserRemoteStorage &CRemoteStorageSyncHelpers::Storage() const
 void CRemoteStorageSyncHelpers::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CRemoteStorageSyncHelpers", this, pchName );
-	ValidateObj( m_KeyCurrentFile );
-	ValidateObj( m_FileAtStart );
-	ValidateObj( m_sLocalPath );
-	ValidateObj( m_FileCacheData );
+	ValidateOwned( m_KeyCurrentFile, m_FileAtStart, m_sLocalPath, m_FileCacheData );
 	if ( !m_bThreadStepRunning )
-		ValidateObj( m_bufThreadFileBuffer );
+		ValidateOwned( m_bufThreadFileBuffer );
 }
 
 bool CRemoteStorageSyncHelpers::BYieldingLogOn( std::span< const AppId_t > apps )

@@ -14,6 +14,7 @@
 #include "core1/fileio.h"
 #include "core1/pathmatch.h"
 #include "core1/utlbuffer.h"
+#include "core1/validate.h"
 #include "public/rtime.h"
 
 static constexpr char k_szCloudEnabledKey[] = "Software\\Zorvo\\Tavok\\CloudEnabled";
@@ -74,12 +75,9 @@ uint32 CUserRemoteStorage::GetAccountID() const
 void CUserRemoteStorage::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CUserRemoteStorage", this, pchName );
-	ValidateObj( m_mapRemoteFileCacheData );
+	ValidateOwned( m_mapRemoteFileCacheData );
 	ValidateStreams( validator );
-	ValidateObj( m_mapFileRootOverrides );
-	ValidateObj( m_mapCachedPathRoots );
-	ValidateObj( m_mapQueuedAppCommands );
-	ValidateObj( m_mapRedirectedAppIDs );
+	ValidateOwned( m_mapFileRootOverrides, m_mapCachedPathRoots, m_mapQueuedAppCommands, m_mapRedirectedAppIDs );
 }
 
 // Another machine may change the cloud while this one is away.

@@ -8,7 +8,7 @@
 #include "common/ids/gid.h"
 #include "core1/fileio.h"
 #include "core1/filereplacement.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 
 #include <memory>
 
@@ -31,8 +31,7 @@ struct CUserRemoteStorage::CFileWriteStreamRequest
 	void Validate( CValidator &validator, const char *pchName )
 	{
 		CValidateScope scope( validator, "CFileWriteStreamRequest", this, pchName );
-		ValidateObj( m_key );
-		ValidateObj( m_sPath );
+		ValidateOwned( m_key, m_sPath );
 	}
 
 	RemoteFileCacheKey_t m_key;  // with the caller's app id
@@ -163,7 +162,7 @@ bool CUserRemoteStorage::BIsStreamOpen( const RemoteFileCacheKey_t &key )
 
 void CUserRemoteStorage::ValidateStreams( CValidator &validator )
 {
-	ValidateObj( m_mapFileWriteStreamRequests );
+	ValidateOwned( m_mapFileWriteStreamRequests );
 	for ( auto &[hStream, pStream] : m_mapFileWriteStreamRequests )
-		ValidatePtr( pStream );
+		ValidateOwned( pStream );
 }

@@ -4,6 +4,7 @@
 #include "common/messages/msgprotobuf.h"
 #include "core0/system.h"
 #include "core1/convar.h"
+#include "core1/validate.h"
 #include "public/rtime.h"
 #include "tavokmessages_clientserver.pb.h"
 
@@ -124,8 +125,4 @@ void CClientStats::ScheduledUploadClientStats()
 	m_vecClientStatsChanges.RemoveAll();
 }
 
-void CClientStats::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CClientStats", this, pchName );
-	ValidateObj( m_vecClientStatsChanges );
-}
+DEFINE_VALIDATE( CClientStats, m_vecClientStatsChanges )

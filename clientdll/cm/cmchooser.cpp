@@ -11,6 +11,7 @@
 #include "common/settings/deployment.h"
 #include "core0/system.h"
 #include "core1/checksum_crc.h"
+#include "core1/validate.h"
 #include "corestd/commandline.h"
 #include "tavokmessages_clientserver.pb.h"
 
@@ -255,9 +256,4 @@ void CCMChooser::OnDisconnected( EConnectionType eType, EResult eResult )
 	m_ScheduledClearForceTCP.Cancel();
 }
 
-void CCMChooser::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CCMChooser", this, pchName );
-	ValidateObj( m_VecNetAdrCMs );
-	ValidateObj( m_VecNetAdrBadCMs );
-}
+DEFINE_VALIDATE( CCMChooser, m_VecNetAdrCMs, m_VecNetAdrBadCMs )

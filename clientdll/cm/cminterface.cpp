@@ -16,6 +16,7 @@
 #include "common/net/net_misc.h"
 #include "core0/process.h"
 #include "core0/system.h"
+#include "core1/validate.h"
 #include "public/callbacks/session.h"
 #include "tavokmessages_clientserver.pb.h"
 
@@ -455,22 +456,5 @@ void CCMInterface::LogConnectionStateF( const char *pchFormat, ... )
 	LogConnectionState( rgchText );
 }
 
-void CCMInterface::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CCMInterface", this, pchName );
-	ValidateObj( m_cmChooser );
-	ValidateObj( m_vecNetadrCS );
-	ValidateObj( m_listConnectionPriority );
-	ValidateObj( m_clientStats );
-	ValidateObj( m_vecTavok2Ticket );
-	ValidateObj( m_vecTavok2FullASTicket );
-	ValidateObj( m_sPersonaNameSentToServer );
-	ValidateObj( m_vecAvailableServices );
-
-	validator.ClaimMemory( m_pVecNetadrGMS.get() );
-	if ( m_pVecNetadrGMS )
-		ValidateObj( *m_pVecNetadrGMS );
-	validator.ClaimMemory( m_pMachineIDInfo.get() );
-	if ( m_pMachineIDInfo )
-		ValidateObj( *m_pMachineIDInfo );
-}
+DEFINE_VALIDATE( CCMInterface, m_cmChooser, m_vecNetadrCS, m_listConnectionPriority, m_clientStats, m_vecTavok2Ticket,
+	m_vecTavok2FullASTicket, m_sPersonaNameSentToServer, m_vecAvailableServices, m_pVecNetadrGMS, m_pMachineIDInfo )

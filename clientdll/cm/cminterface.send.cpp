@@ -9,6 +9,7 @@
 #include "common/messages/msgprotobuf.h"
 #include "common/net/net.h"
 #include "common/net/udpstats.h"
+#include "core1/validate.h"
 #include "public/stat.h"
 #include "tavokmessages_clientserver.pb.h"
 
@@ -21,7 +22,7 @@ CStatT< CThreadMutex > s_statHeartbeatSent( 1 );
 void CCMInterface::ValidateStatics( CValidator &validator )
 {
 	CValidateScope scope( validator, "CCMInterface", NULL, "CCMInterface statics" );
-	ValidateObj( s_statHeartbeatSent );
+	ValidateOwned( s_statHeartbeatSent );
 }
 
 // A message that was stamped before a reconnect, or for another account, never goes out on this connection.

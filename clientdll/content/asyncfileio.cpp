@@ -7,6 +7,7 @@
 #include "core1/filedescriptor.h"
 #include "core1/fileio.h"
 #include "core1/pathmatch.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 #include <atomic>
@@ -349,12 +350,7 @@ void CAsyncFileIOHandler::Complete( Request_t request )
 		WakeMainLoop();
 }
 
-void CAsyncFileIOHandler::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CAsyncFileIOHandler", this, pchName );
-	ValidateObj( m_strReadFolder );
-	ValidateObj( m_strWriteFolder );
-}
+DEFINE_VALIDATE( CAsyncFileIOHandler, m_strReadFolder, m_strWriteFolder )
 }  // namespace
 
 IAsyncFileIOHandler *CreateAsyncFileIOHandler( const char *pchReadFolder, const char *pchWriteFolder, int cThreads )

@@ -7,6 +7,7 @@
 #include "core0/threadtools.h"
 #include "core1/fileio.h"
 #include "core1/pathmatch.h"
+#include "core1/validate.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -297,13 +298,4 @@ bool CChunkDataStore::BHasCompletedWrites() const
 	return m_cubPostedDuplicates > 0 || ( m_pFileIO && m_pFileIO->BHasCompletedItem() );
 }
 
-void CChunkDataStore::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CChunkDataStore", this, pchName );
-	ValidateObj( m_strChunkDataFile );
-	ValidateObj( m_strIndexFile );
-	ValidateObj( m_mapIndex );
-	validator.ClaimMemory( m_pFileIO.get() );
-	if ( m_pFileIO )
-		m_pFileIO->Validate( validator, "m_pFileIO" );
-}
+DEFINE_VALIDATE( CChunkDataStore, m_strChunkDataFile, m_strIndexFile, m_mapIndex, m_pFileIO )

@@ -5,6 +5,7 @@
 #include "common/net/clientkeymgr.h"
 #include "common/settings/deployment.h"
 #include "core1/fileio.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 
@@ -41,12 +42,7 @@ void CManifestFileMapping::GetChunksSortedByOffset( CUtlVector< const CManifestC
 	std::ranges::sort( vecChunks, {}, []( const CManifestChunkData *pChunk ) { return pChunk->m_ulOffset; } );
 }
 
-void CManifestFileMapping::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CManifestFileMapping", this, pchName );
-	ValidateObj( m_strName );
-	ValidateObj( m_vecChunks );
-}
+DEFINE_VALIDATE( CManifestFileMapping, m_strName, m_vecChunks )
 
 CContentManifest::~CContentManifest()
 {
@@ -223,10 +219,7 @@ bool CContentManifest::AddChunk(
 void CContentManifest::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CContentManifest", this, pchName );
-	ValidateObj( m_bufSerialized );
-	ValidateObj( m_mapFilesByNameDigest );
-	ValidateObj( m_vecFiles );
-	ValidateObj( m_vecChunkIndex );
+	ValidateOwned( m_bufSerialized, m_mapFilesByNameDigest, m_vecFiles, m_vecChunkIndex );
 	for ( auto &entry : m_mapFilesByNameDigest )
 	{
 		validator.ClaimMemory( entry.elem );

@@ -9,6 +9,7 @@
 #include "common/jobs/joblocal.h"
 #include "common/settings/deployment.h"
 #include "core1/fileio.h"
+#include "core1/validate.h"
 
 #include <fcntl.h>
 
@@ -207,7 +208,7 @@ void CDepotReconstruct::ProcessIO()
 
 bool CDepotReconstruct::BTimedOut() const
 {
-	return m_stLastProgress.GetMicroSecsPassed() / 1000000 > s_cSecProgressTimeout.GetInt();
+	return m_stLastProgress.GetMicroSecsPassed() / k_cMicroSecPerSecond > s_cSecProgressTimeout.GetInt();
 }
 
 // Waits for the chunks in flight. If all is staged then, it adds the files and folders that have no chunks.
@@ -257,19 +258,4 @@ void CDepotReconstruct::CreateIfEmpty( const CManifestFileMapping &file )
 		SetError( k_EAppUpdateErrorDiskWriteFailure, "creating empty file \"%s\": %m", strPath.Get() );
 }
 
-void CDepotReconstruct::OnDepotManifestReceived( EResult, CManifestResponseData *, const char * )
-{
-	AssertMsg( false, "Unreachable DepotManifest Handler reached" );
-}
-
-void CDepotReconstruct::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CDepotReconstruct", this, pchName );
-	ValidateObj( m_PreloadChunkStore );
-	ValidateObj( m_key );
-	ValidateObj( m_keyFallback );
-	ValidateObj( m_strError );
-	validator.ClaimMemory( m_pFileIO.get() );
-	if ( m_pFileIO )
-		m_pFileIO->Validate( validator, "m_pFileIO" );
-}
+DEFINE_VALIDATE( CDepotReconstruct, m_PreloadChunkStore, m_key, m_keyFallback, m_strError, m_pFileIO )

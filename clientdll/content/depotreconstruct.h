@@ -58,7 +58,6 @@ public:
 	void Validate( CValidator &validator, const char *pchName );
 
 	void OnDepotChunkDataReceived( EResult eResult, CChunkResponseData *pChunk, const char *pchSourceHost ) override;
-	void OnDepotManifestReceived( EResult eResult, CManifestResponseData *pManifest, const char *pchSourceHost ) override;
 	uint32 GetFreeChunkBufferSize() override;
 
 protected:

@@ -5,6 +5,7 @@
 #include "clientdll/content/chunkdatastore.h"
 #include "clientdll/content/contentmanifest.h"
 #include "core1/fileio.h"
+#include "core1/validate.h"
 
 using namespace DepotReconstructHelpers;
 
@@ -246,14 +247,8 @@ void CDepotReconstructCtx::MarkChunkWritten( const CSHA *pSHA, IAsyncFileIOHandl
 void CDepotReconstructCtx::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CDepotReconstructCtx", this, pchName );
-	ValidateObj( m_vecChangedFiles );
-	ValidateObj( m_InstallPath );
-	ValidateObj( m_StagingPath );
-	ValidateObj( m_strPatchStateFile );
-	ValidateObj( m_mapSHALocations );
-	ValidateObj( m_vecChunksToRequest );
-	ValidateObj( m_vecRequestBatch );
-	ValidateObj( m_vecChunkStores );
+	ValidateOwned( m_vecChangedFiles, m_InstallPath, m_StagingPath, m_strPatchStateFile, m_mapSHALocations, m_vecChunksToRequest,
+		m_vecRequestBatch, m_vecChunkStores );
 	for ( const auto &pStore : m_vecChunkStores )
 	{
 		validator.ClaimMemory( pStore.get() );

@@ -18,7 +18,6 @@ namespace
 {
 constexpr const char *k_pchLocalFileName = "localfilename";  // in the working directory
 
-constexpr uint32 k_cMicroSecPerSecond = 1'000'000;
 constexpr int64 k_cMicroSecLimitConnecting = 120 * k_cMicroSecPerSecond;
 constexpr int64 k_cMicroSecLimitRequested = 1200 * k_cMicroSecPerSecond;
 constexpr int64 k_cMicroSecTransferTimeout = 300 * k_cMicroSecPerSecond;

@@ -21,6 +21,7 @@
 #include "core1/convar.h"
 #include "core1/interface.h"
 #include "core1/utlsymbol.h"
+#include "core1/validate.h"
 #include "public/temptextbuffer.h"
 
 namespace
@@ -109,7 +110,7 @@ public:
 		GScheduledFunctionMgr().Validate( validator, "GScheduledFunctionMgr()" );
 		GMessageList()->Validate( validator, "GMessageList()" );
 		g_VindleController.Validate( validator );
-		ValidateObj( GVoiceEngine() );
+		ValidateOwned( GVoiceEngine() );
 		ValidateMilesPlayback( validator );
 
 		CCMInterface::ValidateStatics( validator );

@@ -1,5 +1,6 @@
 #include "clientdll/engine/internalcallbacks.h"
 
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 static uint64 MakeKey( HTavokUser hUser, int iCallback )
@@ -67,8 +68,4 @@ void CInternalCallbackManager::CallListeners( int iEntry, const CallbackMsg_t &m
 		m_InternalCallbackMap.Element( iEntry )[i]->Run( msg.m_pubParam );
 }
 
-void CInternalCallbackManager::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CInternalCallbackManager", this, pchName );
-	ValidateObj( m_InternalCallbackMap );
-}
+DEFINE_VALIDATE( CInternalCallbackManager, m_InternalCallbackMap )

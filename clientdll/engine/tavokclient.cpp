@@ -10,7 +10,7 @@
 #include "core1/convar.h"
 #include "core1/fileio.h"
 #include "core1/interface.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 #include "corestd/commandline.h"
 
@@ -379,12 +379,10 @@ void CTavokClient::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CTavokClient", this, pchName );
 	CIPCClient::Validate( validator, "CIPCClient" );
-	ValidatePtr( m_pMatchMaking );
+	ValidateOwned( m_pMatchMaking );
 
 	std::lock_guard lock( m_mutexData );
-	ValidateObj( m_mapClientInterfaces );
-	ValidateObj( m_mapUserInterface );
-	ValidateObj( m_vecAbandonedInterfaces );
+	ValidateOwned( m_mapClientInterfaces, m_mapUserInterface, m_vecAbandonedInterfaces );
 	for ( auto &[hPipe, pUtils] : m_mapClientInterfaces )
 		validator.ClaimMemory( pUtils.get() );
 	for ( auto &[key, pUserInterface] : m_mapUserInterface )

@@ -15,7 +15,6 @@ namespace
 {
 ConVar s_findBestCellStartupDelay( "findbestcellstartupdelay", "600" );
 
-constexpr int64 k_cMicroSecPerSecond = 1000000;
 constexpr int64 k_cMicroSecCellSearchPutOff = 300 * k_cMicroSecPerSecond;
 
 struct ServerListKeys_t

@@ -29,7 +29,7 @@
 #include "core0/process.h"
 #include "core0/system.h"
 #include "core1/convar.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 #include "public/callbacks/utils.h"
 #include "public/rtime.h"
@@ -381,33 +381,20 @@ void CTavokEngine::Validate( CValidator &validator, const char *pchName )
 	CValidateScope scope( validator, "CTavokEngine", this, pchName );
 	CIPCServer::Validate( validator, "CIPCServer" );
 
-	ValidateObj( m_vecPUsers );
+	ValidateOwned( m_vecPUsers );
 	for ( CBaseUser *pUser : m_vecPUsers )
 	{
 		validator.ClaimMemory( pUser );
 		pUser->Validate( validator, "m_vecPUsers[i]" );
 	}
 
-	validator.ClaimMemory( m_pConfigStore.get() );
-	m_pConfigStore->Validate( validator, "m_pConfigStore" );
-	validator.ClaimMemory( m_pHTTPClient.get() );
-	if ( m_pHTTPClient )
-		m_pHTTPClient->Validate( validator, "m_pHTTPClient" );
-	ValidatePtr( m_pCDNCache );
+	ValidateOwned( m_pConfigStore, m_pHTTPClient, m_pCDNCache );
 	validator.ClaimMemory( m_pLegacyLibrary.get() );
 	validator.ClaimMemory( m_pOverlayLauncher.get() );
-	ValidatePtr( m_pAppInfoCache );
-	ValidatePtr( m_pPackageInfoCache );
+	ValidateOwned( m_pAppInfoCache, m_pPackageInfoCache );
 	validator.ClaimMemory( m_pProductInfoSchedule.get() );
-	ValidatePtr( m_pApplicationManager );
-	ValidateObj( GetP2PVoiceModule() );
+	ValidateOwned( m_pApplicationManager, GetP2PVoiceModule() );
 
-	ValidateObj( m_IPCServerMap );
-	ValidateObj( m_mapPipeToAppID );
-	ValidateObj( m_mapAPICallResults );
-	ValidateObj( m_strPendingAPIDebugText );
-	ValidateObj( m_vecCMOverride );
-	ValidateObj( m_vecCSAddressesToPing );
-	ValidateObj( m_strManagedContentRoot );
-	ValidateObj( m_strGamepadText );
+	ValidateOwned( m_IPCServerMap, m_mapPipeToAppID, m_mapAPICallResults, m_strPendingAPIDebugText, m_vecCMOverride,
+		m_vecCSAddressesToPing, m_strManagedContentRoot, m_strGamepadText );
 }

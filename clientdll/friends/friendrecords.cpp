@@ -1,5 +1,6 @@
 #include "clientdll/friends/userfriends.internal.h"
-#include "core1/validateptr.h"
+
+#include "core1/validate.h"
 
 namespace
 {
@@ -104,25 +105,8 @@ void ClFriend_t::SetFacebookInfo( const char *pchFacebookName, uint64 ulFacebook
 	m_unPersonaChangeFlags |= k_EPersonaChangeLinkedAccount;
 }
 
-void ClFriend_t::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "ClFriend_t", this, pchName );
-	ValidateObj( m_sPersonaName );
-	ValidateObj( m_sGameExtraInfo );
-	ValidateObj( m_sFacebookName );
-	ValidatePtr( m_pkv.Get() );
-}
+DEFINE_VALIDATE( ClFriend_t, m_sPersonaName, m_sGameExtraInfo, m_sFacebookName, m_pkv )
 
-void Conversation_t::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "Conversation_t", this, pchName );
-	ValidateObj( m_history );
-	ValidateObj( m_vecSerializedChatDlg );
-}
+DEFINE_VALIDATE( Conversation_t, m_history, m_vecSerializedChatDlg )
 
-void ClClan_t::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "ClClan_t", this, pchName );
-	ValidateObj( m_sClanName );
-	ValidateObj( m_sClanTag );
-}
+DEFINE_VALIDATE( ClClan_t, m_sClanName, m_sClanTag )

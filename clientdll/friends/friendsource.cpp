@@ -1,5 +1,7 @@
 #include "clientdll/friends/friendsource.h"
 
+#include "core1/validate.h"
+
 const CUtlVector< CFriendSource::Item_t > &CFriendSource::GetUsers()
 {
 	if ( m_vecUsers.Count() != Count() )
@@ -39,9 +41,4 @@ void CFriendSource::CloseGaps()
 	m_vecUsers.SetCount( cKept );
 }
 
-void CFriendSource::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CFriendSource", this, pchName );
-	ValidateObj( m_vecUsers );
-	ValidateObj( m_mapPositions );
-}
+DEFINE_VALIDATE( CFriendSource, m_vecUsers, m_mapPositions )

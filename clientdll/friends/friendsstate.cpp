@@ -1,28 +1,16 @@
 #include "clientdll/friends/friendsstate.h"
 
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 
 void FriendsState_t::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "FriendsState_t", this, pchName );
-	ValidateObj( m_sPersonaName );
-	ValidateObj( m_sFacebookName );
-	ValidateObj( m_mapFriends );
-	ValidateObj( m_mapClans );
-	ValidateObj( m_vecClClans );
-	ValidateObj( m_mapClFriendSources );
-	ValidateObj( m_vecTavokIDInvites );
-	ValidateObj( m_treeTavokIDInvitesPosted );
-	ValidateObj( m_mapConversations );
-	ValidateObj( m_mapPersonaFeedSubscriptions );
-	ValidateObj( m_mapEvents );
-	ValidateObj( m_mapNameHistories );
-	ValidateObj( m_mapPersonaHistoryInFlight );
-	ValidateObj( m_mapCoplayEvents );
-	ValidateObj( m_MapFriendsWhoPlayGames );
+	ValidateOwned( m_sPersonaName, m_sFacebookName, m_mapFriends, m_mapClans, m_vecClClans, m_mapClFriendSources,
+		m_vecTavokIDInvites, m_treeTavokIDInvitesPosted, m_mapConversations, m_mapPersonaFeedSubscriptions, m_mapEvents,
+		m_mapNameHistories, m_mapPersonaHistoryInFlight, m_mapCoplayEvents, m_MapFriendsWhoPlayGames );
 
 	for ( auto &[tavokID, pFriend] : m_mapFriends )
-		ValidatePtr( pFriend );
+		ValidateOwned( pFriend );
 	for ( ClClan_t *pClan : m_vecClClans )
-		ValidatePtr( pClan );
+		ValidateOwned( pClan );
 }

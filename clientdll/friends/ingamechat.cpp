@@ -2,6 +2,7 @@
 
 #include "clientdll/friends/userfriends.internal.h"
 #include "clientdll/user/base/clientjob.h"
+#include "core1/validate.h"
 
 // Asks to join the room, and waits until the service has let the user in. A refusal looks like no answer.
 class CAPIJobInGameChatJoinClanChatRoom final : public CAPIJob
@@ -125,9 +126,4 @@ void CInGameChat::HandleChatMemberStateChange( ChatMemberStateChange_t *pChange 
 	}
 }
 
-void CInGameChat::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CInGameChat", this, pchName );
-	ValidateObj( m_vecReferencingPipes );
-	ValidateObj( m_vecChats );
-}
+DEFINE_VALIDATE( CInGameChat, m_vecReferencingPipes, m_vecChats )

@@ -6,7 +6,7 @@
 #include "clientdll/friends/userfriends.internal.h"
 #include "common/messages/msgprotobuf.h"
 #include "core1/utlbuffer.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 #include "tavokmessages_clientserver.pb.h"
 
 #include <algorithm>
@@ -288,13 +288,7 @@ void CRichPresence::OnPipeReleased( HTavokPipe hPipe )
 
 void CRichPresence::RichPresence_t::Validate( CValidator &validator, const char * )
 {
-	ValidatePtr( m_pkv );
+	ValidateOwned( m_pkv );
 }
 
-void CRichPresence::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CRichPresence", this, pchName );
-	ValidateObj( m_mapFriendToRichPresence );
-	ValidateObj( m_vecRichPresenceAppIDsToUpload );
-	ValidateObj( m_vecPipesUsingRichPresence );
-}
+DEFINE_VALIDATE( CRichPresence, m_mapFriendToRichPresence, m_vecRichPresenceAppIDsToUpload, m_vecPipesUsingRichPresence )

@@ -4,7 +4,7 @@
 #include "common/log/enum_names.h"
 #include "core1/fileio.h"
 #include "core1/utlbuffer.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 #include <algorithm>
@@ -135,15 +135,5 @@ void CUserFriends::DumpFriends()
 	}
 }
 
-void CUserFriends::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CUserFriends", this, pchName );
-	ValidateObj( m_state );
-	ValidateObj( m_vecListedFriends );
-	ValidateObj( m_RateLimitFriendsActions );
-	ValidateObj( m_richPresence );
-	ValidateObj( m_avatars );
-	ValidateObj( m_chatRooms );
-	ValidateObj( m_groups );
-	ValidateObj( m_voice );
-}
+DEFINE_VALIDATE( CUserFriends, m_state, m_vecListedFriends, m_RateLimitFriendsActions, m_richPresence, m_avatars, m_chatRooms,
+	m_groups, m_voice )

@@ -8,7 +8,6 @@
 #include "public/callbacks/friends.h"
 #include "public/rtime.h"
 
-constexpr int64 k_cMicroSecPerSecond = 1'000'000;
 constexpr char k_szUnknownName[] = "[unknown]";
 
 // A user needs one of these flags to send or get an invitation into a game.

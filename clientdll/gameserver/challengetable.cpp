@@ -2,6 +2,7 @@
 
 #include "common/crypto/crypto.h"
 #include "common/net/net_misc.h"
+#include "core1/validate.h"
 
 static constexpr int64 k_cMicroSecChallengeLife = 3600 * 1'000'000ll;
 static constexpr uint32 k_unChallengeMask = 0x0FFFFFFF;
@@ -59,9 +60,4 @@ void CChallengeTable::Remove( int iChallenge )
 	m_listChallenges.Free( iChallenge );
 }
 
-void CChallengeTable::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CChallengeTable", this, pchName );
-	ValidateObj( m_listChallenges );
-	ValidateObj( m_mapIPToChallenge );
-}
+DEFINE_VALIDATE( CChallengeTable, m_listChallenges, m_mapIPToChallenge )

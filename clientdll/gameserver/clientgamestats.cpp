@@ -3,6 +3,7 @@
 #include "clientdll/cm/cminterface.h"
 #include "clientdll/user/base/baseuser.h"
 #include "clientdll/user/base/requestjob.h"
+#include "core1/validate.h"
 #include "public/callbacks/gameserver.h"
 #include "tavokmessages_clientserver.pb.h"
 
@@ -318,20 +319,13 @@ EResult CGameStats::ReportBugScreenshot(
 void CGameStats::CSessionCollectingState::Validate( CValidator &validator, const char * )
 {
 	CValidateScope scope( validator, "CSessionCollectingState", this, "sess" );
-	ValidateObj( m_dictAttributes );
-	ValidateObj( m_treeRowIDs );
+	ValidateOwned( m_dictAttributes, m_treeRowIDs );
 }
 
 void CGameStats::CCollectedRow::Validate( CValidator &validator, const char * )
 {
 	CValidateScope scope( validator, "CCollectedRow", this, "row" );
-	ValidateObj( m_strTableName );
-	ValidateObj( m_dictAttributes );
+	ValidateOwned( m_strTableName, m_dictAttributes );
 }
 
-void CGameStats::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CGameStats", this, pchName );
-	ValidateObj( m_mapSessions );
-	ValidateObj( m_mapRows );
-}
+DEFINE_VALIDATE( CGameStats, m_mapSessions, m_mapRows )

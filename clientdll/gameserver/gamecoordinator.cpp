@@ -3,6 +3,7 @@
 #include "clientdll/user/base/messagejob.h"
 #include "clientdll/user/user.internal.h"
 #include "core0/system.h"
+#include "core1/validate.h"
 #include "public/callbacks/gameserver.h"
 #include "tavokmessages_clientserver.pb.h"
 
@@ -128,8 +129,4 @@ EGCResult CClientGameCoordinator::RetrieveMessage(
 	return k_EGCResultOK;
 }
 
-void CClientGameCoordinator::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CClientGameCoordinator", this, pchName );
-	ValidateObj( m_mapMessageQueues );
-}
+DEFINE_VALIDATE( CClientGameCoordinator, m_mapMessageQueues )

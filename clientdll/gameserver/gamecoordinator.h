@@ -14,6 +14,7 @@
 #include "core1/utlmap.h"
 #include "core1/utlqueue.h"
 #include "core1/utlvector.h"
+#include "core1/validate.h"
 #include "interfaces/iclientgamecoordinator.h"
 #include "public/servertime.h"
 
@@ -40,7 +41,7 @@ public:
 private:
 	struct CGCMessage
 	{
-		void Validate( CValidator &validator, const char * ) { ValidateObj( m_memory ); }
+		void Validate( CValidator &validator, const char * ) { ValidateOwned( m_memory ); }
 
 		uint32 m_unMsgType = 0;
 		CUtlVector< uint8 > m_memory;

@@ -7,7 +7,7 @@
 #include "common/messages/msgprotobuf.h"
 #include "common/settings/deployment.h"
 #include "core1/fileio.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 #include "public/rtime.h"
 #include "tavokmessages_clientserver.pb.h"
 
@@ -316,10 +316,5 @@ void CGameServer::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CGameServer", this, pchName );
 	CBaseUser::Validate( validator, pchName );
-	ValidatePtr( m_pUserStats );
-	ValidateObj( m_players );
-	ValidateObj( m_queries );
-	ValidateObj( m_properties.m_sVersion );
-	ValidateObj( m_properties.m_sProduct );
-	ValidateObj( m_properties.m_sRegion );
+	ValidateOwned( m_pUserStats, m_players, m_queries, m_properties.m_sVersion, m_properties.m_sProduct, m_properties.m_sRegion );
 }

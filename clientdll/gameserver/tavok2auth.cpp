@@ -1,6 +1,7 @@
 #include "clientdll/gameserver/tavok2auth.h"
 
 #include "common/net/net_misc.h"
+#include "core1/validate.h"
 #include "public/rtime.h"
 
 #include <arpa/inet.h>
@@ -173,8 +174,4 @@ const void *CTavok2GameServerAuth::GetEncryptionKeyToSendToNewClient( uint32 *pc
 	return s_library.m_pfnGetEncryptionKey ? s_library.m_pfnGetEncryptionKey( pcubEncryptionSize ) : NULL;
 }
 
-void CTavok2GameServerAuth::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CTavok2GameServerAuth", this, pchName );
-	ValidateObj( m_listTavokValidatorOutstanding );
-}
+DEFINE_VALIDATE( CTavok2GameServerAuth, m_listTavokValidatorOutstanding )

@@ -2,6 +2,7 @@
 
 #include "clientdll/engine/tavokclient.h"
 #include "clientdll/interfaces/adapter.h"
+#include "core1/validate.h"
 #include "interfaces/iclientutils.h"
 
 #include <atomic>
@@ -13,7 +14,7 @@ namespace
 struct AdapterMapKey_t
 {
 	auto operator<=>( const AdapterMapKey_t & ) const = default;
-	void Validate( CValidator &validator, const char * ) { ValidateObj( m_strVersion ); }
+	void Validate( CValidator &validator, const char * ) { ValidateOwned( m_strVersion ); }
 
 	HTavokUser m_hUser;
 	HTavokPipe m_hPipe;
@@ -72,7 +73,7 @@ public:
 		std::lock_guard lock( m_mutex );
 		CValidateScope scope( validator, "CAdapterCache", this, "g_mapInterfaceAdapters" );
 		validator.ClaimMemory( this );
-		ValidateObj( m_mapInterfaceAdapters );
+		ValidateOwned( m_mapInterfaceAdapters );
 		for ( auto &[key, cached] : m_mapInterfaceAdapters )
 			validator.ClaimMemory( cached.m_pvAdapter );
 	}

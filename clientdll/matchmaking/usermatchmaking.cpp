@@ -2,6 +2,7 @@
 
 #include "clientdll/matchmaking/usermatchmaking.internal.h"
 #include "core0/plattime.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 
@@ -458,30 +459,18 @@ bool CUserMatchmaking::SetLinkedLobby( CTavokID tavokIDLobby, CTavokID tavokIDOt
 
 void CUserMatchmaking::LobbyMember_t::Validate( CValidator &validator, const char * )
 {
-	ValidateObj( m_sPersonaName );
-	ValidateObj( m_tree );
+	ValidateOwned( m_sPersonaName, m_tree );
 }
 
 void CUserMatchmaking::ActiveLobby_t::Validate( CValidator &validator, const char * )
 {
-	ValidateObj( m_vecMembers );
-	ValidateObj( m_vecChatMsgs );
+	ValidateOwned( m_vecMembers, m_vecChatMsgs );
 }
 
 void CUserMatchmaking::LobbyListFilter_t::Validate( CValidator &validator, const char * )
 {
-	ValidateObj( m_sKey );
-	ValidateObj( m_sValue );
+	ValidateOwned( m_sKey, m_sValue );
 }
 
-void CUserMatchmaking::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CUserMatchmaking", this, pchName );
-	ValidateObj( m_vecReferencingPipes );
-	ValidateObj( m_mapLobbyData );
-	ValidateObj( m_mapActiveLobbies );
-	ValidateObj( m_vecPendingChanges );
-	ValidateObj( m_vecSentChanges );
-	ValidateObj( m_vecFilters );
-	ValidateObj( m_vecLobbiesFound );
-}
+DEFINE_VALIDATE( CUserMatchmaking, m_vecReferencingPipes, m_mapLobbyData, m_mapActiveLobbies, m_vecPendingChanges,
+	m_vecSentChanges, m_vecFilters, m_vecLobbiesFound )

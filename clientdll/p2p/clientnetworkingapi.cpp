@@ -5,7 +5,7 @@
 #include "clientdll/p2p/p2pnetworkingsession.h"
 #include "clientdll/p2p/snetsocket.h"
 #include "clientdll/user/base/baseuser.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 CClientNetworkingAPI::CClientNetworkingAPI( CBaseUser &user ) : CUserPart( user ), m_user( user ) {}
@@ -214,21 +214,19 @@ void CClientNetworkingAPI::DumpState()
 void CClientNetworkingAPI::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CClientNetworkingAPI", this, pchName );
-	ValidateObj( m_mapP2PNetworkingSessions );
+	ValidateOwned( m_mapP2PNetworkingSessions );
 	for ( const auto &[nAppID, pSession] : m_mapP2PNetworkingSessions )
-		ValidatePtr( pSession );
-	ValidateObj( m_listSNetListenSockets );
+		ValidateOwned( pSession );
+	ValidateOwned( m_listSNetListenSockets );
 	for ( const auto &pListenSocket : m_listSNetListenSockets )
-		ValidatePtr( pListenSocket );
-	ValidateObj( m_listSNetSockets );
+		ValidateOwned( pListenSocket );
+	ValidateOwned( m_listSNetSockets );
 	for ( const auto &pSocket : m_listSNetSockets )
-		ValidatePtr( pSocket );
-	ValidateObj( m_vecDestroyedSockets );
+		ValidateOwned( pSocket );
+	ValidateOwned( m_vecDestroyedSockets );
 	for ( const auto &pSocket : m_vecDestroyedSockets )
-		ValidatePtr( pSocket );
-	ValidatePtr( m_pSocket );
-	ValidateObj( m_mapSNetSocketsByRemote );
-	ValidateObj( m_vecSocketsToDestroy );
+		ValidateOwned( pSocket );
+	ValidateOwned( m_pSocket, m_mapSNetSocketsByRemote, m_vecSocketsToDestroy );
 	if ( m_bP2PInitialized )
-		ValidateObj( *g_pJingleWrapper );
+		ValidateOwned( *g_pJingleWrapper );
 }

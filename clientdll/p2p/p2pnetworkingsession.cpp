@@ -3,7 +3,7 @@
 #include "clientdll/p2p/clientnetworkingapi.h"
 #include "clientdll/user/base/baseuser.h"
 #include "core1/convar.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 #include "public/callbacks/p2p.h"
 
@@ -12,7 +12,6 @@ namespace
 ConVar s_connectTimeout( "p2p_connecttimeout", "15" );
 ConVar s_unusedTimeout( "p2p_unusedtimeout", "120" );
 
-constexpr int64 k_cMicroSecPerSecond = 1000000;
 constexpr int k_cMaxOutstandingAttempts = 4;
 constexpr int64 k_cMicroSecBetweenQueuedAttempts = 100000;
 constexpr uint32 k_cMillisecSocketTimeout = 20000;
@@ -373,21 +372,15 @@ void CP2PNetworkingSession::P2PConnection_t::Dump() const
 void CP2PNetworkingSession::P2PConnection_t::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "P2PConnection_t", this, pchName );
-	ValidateObj( m_attempt.m_vecLocalCandidates );
-	ValidateObj( m_vecQueuedSends );
-	ValidateObj( m_mapIncomingPackets );
-	ValidateObj( m_treeOpenChannels );
-	ValidateObj( m_vecLocalUDPAddresses );
-	ValidateObj( m_vecSTUNAddresses );
+	ValidateOwned( m_attempt.m_vecLocalCandidates, m_vecQueuedSends, m_mapIncomingPackets, m_treeOpenChannels,
+		m_vecLocalUDPAddresses, m_vecSTUNAddresses );
 }
 
 void CP2PNetworkingSession::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CP2PNetworkingSession", this, pchName );
-	ValidateObj( m_mapP2PConnections );
+	ValidateOwned( m_mapP2PConnections );
 	for ( const auto &[tavokIDRemote, pConnection] : m_mapP2PConnections )
-		ValidatePtr( pConnection );
-	ValidateObj( m_mapP2PConnectionRequests );
-	ValidateObj( m_treeTimedOutConnections );
-	ValidateObj( m_vecConnectionToEstablish );
+		ValidateOwned( pConnection );
+	ValidateOwned( m_mapP2PConnectionRequests, m_treeTimedOutConnections, m_vecConnectionToEstablish );
 }

@@ -6,7 +6,7 @@
 #include "common/crypto/crypto.h"
 #include "core1/convar.h"
 #include "core1/utlbuffer.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 #include "public/callbacks/p2p.h"
 
 namespace
@@ -105,12 +105,7 @@ void CSNetListenSocket::ChangeAcceptedFrom( uint32 unIP, int nChange )
 		m_mapAcceptedByIP.Remove( unIP );
 }
 
-void CSNetListenSocket::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CSNetListenSocket", this, pchName );
-	ValidatePtr( m_pSocket );
-	ValidateObj( m_mapAcceptedByIP );
-}
+DEFINE_VALIDATE( CSNetListenSocket, m_pSocket, m_mapAcceptedByIP )
 
 bool CReliablePacketQueue::BSend( CSNetMsgBuffer &msgBuffer )
 {
@@ -512,9 +507,4 @@ void CSNetSocket::OnDisconnectMsg()
 	m_api.DestroySocket( m_hSocket, false );
 }
 
-void CSNetSocket::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CSNetSocket", this, pchName );
-	ValidateObj( m_ReliableQueue );
-	ValidateObj( m_queueIncoming );
-}
+DEFINE_VALIDATE( CSNetSocket, m_ReliableQueue, m_queueIncoming )

@@ -13,6 +13,7 @@
 #include "common/log/enum_names.h"
 #include "common/settings/deployment.h"
 #include "core1/fileio.h"
+#include "core1/validate.h"
 #include "tavokmessages_clientserver.pb.h"
 
 static constexpr uint32 k_cSecLogonTimeout = 20;
@@ -53,7 +54,7 @@ void CAPIJobScreenshotAction::PostBatchResult()
 void CAPIJobScreenshotAction::Validate( CValidator &validator, const char *pchName )
 {
 	CAPIJob::Validate( validator, pchName );
-	ValidateObj( m_vecScreenshots );
+	ValidateOwned( m_vecScreenshots );
 }
 
 CAPIJobUploadScreenshots::CAPIJobUploadScreenshots( CUserScreenshots &library )
@@ -63,9 +64,7 @@ CAPIJobUploadScreenshots::CAPIJobUploadScreenshots( CUserScreenshots &library )
 void CAPIJobUploadScreenshots::Validate( CValidator &validator, const char *pchName )
 {
 	CAPIJobScreenshotAction::Validate( validator, pchName );
-	ValidateObj( m_syncHelpers );
-	ValidateObj( m_keyImage );
-	ValidateObj( m_keyThumbnail );
+	ValidateOwned( m_syncHelpers, m_keyImage, m_keyThumbnail );
 }
 
 bool CAPIJobUploadScreenshots::BYieldingRunAPIJob()

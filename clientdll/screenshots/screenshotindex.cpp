@@ -4,6 +4,7 @@
 #include "core1/KeyValues.h"
 #include "core1/KeyValues.parser.h"
 #include "core1/utlbuffer.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 
@@ -142,17 +143,8 @@ const char *ScreenshotUploadData_t::GetFileName() const
 	return Q_UnqualifiedFileName( m_strFilename.Get() );
 }
 
-void ScreenshotUploadData_t::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "ScreenshotUploadData_t", this, pchName );
-	ValidateObj( m_strFilename );
-	ValidateObj( m_strThumbname );
-	ValidateObj( m_strExternalFilename );
-	ValidateObj( m_strExternalThumbname );
-	ValidateObj( m_strCaption );
-	ValidateObj( m_strLocation );
-	ValidateObj( m_vecTaggedUsers );
-}
+DEFINE_VALIDATE( ScreenshotUploadData_t, m_strFilename, m_strThumbname, m_strExternalFilename, m_strExternalThumbname,
+	m_strCaption, m_strLocation, m_vecTaggedUsers )
 
 const ScreenshotList_t *CScreenshotIndex::GetListOfGame( int iGame ) const
 {
@@ -254,9 +246,4 @@ bool CScreenshotIndex::BWriteText( CUtlBuffer &bufText ) const
 	return kvRoot.WriteAsText( bufText, false, k_EKeyValuesTextUnsigned64 );
 }
 
-void CScreenshotIndex::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CScreenshotIndex", this, pchName );
-	ValidateObj( m_mapLocalScreenshots );
-	ValidateObj( m_mapShortcutDisplayNames );
-}
+DEFINE_VALIDATE( CScreenshotIndex, m_mapLocalScreenshots, m_mapShortcutDisplayNames )

@@ -12,6 +12,7 @@
 #include "core0/pathtools.h"
 #include "core1/fileio.h"
 #include "core1/utlbuffer.h"
+#include "core1/validate.h"
 
 // A game sets a location and several tags in a row; one save then covers them all.
 static constexpr int64 k_cMicroSecSaveDelay = 1'000'000;
@@ -58,20 +59,11 @@ void CUserScreenshots::OnAccountChanged( CTavokID )
 void CUserScreenshots::GameHandles_t::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "GameHandles_t", this, pchName );
-	ValidateObj( m_mapHandles );
-	ValidateObj( m_mapFileNames );
+	ValidateOwned( m_mapHandles, m_mapFileNames );
 }
 
-void CUserScreenshots::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CUserScreenshots", this, pchName );
-	ValidateObj( m_index );
-	ValidateObj( m_strIndexPath );
-	ValidateObj( m_mapScreenshotHandles );
-	ValidateObj( m_mapScreenshotCountToday );
-	ValidateObj( m_vecBatchHandles );
-	ValidateObj( m_vecFileJobs );
-}
+DEFINE_VALIDATE( CUserScreenshots, m_index, m_strIndexPath, m_mapScreenshotHandles, m_mapScreenshotCountToday, m_vecBatchHandles,
+	m_vecFileJobs )
 
 CGameID CUserScreenshots::OrCallersGame( CGameID gameID )
 {

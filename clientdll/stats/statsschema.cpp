@@ -2,7 +2,7 @@
 
 #include "clientdll/stats/usergamestats.h"
 #include "common/log/enum_names.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 #include <stdlib.h>
@@ -228,15 +228,9 @@ void ClUserGameStatsSchema::Validate( CValidator &validator, const char *pchName
 {
 	CValidateScope scope( validator, "ClUserGameStatsSchema", this, pchName );
 	m_pkvSchema->Validate( validator, "m_pkvSchema" );
-	ValidateObj( m_mapStats );
-	ValidateObj( m_mapStatsNames );
-	ValidateObj( m_mapAchievementNames );
-	ValidateObj( m_mapProgressRefs );
-	ValidateObj( m_vecStatNames );
-	ValidateObj( m_vecAchievements );
-	ValidateObj( m_mapUserGameStats );
+	ValidateOwned( m_mapStats, m_mapStatsNames, m_mapAchievementNames, m_mapProgressRefs, m_vecStatNames, m_vecAchievements,
+		m_mapUserGameStats );
 	for ( auto &[tavokID, pStats] : m_mapUserGameStats )
-		ValidatePtr( pStats );
-	ValidateObj( m_globalStats );
-	ValidateObj( m_percentages );
+		ValidateOwned( pStats );
+	ValidateOwned( m_globalStats, m_percentages );
 }

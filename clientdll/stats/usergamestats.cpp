@@ -1,6 +1,7 @@
 #include "clientdll/stats/usergamestats.h"
 
 #include "clientdll/engine/tavokengine.h"
+#include "core1/validate.h"
 
 #include <stdlib.h>
 
@@ -237,8 +238,8 @@ void ClUserGameStats::RebindToSchema()
 void ClUserGameStats::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "ClUserGameStats", this, pchName );
-	ValidateObj( m_mapStats );
+	ValidateOwned( m_mapStats );
 	for ( auto &[nStatID, pStat] : m_mapStats )
 		validator.ClaimMemory( pStat.get() );
-	ValidateObj( m_mapAchievementTimes );
+	ValidateOwned( m_mapAchievementTimes );
 }

@@ -7,7 +7,7 @@
 #include "clientdll/web/cdncache.h"
 #include "common/log/enum_names.h"
 #include "core0/system.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 
 namespace
 {
@@ -252,15 +252,10 @@ void CUserStats::UnloadUserGameStats( CGameID gameID, CTavokID tavokID )
 void CUserStats::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CUserStats", this, pchName );
-	ValidateObj( m_mapIconReadyCallbacks );
-	ValidateObj( m_mapAchievementStoreCallbacks );
-	ValidateObj( m_mapStatsSchema );
+	ValidateOwned( m_mapIconReadyCallbacks, m_mapAchievementStoreCallbacks, m_mapStatsSchema );
 	for ( auto &[gameID, pSchema] : m_mapStatsSchema )
-		ValidatePtr( pSchema );
-	ValidateObj( m_listDownloadedLeaderboardData );
-	ValidateObj( m_mapLeaderboards );
-	ValidateObj( m_mapCurrentPlayers );
-	ValidateObj( m_mapServerStatsRequestResponses );
+		ValidateOwned( pSchema );
+	ValidateOwned( m_listDownloadedLeaderboardData, m_mapLeaderboards, m_mapCurrentPlayers, m_mapServerStatsRequestResponses );
 	validator.ClaimMemory( m_pCache.get() );
 	validator.ClaimMemory( m_pLockStatsRequest.get() );
 	validator.ClaimMemory( m_pLockCurrentPlayers.get() );

@@ -1,5 +1,6 @@
 #include "clientdll/user/accountvalues.h"
 
+#include "core1/validate.h"
 #include "public/rtime.h"
 
 #include <algorithm>
@@ -12,8 +13,7 @@ uint32 AppMinutesPlayed_t::GetMinutesOfSession() const
 
 void OAuthToken_t::Validate( CValidator &validator, const char * )
 {
-	ValidateObj( m_strScope );
-	ValidateObj( m_strToken );
+	ValidateOwned( m_strScope, m_strToken );
 }
 
 AppMinutesPlayed_t *AccountValues_t::FindMinutesPlayed( AppId_t nAppID )
@@ -26,12 +26,4 @@ AppMinutesPlayed_t *AccountValues_t::FindMinutesPlayed( AppId_t nAppID )
 	return NULL;
 }
 
-void AccountValues_t::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "AccountValues_t", this, pchName );
-	ValidateObj( m_sEmail );
-	ValidateObj( m_vecAppMinutesPlayed );
-	ValidateObj( m_vecMarketingMessages );
-	ValidateObj( m_sWGAuthToken );
-	ValidateObj( m_mapOAuthTokens );
-}
+DEFINE_VALIDATE( AccountValues_t, m_sEmail, m_vecAppMinutesPlayed, m_vecMarketingMessages, m_sWGAuthToken, m_mapOAuthTokens )

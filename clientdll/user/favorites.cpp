@@ -7,6 +7,7 @@
 #include "core1/KeyValues.h"
 #include "core1/fileio.h"
 #include "core1/utlbuffer.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 #include "public/callbacks/user.h"
 
@@ -307,11 +308,4 @@ void CFavorites::PostChange( const Favorite_t &favorite, bool bAdded )
 		favorite.m_nAppID, favorite.m_unFlags, bAdded } );
 }
 
-void CFavorites::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CFavorites", this, pchName );
-	ValidateObj( m_vecFavorites );
-	ValidateObj( m_mapIndexByAddress );
-	ValidateObj( m_mapUnsavedChanges );
-	ValidateObj( m_sStoredText );
-}
+DEFINE_VALIDATE( CFavorites, m_vecFavorites, m_mapIndexByAddress, m_mapUnsavedChanges, m_sStoredText )

@@ -1,6 +1,7 @@
 #include "clientdll/user/heldmessages.h"
 
 #include "clientdll/cm/cminterface.h"
+#include "core1/validate.h"
 
 void CHeldMessages::SendOrHold( std::unique_ptr< CMsgBase_t< ExtendedClientMsgHdr_t > > pMsg )
 {
@@ -48,7 +49,7 @@ void CHeldMessages::DropOtherAccounts( CTavokID tavokID )
 void CHeldMessages::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CHeldMessages", this, pchName );
-	ValidateObj( m_vecEnqueuedMessages );
+	ValidateOwned( m_vecEnqueuedMessages );
 	for ( const EnqueuedMsg_t &msg : m_vecEnqueuedMessages )
 	{
 		validator.ClaimMemory( msg.m_pClientMsg.get() );

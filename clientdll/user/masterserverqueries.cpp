@@ -3,6 +3,7 @@
 #include "clientdll/user/base/clientjob.h"
 #include "clientdll/user/user.internal.h"
 #include "common/settings/deployment.h"
+#include "core1/validate.h"
 #include "tavokmessages_clientserver.pb.h"
 
 #include <algorithm>
@@ -162,8 +163,4 @@ void CMasterServerQueries::SendGameServerPingSample( AppId_t nAppID, int32 cSamp
 	m_user.GetCMInterface().BSendProtoBufMsg( msg );
 }
 
-void CMasterServerQueries::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CMasterServerQueries", this, pchName );
-	ValidateObj( m_mapQueries );
-}
+DEFINE_VALIDATE( CMasterServerQueries, m_mapQueries )

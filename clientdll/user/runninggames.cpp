@@ -12,6 +12,7 @@
 #include "common/log/enum_names.h"
 #include "core0/plattime.h"
 #include "core0/process.h"
+#include "core1/validate.h"
 #include "public/callbacks/utils.h"
 #include "public/rtime.h"
 #include "tavokmessages_clientserver.pb.h"
@@ -80,11 +81,7 @@ void CClientGame::Init( uint32 unProcessID )
 
 void CClientGame::Validate( CValidator &validator, const char * )
 {
-	ValidateObj( m_strExtraInfo );
-	ValidateObj( m_strCommandLine );
-	ValidateObj( m_vecProcessIDs );
-	ValidateObj( m_Token );
-	ValidateObj( m_vecDataBlob );
+	ValidateOwned( m_strExtraInfo, m_strCommandLine, m_vecProcessIDs, m_Token, m_vecDataBlob );
 }
 
 // A mod runs on its app's program, so it counts as the app. Shortcuts have no app, and each is a game of its own.
@@ -472,8 +469,4 @@ void CRunningGames::Print() const
 	}
 }
 
-void CRunningGames::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CRunningGames", this, pchName );
-	ValidateObj( m_VecClientGame );
-}
+DEFINE_VALIDATE( CRunningGames, m_VecClientGame )

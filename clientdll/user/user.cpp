@@ -11,7 +11,7 @@
 #include "clientdll/user/user.internal.h"
 #include "clientdll/voice/clientaudio.h"
 #include "clientdll/workshop/userworkshop.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 #include "corestd/commandline.h"
 
@@ -54,27 +54,10 @@ void CUser::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CUser", this, pchName );
 	CBaseUser::Validate( validator, pchName );
-	ValidateObj( m_account );
-	ValidateObj( m_purchases );
-	ValidateObj( m_sLanguage );
-	ValidateObj( m_licenses );
-	ValidateObj( m_vecHServerPipeChatDestination );
-	ValidateObj( m_heldMessages );
-	ValidateObj( m_runningGames );
-	ValidateObj( m_favorites );
-	ValidateObj( m_masterServerQueries );
-	ValidatePtr( m_pDepotBuilder );
-	ValidateObj( m_lobbies );
-	validator.ClaimMemory( m_pDownloadManager.get() );
-	ValidateObj( *m_pDownloadManager );
+	ValidateOwned( m_account, m_purchases, m_sLanguage, m_licenses, m_vecHServerPipeChatDestination, m_heldMessages,
+		m_runningGames, m_favorites, m_masterServerQueries, m_pDepotBuilder, m_lobbies, m_pDownloadManager );
 	validator.ClaimMemory( m_pAppInfo.get() );
-	ValidatePtr( m_pUserStats );
-	ValidatePtr( m_pAppManager );
-	ValidatePtr( m_pUserFriends );
-	ValidatePtr( m_pClientAudio );
-	ValidatePtr( m_pRemoteStorage );
-	ValidatePtr( m_pWorkshop );
-	ValidatePtr( m_pScreenshots );
+	ValidateOwned( m_pUserStats, m_pAppManager, m_pUserFriends, m_pClientAudio, m_pRemoteStorage, m_pWorkshop, m_pScreenshots );
 	validator.ClaimMemory( m_pCloudSchedule.get() );
 }
 

@@ -10,6 +10,7 @@
 #include "clientdll/voice/p2pvoicemodule.h"
 #include "core1/checksum_crc.h"
 #include "core1/convar.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 static constexpr int k_cubPacketOverhead = sizeof( CTavokID ) + sizeof( CRC32_t );
@@ -279,15 +280,7 @@ void CClientAudio::PrintVoiceUsage()
 
 void CClientAudio::VoiceChunk_t::Validate( CValidator &validator, const char * )
 {
-	ValidateObj( m_vecPayload );
-	ValidateObj( m_vecRaw );
+	ValidateOwned( m_vecPayload, m_vecRaw );
 }
 
-void CClientAudio::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CClientAudio", this, pchName );
-	ValidateObj( m_qVoiceChunks );
-	ValidateObj( m_vecAudioEntries );
-	ValidateObj( m_vecPlayOrder );
-	ValidateObj( m_PlaylistFile );
-}
+DEFINE_VALIDATE( CClientAudio, m_qVoiceChunks, m_vecAudioEntries, m_vecPlayOrder, m_PlaylistFile )

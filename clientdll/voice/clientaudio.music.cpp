@@ -5,6 +5,7 @@
 #include "common/images/jpegloader_common.h"
 #include "core1/fileio.h"
 #include "core1/utlbuffer.h"
+#include "core1/validate.h"
 #include "public/callbacks/music.h"
 
 #include <stdlib.h>
@@ -220,9 +221,5 @@ bool CClientAudio::LoadPlaylistFromFile( const char *pchFile )
 
 void CClientAudio::AudioEntry_t::Validate( CValidator &validator, const char * )
 {
-	ValidateObj( m_strFile );
-	ValidateObj( m_strArtist );
-	ValidateObj( m_strAlbum );
-	ValidateObj( m_strTitle );
-	ValidateObj( m_vecCoverRGBA );
+	ValidateOwned( m_strFile, m_strArtist, m_strAlbum, m_strTitle, m_vecCoverRGBA );
 }

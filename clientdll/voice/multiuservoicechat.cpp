@@ -1,6 +1,7 @@
 #include "clientdll/voice/multiuservoicechat.h"
 
 #include "clientdll/voice/p2pvoicesystem.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 
@@ -186,8 +187,4 @@ void CVoiceMultiUserChat::RefreshStatus( CTavokID tavokID, MUCMember_t &member )
 		m_system.GetHelper().OnChatRoomVoiceStatus( m_TavokIDChatRoom, tavokID );
 }
 
-void CVoiceMultiUserChat::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CVoiceMultiUserChat", this, pchName );
-	ValidateObj( m_mapMembers );
-}
+DEFINE_VALIDATE( CVoiceMultiUserChat, m_mapMembers )

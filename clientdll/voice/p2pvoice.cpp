@@ -8,7 +8,7 @@
 #include "clientdll/voice/voicelog.h"
 #include "core1/convar.h"
 #include "core1/interface.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 
 #include <math.h>
 #include <speex/speex_preprocess.h>
@@ -283,20 +283,12 @@ CVoiceDecoder &CP2PVoiceSingleton::GetUserDecoder( CTavokID tavokIDSender )
 void CP2PVoiceSingleton::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CP2PVoiceSingleton", this, pchName );
-	ValidateObj( m_vecSystems );
-	ValidatePtr( m_pEncodeCodecHighestQuality );
-	ValidatePtr( m_pMixerControls );
+	ValidateOwned( m_vecSystems, m_pEncodeCodecHighestQuality, m_pMixerControls );
 	validator.ClaimMemory( m_pVoiceRecord.get() );
-	ValidateObj( m_vecMicrophoneActive );
-	ValidateObj( m_vecSamplesMicDataLeftOver );
-	ValidateObj( m_vecSamplesMicDataPrevFrame );
-	ValidateObj( m_vecSamplesHeldByEncoder );
-	ValidateObj( m_micBuffer );
-	ValidateObj( m_micBufferRaw );
-	ValidateObj( m_InputFile );
-	ValidateObj( m_mapUserDecoders );
+	ValidateOwned( m_vecMicrophoneActive, m_vecSamplesMicDataLeftOver, m_vecSamplesMicDataPrevFrame, m_vecSamplesHeldByEncoder,
+		m_micBuffer, m_micBufferRaw, m_InputFile, m_mapUserDecoders );
 	for ( auto &[tavokID, entry] : m_mapUserDecoders )
-		ValidatePtr( entry.m_pDecoder );
+		ValidateOwned( entry.m_pDecoder );
 	if ( m_bP2PInitialized )
 		g_pJingleWrapper->Validate( validator, "g_pJingleWrapper" );
 }

@@ -2,7 +2,7 @@
 
 #include "clientdll/cm/cminterface.h"
 #include "clientdll/user/base/baseuser.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 
 static CP2PVoiceModule s_module;
 
@@ -55,7 +55,7 @@ void CP2PVoiceModule::ReleaseP2PVoiceSystem( IP2PVoiceSystem *pSystem )
 void CP2PVoiceModule::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CP2PVoiceModule", this, pchName );
-	ValidateObj( m_vecSystems );
+	ValidateOwned( m_vecSystems );
 	for ( IP2PVoiceSystem *pSystem : m_vecSystems )
-		ValidatePtr( pSystem );
+		ValidateOwned( pSystem );
 }

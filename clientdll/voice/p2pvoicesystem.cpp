@@ -3,7 +3,7 @@
 #include "clientdll/voice/voicelog.h"
 #include "core0/plattime.h"
 #include "core1/interface.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 #include "corestd/commandline.h"
 
 #include <functional>
@@ -401,13 +401,11 @@ bool CP2PVoiceSystem::IsChatRoomMemberSpeaking( CTavokID tavokIDChat, CTavokID t
 void CP2PVoiceSystem::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CP2PVoiceSystem", this, pchName );
-	ValidateObj( m_Packets );
-	ValidateObj( m_Clients );
+	ValidateOwned( m_Packets, m_Clients );
 	for ( auto &[hCall, pCall] : m_Clients )
-		ValidatePtr( pCall );
-	ValidateObj( m_DeadClients );
-	ValidateObj( m_ChatRooms );
+		ValidateOwned( pCall );
+	ValidateOwned( m_DeadClients, m_ChatRooms );
 	for ( auto &[tavokIDChat, pRoom] : m_ChatRooms )
-		ValidatePtr( pRoom );
-	ValidatePtr( m_pCalibrationClient );
+		ValidateOwned( pRoom );
+	ValidateOwned( m_pCalibrationClient );
 }

@@ -3,7 +3,7 @@
 #include "clientdll/voice/voicelog.h"
 #include "core1/convar.h"
 #include "core1/utlbuffer.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 #include <math.h>
@@ -225,6 +225,6 @@ void CVoiceDecoder::WriteToRing( const int16 *psSamples, int cSamples )
 void CVoiceDecoder::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CVoiceDecoder", this, pchName );
-	ValidatePtr( m_pDecoderSILK );
+	ValidateOwned( m_pDecoderSILK );
 	validator.ClaimMemory( m_pDecodedAudio.get() );
 }

@@ -5,7 +5,7 @@
 #include "clientdll/voice/p2pvoicesystem.h"
 #include "clientdll/voice/voicelog.h"
 #include "core1/convar.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 
 static ConVar s_voiceOutputFile(
 	"voice_outputfile", "", FCVAR_NONE, "causes output from voice system to be written out to the specified file" );
@@ -343,11 +343,8 @@ VoiceCallStats_t CVoiceClient::GetStats() const
 void CVoiceClient::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CVoiceClient", this, pchName );
-	ValidateObj( m_Decoder );
-	ValidateObj( m_LocalCandidates );
-	ValidateObj( m_QueuedVoicePayload );
-	ValidateObj( m_ReflectedPackets );
+	ValidateOwned( m_Decoder, m_LocalCandidates, m_QueuedVoicePayload, m_ReflectedPackets );
 	for ( Reflected_t &reflected : m_ReflectedPackets )
-		ValidateObj( reflected.m_vecMessage );
-	ValidatePtr( m_pAudioOutputStream );
+		ValidateOwned( reflected.m_vecMessage );
+	ValidateOwned( m_pAudioOutputStream );
 }

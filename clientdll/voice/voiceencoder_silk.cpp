@@ -2,6 +2,7 @@
 #include "clientdll/voice/voicecodec.h"
 #include "core1/utlbuffer.h"
 #include "core1/utlvector.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 
@@ -139,13 +140,7 @@ int VoiceEncoder_SILK::Decompress( const uint8 *pubIn, int cubIn, int16 *psOut, 
 	return cSamplesWritten;
 }
 
-void VoiceEncoder_SILK::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "VoiceEncoder_SILK", this, pchName );
-	ValidateObj( m_vecEncoderState );
-	ValidateObj( m_vecDecoderState );
-	ValidateObj( m_bufOverflowBytes );
-}
+DEFINE_VALIDATE( VoiceEncoder_SILK, m_vecEncoderState, m_vecDecoderState, m_bufOverflowBytes )
 }  // namespace
 
 IVoiceCodec *CreateVoiceCodecSILK()

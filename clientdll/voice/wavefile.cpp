@@ -3,6 +3,7 @@
 #include "clientdll/voice/voiceformat.h"
 #include "core1/fileio.h"
 #include "core1/utlbuffer.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 
@@ -104,9 +105,4 @@ void CVoiceInputFile::Load( const char *pchPath )
 	Msg( "loaded voice input file %s, %d samples (%.1f seconds)\n", pchPath, cSamples, double( cSamples ) / k_nVoiceSampleRate );
 }
 
-void CVoiceInputFile::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CVoiceInputFile", this, pchName );
-	ValidateObj( m_strInputFile );
-	ValidateObj( m_vecSamplesInputSourceFile );
-}
+DEFINE_VALIDATE( CVoiceInputFile, m_strInputFile, m_vecSamplesInputSourceFile )

@@ -9,6 +9,7 @@
 #include "core0/pathtools.h"
 #include "core1/checksum_md5.h"
 #include "core1/fileio.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 #include <algorithm>
@@ -342,12 +343,5 @@ bool CCDNCache::GetImageRGBA( int iImage, uint8 *pubDest, int cubDest )
 	}
 }
 
-void CCDNCache::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CCDNCache", this, pchName );
-	ValidateObj( m_vecCDNFiles );
-	ValidateObj( m_mapCDNFiles );
-	ValidateObj( m_mapCDNServerAddresses );
-	ValidateObj( m_mapCDNRequestPath );
-	ValidateObj( m_vecInFlightHTTPRequests );
-}
+DEFINE_VALIDATE(
+	CCDNCache, m_vecCDNFiles, m_mapCDNFiles, m_mapCDNServerAddresses, m_mapCDNRequestPath, m_vecInFlightHTTPRequests )

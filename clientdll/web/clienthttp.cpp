@@ -5,7 +5,7 @@
 #include "clientdll/user/base/clientjob.h"
 #include "common/net/http/http.h"
 #include "common/net/http/httpclient.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 #include "public/callbacks/http.h"
 
 // Keeps the headers and chunks of a streamed response until the game fetches them, and announces each.
@@ -56,7 +56,7 @@ public:
 		CValidateScope scope( validator, "CClientHTTPStreamingResponseHandler", this, pchName );
 		if ( m_pResponseHeaders )
 			m_pResponseHeaders->Validate( validator, "m_pResponseHeaders" );
-		ValidateObj( m_mapReceivedChunks );
+		ValidateOwned( m_mapReceivedChunks );
 	}
 
 private:
@@ -94,7 +94,7 @@ public:
 	void Validate( CValidator &validator, const char *pchName ) override
 	{
 		CBaseAPIJob::Validate( validator, pchName );
-		ValidateShared( validator, m_pHandle.Get() );
+		ValidateOwned( m_pHandle );
 	}
 
 private:
@@ -376,13 +376,7 @@ bool CClientHTTP::GetHTTPStreamingResponseBodyData( uint32 hRequest, uint32 unOf
 
 void CClientHTTP::ClientHTTPRequest_t::Validate( CValidator &validator, const char * )
 {
-	ValidateShared( validator, m_pClientRequest.Get() );
-	ValidateShared( validator, m_pRequestHandle.Get() );
-	ValidateShared( validator, m_pStreamingHandler.Get() );
+	ValidateOwned( m_pClientRequest, m_pRequestHandle, m_pStreamingHandler );
 }
 
-void CClientHTTP::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CClientHTTP", this, pchName );
-	ValidateObj( m_MapRequests );
-}
+DEFINE_VALIDATE( CClientHTTP, m_MapRequests )

@@ -8,6 +8,7 @@
 #include "clientdll/user/base/requestjob.h"
 #include "clientdll/user/user.h"
 #include "clientdll/workshop/workshopjob.h"
+#include "core1/validate.h"
 #include "public/callbacks/workshop.h"
 #include "tavokmessages_clientserver.pb.h"
 
@@ -25,14 +26,14 @@ void PublishedFileProperties_t::Validate( CValidator &validator, const char *pch
 {
 	for ( CUtlString *pString : { &m_sFileName, &m_sPreviewFileName, &m_sTitle, &m_sDescription, &m_sURL } )
 		pString->Validate( validator, pchName );
-	ValidateObj( m_vecTags );
+	ValidateOwned( m_vecTags );
 }
 
 void CRemoteStorageUpdatePublishedFileRequestInternal::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CRemoteStorageUpdatePublishedFileRequestInternal", this, pchName );
 	PublishedFileProperties_t::Validate( validator, pchName );
-	ValidateObj( m_sChangeDescription );
+	ValidateOwned( m_sChangeDescription );
 }
 
 namespace

@@ -5,6 +5,7 @@
 #include "clientdll/workshop/subscribedfilejobs.h"
 #include "core0/system.h"
 #include "core1/convar.h"
+#include "core1/validate.h"
 #include "public/callbacks/workshop.h"
 
 ConVar g_bEnableSubscribedFileCache( "bEnableSubscribedFileCache", "1", FCVAR_TUNABLE );
@@ -40,16 +41,8 @@ void CSubscribedFileManager::Reset()
 	m_scheduleEnumerate.Cancel();
 }
 
-void CSubscribedFileManager::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CSubscribedFileManager", this, pchName );
-	ValidateObj( m_mapDownloadInfo );
-	ValidateObj( m_mapRunningDownloads );
-	ValidateObj( m_treeQueuedDownloads );
-	ValidateObj( m_treePausedDownloads );
-	ValidateObj( m_treeFailedDownloads );
-	ValidateObj( m_mapEnumerateStartTimes );
-}
+DEFINE_VALIDATE( CSubscribedFileManager, m_mapDownloadInfo, m_mapRunningDownloads, m_treeQueuedDownloads, m_treePausedDownloads,
+	m_treeFailedDownloads, m_mapEnumerateStartTimes )
 
 void CSubscribedFileManager::ScheduleFirstEnumeration()
 {

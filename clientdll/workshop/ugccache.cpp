@@ -5,6 +5,7 @@
 #include "core0/unicode.h"
 #include "core1/KeyValues.h"
 #include "core1/fileio.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 #include <string>
@@ -41,13 +42,7 @@ uint32 DownloadedUGC_t::Read( void *pvData, uint32 cubData, uint32 unOffset )
 	return cubRead;
 }
 
-void DownloadedUGC_t::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "DownloadedUGC_t", this, pchName );
-	ValidateObj( m_sFileName );
-	ValidateObj( m_vecReaders );
-	ValidateObj( m_bufContents );
-}
+DEFINE_VALIDATE( DownloadedUGC_t, m_sFileName, m_vecReaders, m_bufContents )
 
 bool BIsSafeUGCFileName( std::string_view name )
 {

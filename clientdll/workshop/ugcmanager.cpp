@@ -5,7 +5,7 @@
 #include "common/jobs/jobthread.h"
 #include "common/net/http/http.h"
 #include "common/net/http/httpclient.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 
 CUGCDownloadHelper *CUGCManager::GetDownloadHelper( UGCHandle_t hUGC )
 {
@@ -29,9 +29,9 @@ void CUGCManager::ReleaseDownloadHelper( CUGCDownloadHelper *pHelper )
 void CUGCManager::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CUGCManager", this, pchName );
-	ValidateObj( m_mapUGCDownloadsRunning );
+	ValidateOwned( m_mapUGCDownloadsRunning );
 	for ( auto &[key, pHelper] : m_mapUGCDownloadsRunning )
-		ValidatePtr( pHelper );
+		ValidateOwned( pHelper );
 }
 
 CUGCDownloadHelper::CUGCDownloadHelper( CUser &user, uint32 unAccountID, UGCHandle_t hUGC )
@@ -44,7 +44,7 @@ void CUGCDownloadHelper::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CUGCDownloadHelper", this, pchName );
 	if ( m_bFinished )  // until then a work thread may be filling the record
-		ValidatePtr( m_pDownloadedUGC );
+		ValidateOwned( m_pDownloadedUGC );
 }
 
 uint32 CUGCDownloadHelper::GetBytesDownloaded() const

@@ -438,7 +438,7 @@ bool CTCPConnection::BCheckBacklog()
 	int64 cubOfAll = CTCPSendQueue::GetOutstandingBytesOfAll();
 	if ( cubOfAll <= k_cubBacklogOfAllMax )
 		return true;
-	int cSecBacklogged = m_timeBacklogStart.GetMicroSecsPassed() / 1000000;
+	int cSecBacklogged = m_timeBacklogStart.GetMicroSecsPassed() / k_cMicroSecPerSecond;
 	if ( cSecBacklogged < s_cSecBacklogAllowed.GetInt() && cubOutstanding <= s_cubBacklogAllowed.GetInt() )
 		return true;
 

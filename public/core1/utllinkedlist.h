@@ -290,7 +290,7 @@ template < class T, class I >
 void CUtlLinkedList< T, I >::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CUtlLinkedList", this, pchName );
-	ValidateObj( m_Memory );
+	m_Memory.Validate( validator, "m_Memory" );
 	for ( I i : Slots() )
 		UtlValidateElement( validator, Element( i ), pchName );
 }

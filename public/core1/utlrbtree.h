@@ -370,6 +370,6 @@ template < class T, class I, class L >
 void CUtlRBTree< T, I, L >::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CUtlRBTree", this, pchName );
-	ValidateObj( m_Elements );
+	m_Elements.Validate( validator, "m_Elements" );
 	UtlValidateElements( validator, *this );
 }

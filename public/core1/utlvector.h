@@ -93,7 +93,7 @@ public:
 	void Validate( CValidator &validator, const char *pchName )
 	{
 		CValidateScope scope( validator, "CUtlVector", this, pchName );
-		ValidateObj( m_Memory );
+		m_Memory.Validate( validator, "m_Memory" );
 		UtlValidateElements( validator, *this );
 	}
 

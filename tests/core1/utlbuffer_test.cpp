@@ -273,7 +273,7 @@ TEST( Buffer, HandsItsBlockOver )
 	EXPECT_EQ( bufBinary.TellMaxPut(), 0 );
 
 	CValidator validator;
-	ValidateObj( bufText );
+	bufText.Validate( validator, "bufText" );
 	void *pvBlock = bufText.DetachMemory();
 	EXPECT_TRUE( validator.IsClaimed( pvBlock ) );
 	EXPECT_EQ( memcmp( pvBlock, "data", 4 ), 0 );

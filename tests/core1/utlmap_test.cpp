@@ -273,7 +273,7 @@ TYPED_TEST( EveryMap, FindsTextsMovesAndClaims )
 	char rgchKey[] = "key";
 	ASSERT_EQ( map.Find( rgchKey ), 0 );
 	CValidator validator;
-	ValidateObj( map );
+	map.Validate( validator, "map" );
 	EXPECT_TRUE( validator.IsClaimed( map.Key( 0 ).Get() ) );
 	EXPECT_TRUE( validator.IsClaimed( map.Element( 0 ).Base() ) );
 }

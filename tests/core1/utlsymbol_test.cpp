@@ -41,7 +41,7 @@ TEST( UtlSymbolTable, PacksShortTextsAroundLongOnes )
 	EXPECT_EQ( table.String( table.AddString( "def" ) ), pchFirst + 4 );
 
 	CValidator validator;
-	ValidateObj( table );
+	table.Validate( validator, "table" );
 	EXPECT_TRUE( validator.IsClaimed( pchFirst ) && validator.IsClaimed( pchLong ) );
 }
 

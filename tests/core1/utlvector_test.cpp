@@ -249,7 +249,7 @@ TEST( UtlVector, ClaimsWhatItsElementsOwn )
 	CUtlVector< CUtlString > vecNames;
 	vecNames.AddToTail( "name" );
 	CValidator validator;
-	ValidateObj( vecNames );
+	vecNames.Validate( validator, "vecNames" );
 	EXPECT_TRUE( validator.IsClaimed( vecNames.Base() ) );
 	EXPECT_TRUE( validator.IsClaimed( vecNames[0].Get() ) );
 }

@@ -8,6 +8,7 @@
 #include "common/log/enum_names.h"
 #include "common/log/logfile.h"
 #include "common/log/loggroups.h"
+#include "core1/validate.h"
 
 namespace
 {
@@ -242,16 +243,6 @@ void CBackupAppJob::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CBackupAppJob", this, pchName );
 	CClientJob::Validate( validator, pchName );
-	ValidateObj( m_diskSet );
-	ValidateObj( m_contents );
-	ValidateObj( m_DepotCollection );
-	ValidateObj( m_strInstallFolder );
-	ValidateObj( m_strBetaBranch );
-	ValidateObj( m_strBetaPassword );
-	ValidateObj( m_ChunkStore );
-	ValidateObj( m_DepotCacheIndex );
-	ValidateObj( m_setChunksTaken );
-	validator.ClaimMemory( m_pFileIO.get() );
-	if ( m_pFileIO )
-		m_pFileIO->Validate( validator, "m_pFileIO" );
+	ValidateOwned( m_diskSet, m_contents, m_DepotCollection, m_strInstallFolder, m_strBetaBranch, m_strBetaPassword, m_ChunkStore,
+		m_DepotCacheIndex, m_setChunksTaken, m_pFileIO );
 }

@@ -4,6 +4,7 @@
 #include "core1/KeyValues.h"
 #include "core1/fileio.h"
 #include "core1/utlbuffer.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 
@@ -120,16 +121,6 @@ void CDiskSet::Describe( const Contents_t &contents, uint32 nDisk, KeyValues &kv
 	}
 }
 
-void CDiskSet::Contents_t::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CDiskSet::Contents_t", this, pchName );
-	ValidateObj( m_strName );
-	ValidateObj( m_vecDepots );
-}
+DEFINE_VALIDATE( CDiskSet::Contents_t, m_strName, m_vecDepots )
 
-void CDiskSet::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CDiskSet", this, pchName );
-	ValidateObj( m_strFolder );
-	ValidateObj( m_vecFinishedStores );
-}
+DEFINE_VALIDATE( CDiskSet, m_strFolder, m_vecFinishedStores )

@@ -5,7 +5,7 @@
 #include "common/settings/clientdirectories.h"
 #include "core1/fileio.h"
 #include "core1/utlstring.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 
 static constexpr InfoCacheFile_t k_file = { "appinfo.vdf", "TVIA", k_uAppIdInvalid };
 
@@ -247,7 +247,7 @@ void CAppInfoCache::WriteToBuffer( CUtlBuffer &buf, EUniverse eUniverse ) const
 void CAppInfoCache::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CAppInfoCache", this, pchName );
-	ValidateObj( m_mapApps );
+	ValidateOwned( m_mapApps );
 	for ( auto &[nAppID, pApp] : m_mapApps )
-		ValidatePtr( pApp );
+		ValidateOwned( pApp );
 }

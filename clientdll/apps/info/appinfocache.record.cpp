@@ -4,7 +4,7 @@
 
 #include "common/log/enum_names.h"
 #include "core1/utlbuffer.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 
 bool CAppData::BIsCurrent() const
 {
@@ -232,10 +232,7 @@ void CAppData::WriteToCache( CUtlBuffer &buf ) const
 void CAppData::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CAppData", this, pchName );
-	ValidatePtr( m_pkvOverrides );
+	ValidateOwned( m_pkvOverrides );
 	for ( const Section_t &section : m_rgSections )
-	{
-		ValidatePtr( section.m_pkv );
-		ValidatePtr( section.m_pkvOverridden );
-	}
+		ValidateOwned( section.m_pkv, section.m_pkvOverridden );
 }

@@ -2,7 +2,7 @@
 
 #include "clientdll/apps/info/infocachefile.h"
 #include "core1/utlstring.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 
@@ -77,14 +77,7 @@ void CPackageInfo::WriteToCache( CUtlBuffer &buf ) const
 	buf.Put( m_vecReceivedBytes.Base(), m_vecReceivedBytes.Count() );
 }
 
-void CPackageInfo::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CPackageInfo", this, pchName );
-	ValidateObj( m_vecReceivedBytes );
-	ValidateObj( m_kv );
-	ValidateObj( m_vecAppIDs );
-	ValidateObj( m_vecDepotIDs );
-}
+DEFINE_VALIDATE( CPackageInfo, m_vecReceivedBytes, m_kv, m_vecAppIDs, m_vecDepotIDs )
 
 CPackageInfo *CPackageInfoCache::GetPackageInfo( PackageId_t unPackageID, bool bCreate )
 {
@@ -223,7 +216,7 @@ void CPackageInfoCache::WriteToBuffer( CUtlBuffer &buf, EUniverse eUniverse ) co
 void CPackageInfoCache::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CPackageInfoCache", this, pchName );
-	ValidateObj( m_mapPackages );
+	ValidateOwned( m_mapPackages );
 	for ( auto &[unPackageID, pPackage] : m_mapPackages )
-		ValidatePtr( pPackage );
+		ValidateOwned( pPackage );
 }

@@ -17,6 +17,7 @@
 #include "common/log/enum_names.h"
 #include "common/messages/msgprotobuf.h"
 #include "core1/fileio.h"
+#include "core1/validate.h"
 #include "public/rtime.h"
 #include "tavokmessages_clientserver.pb.h"
 
@@ -440,27 +441,16 @@ void CAppUpdateDepotsJob::RemoveIOCacheBytes( uint32 uBytes )
 	m_pUser->GetDownloadManager().OnChunkBufferFreed();
 }
 
-void CAppUpdateDepotsJob::OnDepotChunkDataReceived( EResult, CChunkResponseData *, const char * )
-{
-	AssertMsg( false, "Unreachable Data Recv handler reached." );
-}
-
 void CAppUpdateDepotsJob::Validate( CValidator &validator, const char *pchName )
 {
 	CClientJob::Validate( validator, pchName );
-	ValidateObj( m_strUpdateError );
-	ValidateObj( m_strRestoreFolder );
-	ValidateObj( m_vecTargetDepots );
-	ValidateObj( m_vecMissingManifests );
-	ValidateObj( m_vecHeldManifests );
-	ValidateObj( m_context );
-	ValidateObj( m_validator );
+	ValidateOwned( m_strUpdateError, m_strRestoreFolder, m_vecTargetDepots, m_vecMissingManifests, m_vecHeldManifests, m_context,
+		m_validator );
 
 	// A work thread may be changing these.
 	if ( GetPauseReason() == k_EJobPauseReasonWorkItem )
 		return;
-	ValidateObj( m_plan );
-	ValidateObj( m_committer );
+	ValidateOwned( m_plan, m_committer );
 	if ( m_pCurrentReconstructor )
-		ValidateObj( *m_pCurrentReconstructor );
+		ValidateOwned( *m_pCurrentReconstructor );
 }

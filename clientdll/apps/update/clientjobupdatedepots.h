@@ -64,7 +64,6 @@ public:
 
 	// IDepotDownloadCallbackHandler. The job itself asks only for manifests.
 	void OnDepotManifestReceived( EResult eResult, CManifestResponseData *pResponse, const char *pchServer ) override;
-	void OnDepotChunkDataReceived( EResult, CChunkResponseData *, const char * ) override;
 	uint32 GetFreeChunkBufferSize() override { return 64 << 20; }
 
 private:

@@ -9,6 +9,7 @@
 #include "core1/convar.h"
 #include "core1/filedescriptor.h"
 #include "core1/fileio.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 #include <fcntl.h>
@@ -236,7 +237,5 @@ EFileValidation CFileValidator::CheckContent(
 
 void CFileValidator::Validate( CValidator &validator, const char * )
 {
-	ValidateObj( m_vecValidateFiles );
-	ValidateObj( m_vecValidateFilesResult );
-	ValidateObj( m_mapVerifiedFiles );
+	ValidateOwned( m_vecValidateFiles, m_vecValidateFilesResult, m_mapVerifiedFiles );
 }

@@ -5,6 +5,7 @@
 #include "clientdll/content/contentmanifest.h"
 #include "core0/pathtools.h"
 #include "core1/fileio.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 #include <unistd.h>
@@ -338,13 +339,10 @@ UpdateFailure_t CUpdateCommitter::GetFailure() const
 
 void CUpdateCommitter::FileMove_t::Validate( CValidator &validator, const char * )
 {
-	ValidateObj( m_strOldPath );
-	ValidateObj( m_strNewPath );
+	ValidateOwned( m_strOldPath, m_strNewPath );
 }
 
 void CUpdateCommitter::Validate( CValidator &validator, const char * )
 {
-	ValidateObj( m_vecCommitFiles );
-	ValidateObj( m_vecRemovedFiles );
-	ValidateObj( m_failure.m_strDetails );
+	ValidateOwned( m_vecCommitFiles, m_vecRemovedFiles, m_failure.m_strDetails );
 }

@@ -5,8 +5,8 @@
 
 #include "clientdll/apps/depotcollection.h"
 #include "clientdll/content/iappupdatedepotsjob.h"
-#include "core0/validator.h"
 #include "core1/utlstring.h"
+#include "core1/validate.h"
 
 struct UpdateContext_t
 {
@@ -16,13 +16,8 @@ struct UpdateContext_t
 
 	void Validate( CValidator &validator, const char * )
 	{
-		ValidateObj( m_ActiveDepots );
-		ValidateObj( m_TargetDepots );
-		ValidateObj( m_OtherApps );
-		ValidateObj( m_strInstallFolder );
-		ValidateObj( m_strStagingFolder );
-		ValidateObj( m_strTempFolder );
-		ValidateObj( m_strListOfAddedFiles );
+		ValidateOwned( m_ActiveDepots, m_TargetDepots, m_OtherApps, m_strInstallFolder, m_strStagingFolder, m_strTempFolder,
+			m_strListOfAddedFiles );
 	}
 
 	IAppUpdateDepotsJob &m_job;

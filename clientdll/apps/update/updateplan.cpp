@@ -7,6 +7,7 @@
 #include "clientdll/content/depotreconstructctx.h"
 #include "common/jobs/joblocal.h"
 #include "core1/fileio.h"
+#include "core1/validate.h"
 
 using namespace DepotReconstructHelpers;
 using FileList_t = CUtlVector< const CManifestFileMapping * >;
@@ -260,6 +261,5 @@ void CUpdatePlan::LogChangesForRunningApp() const
 
 void CUpdatePlan::Validate( CValidator &validator, const char * )
 {
-	ValidateObj( m_mapReconstructCtx );
-	ValidateObj( m_mapInstalledChunks );
+	ValidateOwned( m_mapReconstructCtx, m_mapInstalledChunks );
 }

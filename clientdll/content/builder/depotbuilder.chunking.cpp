@@ -104,7 +104,7 @@ bool CDepotBuild::BYieldingChunkFiles()
 		}
 	}
 
-	const int64 cSeconds = stStart.GetMicroSecsPassed() / 1'000'000;
+	const int64 cSeconds = stStart.GetMicroSecsPassed() / k_cMicroSecPerSecond;
 	Log( "Found %d new chunks (%d old ones existed) for depot %u, took %lld minutes, %lld seconds\n", m_setNewChunks.Count(),
 		m_setKnownChunks.Count(), m_uDepotID, cSeconds / 60, cSeconds % 60 );
 	if ( m_pChunkFinder->BHasStoreFailed() )

@@ -7,6 +7,7 @@
 #include "clientdll/content/builder/depotbuilder.reconstruct.h"
 #include "clientdll/user/user.h"
 #include "common/log/enum_names.h"
+#include "core1/validate.h"
 
 namespace
 {
@@ -228,8 +229,4 @@ HDepotBuild CDepotBuilder::FindDepotBuildHandle( DepotId_t unDepotID ) const
 	return 0;
 }
 
-void CDepotBuilder::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CDepotBuilder", this, pchName );
-	ValidateObj( m_MapActiveDepotActions );
-}
+DEFINE_VALIDATE( CDepotBuilder, m_MapActiveDepotActions )

@@ -1,6 +1,5 @@
 // The manager's life, the requests of its clients, and their delivery.
 
-#include "core1/validateptr.h"
 #include "clientdll/content/download/csinterface.h"
 
 #include "clientdll/content/contentmanifest.h"
@@ -13,6 +12,7 @@
 #include "common/log/debugstats.h"
 #include "common/net/http/http.h"
 #include "core1/convar.h"
+#include "core1/validate.h"
 
 static ConVar s_CSInterfaceProxyUsername( "@CSInterfaceProxyUsername", "" );
 static ConVar s_CSInterfaceProxyPassword( "@CSInterfaceProxyPassword", "" );
@@ -329,16 +329,9 @@ void CDepotDownloadMgr::WithdrawChunkRequests( IDepotDownloadCallbackHandler *pH
 void CDepotDownloadMgr::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CDepotDownloadMgr", this, pchName );
-	ValidateObj( m_strProxyAuthorization );
-	ValidateObj( m_mapRequestedManifests );
-	ValidateObj( m_listManifestsToDownload );
-	ValidateObj( m_mapRequestedChunks );
-	ValidateObj( m_vecDownloadSources );
-	ValidateObj( m_vecDamagingHosts );
-	ValidateObj( m_vecLocalContentServerDepots );
-	ValidateObj( m_vecRequestProcessorJobs );
-	ValidateShared( validator, m_pHTTPClient.get() );
-	ValidateShared( validator, m_pDownloadRates.get() );
+	ValidateOwned( m_strProxyAuthorization, m_mapRequestedManifests, m_listManifestsToDownload, m_mapRequestedChunks,
+		m_vecDownloadSources, m_vecDamagingHosts, m_vecLocalContentServerDepots, m_vecRequestProcessorJobs, m_pHTTPClient,
+		m_pDownloadRates );
 	for ( DownloadSource_t *pSource : m_vecDownloadSources )
-		ValidateShared( validator, pSource );
+		ValidateOwned( pSource );
 }

@@ -87,12 +87,18 @@ public:
 };
 
 // These callbacks must not pause the job that they may run in. They may call RemoveCallbackHandler for any handler.
-// Clients only ever see k_EResultOK. pchSourceHost is never NULL.
+// Clients only ever see k_EResultOK, and the source's host is never NULL. A client overrides what it asks for.
 class IDepotDownloadCallbackHandler
 {
 public:
-	virtual void OnDepotChunkDataReceived( EResult eResult, CChunkResponseData *pChunk, const char *pchSourceHost ) = 0;
-	virtual void OnDepotManifestReceived( EResult eResult, CManifestResponseData *pManifest, const char *pchSourceHost ) = 0;
+	virtual void OnDepotChunkDataReceived( EResult, CChunkResponseData *, const char * )
+	{
+		AssertMsg( false, "Unreachable Data Recv handler reached." );
+	}
+	virtual void OnDepotManifestReceived( EResult, CManifestResponseData *, const char * )
+	{
+		AssertMsg( false, "Unreachable DepotManifest Handler reached" );
+	}
 
 	// While this returns 0, no download of a chunk that the handler waits for is started. Up to 64 MiB of chunks that
 	// were started before still arrive.

@@ -9,11 +9,9 @@
 #include "common/net/http/httpclient.internal.h"
 #include "core1/checksum_sha1.h"
 
-constexpr int64 k_cMicroSecondsPerSecond = 1'000'000;
-
 inline int64 WholeSecondsSince( CSTime time )
 {
-	return time.GetMicroSecsPassed() / k_cMicroSecondsPerSecond;
+	return time.GetMicroSecsPassed() / k_cMicroSecPerSecond;
 }
 
 inline bool BIsUnset( CSTime time )

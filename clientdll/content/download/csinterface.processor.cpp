@@ -1,12 +1,12 @@
 #include "clientdll/content/download/csinterface.processor.h"
 
-#include "core1/validateptr.h"
 #include "clientdll/content/download/csinterface.internal.h"
 #include "clientdll/content/download/csinterface.transport.h"
 #include "clientdll/user/user.h"
 #include "common/log/debugstats.h"
 #include "common/log/enum_names.h"
 #include "core1/convar.h"
+#include "core1/validate.h"
 
 static ConVar s_csecCSRequestProcessorTimeOut( "@csecCSRequestProcessorTimeOut", "300" );
 
@@ -85,7 +85,7 @@ std::optional< EResult > CCSRequestProcessorJob::GetReasonToEnd() const
 		if ( m_cFailedRequests > 0 && !BIsHeldBack() && m_vecDeferredChunks.IsEmpty() )
 			return k_EResultFail;
 	}
-	else if ( cMicroSecIdle > s_csecCSRequestProcessorTimeOut.GetInt() * k_cMicroSecondsPerSecond )
+	else if ( cMicroSecIdle > s_csecCSRequestProcessorTimeOut.GetInt() * k_cMicroSecPerSecond )
 	{
 		return k_EResultTimeout;
 	}
@@ -253,10 +253,6 @@ void CCSRequestProcessorJob::Validate( CValidator &validator, const char *pchNam
 {
 	CValidateScope scope( validator, "CCSRequestProcessorJob", this, pchName );
 	CClientJob::Validate( validator, pchName );
-	ValidateObj( m_mapFailedManifests );
-	ValidateObj( m_vecChunksToDownload );
-	ValidateObj( m_vecDeferredChunks );
-	ValidateObj( m_vecSHAChunksForRequest );
-	ValidateObj( m_queueChunkRequestTimes );
-	ValidateShared( validator, m_pDownloadInterface.get() );
+	ValidateOwned( m_mapFailedManifests, m_vecChunksToDownload, m_vecDeferredChunks, m_vecSHAChunksForRequest,
+		m_queueChunkRequestTimes, m_pDownloadInterface );
 }

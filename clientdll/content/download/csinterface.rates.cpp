@@ -8,6 +8,7 @@
 #include "common/log/enum_names.h"
 #include "common/messages/msgprotobuf.h"
 #include "core1/convar.h"
+#include "core1/validate.h"
 #include "tavokmessages_clientserver.pb.h"
 
 static ConVar s_cSecUploadDownloadRates( "@cSecUploadDownloadRates", "300" );
@@ -79,9 +80,7 @@ void DownloadTimer_t::CountSettledIntervals()
 
 void DownloadTimer_t::Validate( CValidator &validator, const char * )
 {
-	ValidateObj( m_listLRU );
-	ValidateObj( m_RequestMap );
-	ValidateObj( m_llCompletedRequests );
+	ValidateOwned( m_listLRU, m_RequestMap, m_llCompletedRequests );
 }
 
 void CDownloadRates::TransferStart( uint64 ulSourceKey, const void *pRequest )
@@ -138,7 +137,7 @@ void CDownloadRates::SaveDownloadRates()
 		// The type is checked because the key may come from a damaged file.
 		const auto eType =
 			EContentDownloadSourceType( ulSourceKey >> 32 <= k_EContentDownloadSourceTypeProxy ? ulSourceKey >> 32 : 0 );
-		const int cSeconds = timer.m_usTotal / k_cMicroSecondsPerSecond;
+		const int cSeconds = timer.m_usTotal / k_cMicroSecPerSecond;
 		LogDownloadDetail( "(%s,%d) Saving download rate info %s, %d sec (%.2f Mbps)\n",
 			PchNameFromEContentDownloadSourceType( eType ), int32( ulSourceKey ), Q_pretifymem( timer.m_cubTotal, 0, true ),
 			cSeconds, timer.m_usTotal ? timer.m_cubTotal * 8.0 / timer.m_usTotal : 0.0 );
@@ -160,7 +159,7 @@ void CDownloadRates::LoadDownloadRates()
 		const int cSeconds = store.GetInt( k_EConfigStoreUserLocal, ConfigKey_t( "%s\\%s\\seconds", k_pchRatesKey, pchName ), 0 );
 		DownloadTimer_t &timer = m_mapDownloadTimers.FindOrInsert( Q_strtoui64( pchName, NULL, 10 ) );
 		timer.m_cubTotal = store.GetUint64( k_EConfigStoreUserLocal, ConfigKey_t( "%s\\%s\\bytes", k_pchRatesKey, pchName ), 0 );
-		timer.m_usTotal = std::max( cSeconds, 0 ) * k_cMicroSecondsPerSecond;
+		timer.m_usTotal = std::max( cSeconds, 0 ) * k_cMicroSecPerSecond;
 		ScheduleSave();
 	}
 }
@@ -172,12 +171,12 @@ void CDownloadRates::UploadDownloadRates()
 	msg.Body().set_cell_id( GTavokEngine().GetCellID() );
 	for ( const auto &[ulSourceKey, timer] : m_mapDownloadTimers )
 	{
-		if ( timer.m_cubTotal == 0 || timer.m_usTotal < k_cMicroSecondsPerSecond )
+		if ( timer.m_cubTotal == 0 || timer.m_usTotal < k_cMicroSecPerSecond )
 			continue;
 		CMsgDownloadRateStatistics::StatsInfo &stats = *msg.Body().add_stats();
 		stats.set_source_type( ulSourceKey >> 32 );
 		stats.set_source_id( uint32( ulSourceKey ) );
-		stats.set_seconds( timer.m_usTotal / k_cMicroSecondsPerSecond );
+		stats.set_seconds( timer.m_usTotal / k_cMicroSecPerSecond );
 		stats.set_bytes( timer.m_cubTotal );
 	}
 	if ( msg.Body().stats_size() > 0 && !m_pUser->GetCMInterface().BSendProtoBufMsg( msg ) )
@@ -189,8 +188,4 @@ void CDownloadRates::UploadDownloadRates()
 	m_timeRateUploadPeriod.SetToServerTime();
 }
 
-void CDownloadRates::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CDownloadRates", this, pchName );
-	ValidateObj( m_mapDownloadTimers );
-}
+DEFINE_VALIDATE( CDownloadRates, m_mapDownloadTimers )

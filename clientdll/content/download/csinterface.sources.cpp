@@ -14,6 +14,7 @@
 #include "common/log/enum_names.h"
 #include "common/net/net_misc.h"
 #include "core1/convar.h"
+#include "core1/validate.h"
 
 static ConVar s_cMaxContentServersToRequest( "@cMaxContentServersToRequest", "20" );
 static ConVar s_cMaxInitialDownloadSources( "@cMaxInitialDownloadSources", "-1" );
@@ -30,7 +31,7 @@ namespace
 constexpr int64 k_cSecMinBetweenServerLists = 30;
 constexpr int64 k_cSecServerListLife = 3600;
 constexpr uint32 k_cSecServerListTimeout = 15;
-constexpr int64 k_cMicroSecBetweenReconnects = k_cSecMinBetweenServerLists * k_cMicroSecondsPerSecond;
+constexpr int64 k_cMicroSecBetweenReconnects = k_cSecMinBetweenServerLists * k_cMicroSecPerSecond;
 
 constexpr int k_cMaxConnections = 16;
 constexpr int k_cConnectionsWithLocalServer = 2;
@@ -77,13 +78,7 @@ private:
 	CDepotDownloadMgr &m_manager;
 };
 
-void DownloadSource_t::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "DownloadSource_t", this, pchName );
-	ValidateObj( m_strHost );
-	ValidateObj( m_strVHost );
-	ValidateObj( m_vecConnections );
-}
+DEFINE_VALIDATE( DownloadSource_t, m_strHost, m_strVHost, m_vecConnections )
 
 int CDepotDownloadMgr::FindDownloadSource( uint64 ulSourceKey ) const
 {

@@ -9,6 +9,7 @@
 #include "clientdll/user/user.h"
 #include "common/jobs/joblocal.h"
 #include "common/messages/msgprotobuf.h"
+#include "core1/validate.h"
 #include "public/rtime.h"
 #include "tavokmessages_clientserver.pb.h"
 
@@ -97,6 +98,5 @@ void CDepotCDNInterface::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CDepotCDNInterface", this, pchName );
 	CDepotHTTPDownloadInterface::Validate( validator, pchName );
-	ValidateObj( m_mapAuthTokens );
-	ValidateObj( m_vecDepotsWithDroppedToken );
+	ValidateOwned( m_mapAuthTokens, m_vecDepotsWithDroppedToken );
 }

@@ -1,6 +1,5 @@
 // Requests for chunks and manifests, as they are for every kind of source.
 
-#include "core1/validateptr.h"
 #include "clientdll/content/download/csinterface.transport.h"
 
 #include "clientdll/apps/applog.h"
@@ -11,6 +10,7 @@
 #include "common/log/enum_names.h"
 #include "common/net/netfilter.h"
 #include "core1/convar.h"
+#include "core1/validate.h"
 #include "public/rtime.h"
 
 static ConVar s_bCSForceNoCache( "@bCSForceNoCache", "0" );
@@ -300,9 +300,7 @@ EResult CDepotHTTPDownloadInterface::EYieldingDeliverManifest( DepotId_t unDepot
 void CDepotHTTPDownloadInterface::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CDepotHTTPDownloadInterface", this, pchName );
-	ValidateObj( m_sHostName );
-	ValidateObj( m_sVHost );
-	ValidateObj( m_listOutstandingChunks );
+	ValidateOwned( m_sHostName, m_sVHost, m_listOutstandingChunks );
 	for ( const OutstandingChunk_t &outstanding : m_listOutstandingChunks )
-		ValidateShared( validator, outstanding.m_pHandle.Get() );
+		ValidateOwned( outstanding.m_pHandle );
 }

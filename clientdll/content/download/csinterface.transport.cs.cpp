@@ -9,6 +9,7 @@
 #include "common/crypto/crypto.h"
 #include "common/log/enum_names.h"
 #include "common/net/clientkeymgr.h"
+#include "core1/validate.h"
 
 namespace
 {
@@ -144,5 +145,5 @@ void CCSInterface::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CCSInterface", this, pchName );
 	CDepotHTTPDownloadInterface::Validate( validator, pchName );
-	ValidateObj( m_vecAuthenticatedDepots );
+	ValidateOwned( m_vecAuthenticatedDepots );
 }

@@ -5,7 +5,7 @@
 #include "clientdll/engine/config/configtree.h"
 #include "clientdll/engine/tavokengine.h"
 #include "core1/utlbuffer.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 
@@ -256,12 +256,11 @@ void CConfigStore::NoteChange( EConfigStore eStore, std::string_view key )
 void CConfigStore::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CConfigStore", this, pchName );
-	ValidatePtr( m_pUnsavedChanges );
+	ValidateOwned( m_pUnsavedChanges );
 	for ( Store_t &store : m_rgStores )
 	{
-		ValidatePtr( store.m_pTree );
-		ValidateObj( store.m_strPath );
+		ValidateOwned( store.m_pTree, store.m_strPath );
 		if ( store.m_strRootOfChanges )
-			ValidateObj( *store.m_strRootOfChanges );
+			ValidateOwned( *store.m_strRootOfChanges );
 	}
 }

@@ -1,6 +1,7 @@
 #include "clientdll/engine/config/configtree.h"
 
 #include "core1/utlbuffer.h"
+#include "core1/validate.h"
 #include "corestd/keyvaluessystem.h"
 
 #include <algorithm>
@@ -202,14 +203,7 @@ bool CConfigTree::BWriteText( CUtlBuffer &bufText ) const
 
 void CConfigTree::Index_t::Validate( CValidator &validator, const char * )
 {
-	ValidateObj( m_vecChildren );
-	ValidateObj( m_mapByNameClass );
+	ValidateOwned( m_vecChildren, m_mapByNameClass );
 }
 
-void CConfigTree::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CConfigTree", this, pchName );
-	ValidateObj( m_root );
-	ValidateObj( m_mapIndices );
-	ValidateObj( m_treeUnsavedKeys );
-}
+DEFINE_VALIDATE( CConfigTree, m_root, m_mapIndices, m_treeUnsavedKeys )

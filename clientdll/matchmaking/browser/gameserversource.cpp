@@ -3,6 +3,7 @@
 #include "clientdll/matchmaking/browser/serversocket.h"
 #include "core0/plattime.h"
 #include "core0/system.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 #include <algorithm>
@@ -181,9 +182,4 @@ void CMasterServerGameServerSource::Process( CMsgBuffer &msg )
 		m_owner.OnMasterListedNone();
 }
 
-void CMasterServerGameServerSource::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CMasterServerGameServerSource", this, pchName );
-	ValidateObj( m_socket );
-	ValidateObj( m_strFilter );
-}
+DEFINE_VALIDATE( CMasterServerGameServerSource, m_socket, m_strFilter )

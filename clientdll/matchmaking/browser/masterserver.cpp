@@ -8,6 +8,7 @@
 #include "core1/KeyValues.h"
 #include "core1/fileio.h"
 #include "core1/utlbuffer.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 
@@ -208,7 +209,7 @@ void CMasterServerList::AdvanceMaster( int iMaster )
 void CMasterServerList::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CMasterServerList", this, pchName );
-	ValidateObj( m_strFileName );
+	ValidateOwned( m_strFileName );
 	for ( MasterServer_t &type : m_rgTypes )
-		ValidateObj( type.m_vecAddresses );
+		ValidateOwned( type.m_vecAddresses );
 }

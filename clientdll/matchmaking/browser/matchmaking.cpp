@@ -2,7 +2,7 @@
 
 #include "clientdll/matchmaking/browser/serverlist.h"
 #include "clientdll/matchmaking/browser/serverping.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 static CServerList *StartList( CServerList *pList, AppId_t nAppID, MatchMakingKeyValuePair_t **ppFilters, uint32 cFilters )
@@ -250,13 +250,11 @@ void CTavokMatchMaking::CResponseAdapter_v001::OnListRefreshDone( HServerListQue
 void CTavokMatchMaking::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CTavokMatchMaking", this, pchName );
-	ValidateObj( m_services );
-	ValidateObj( m_listServerQuery_Release );
-	ValidateObj( m_listServerQuery );
+	ValidateOwned( m_services, m_listServerQuery_Release, m_listServerQuery );
 	for ( CServerList *pList : m_listServerQuery )
-		ValidatePtr( pList );
-	ValidateObj( m_listServerSimpleQuery );
+		ValidateOwned( pList );
+	ValidateOwned( m_listServerSimpleQuery );
 	for ( const std::unique_ptr< CServerPing > &pPing : m_listServerSimpleQuery )
-		ValidatePtr( pPing );
-	ValidateShared( validator, &g_MasterServerList );
+		ValidateOwned( pPing );
+	ValidateOwned( &g_MasterServerList );
 }

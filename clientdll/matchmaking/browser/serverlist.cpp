@@ -4,7 +4,7 @@
 #include "clientdll/user/favorites.h"
 #include "common/settings/deployment.h"
 #include "core0/system.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 #include "core1/zprofscope.h"
 
 #include <math.h>
@@ -351,12 +351,4 @@ void CServerList::SubmitPingSurvey()
 		m_services.SendGameServerPingSample( m_nAppID, { vecSamples.begin(), vecSamples.end() } );
 }
 
-void CServerList::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CServerList", this, pchName );
-	ValidateObj( m_Servers );
-	ValidateObj( m_RefreshList );
-	ValidateObj( m_Queries );
-	ValidateObj( m_Query );
-	ValidatePtr( m_pMasterServerGameServerSource );
-}
+DEFINE_VALIDATE( CServerList, m_Servers, m_RefreshList, m_Queries, m_Query, m_pMasterServerGameServerSource )

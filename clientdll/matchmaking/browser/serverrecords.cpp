@@ -2,6 +2,7 @@
 
 #include "clientdll/matchmaking/browser/serverinfo.h"
 #include "core0/system.h"
+#include "core1/validate.h"
 
 #include <algorithm>
 #include <math.h>
@@ -134,8 +135,7 @@ CUtlVector< GameServerPingSample_t > CServerRecords::GetPingSamples() const
 void CServerRecords::Validate( CValidator &validator, const char *pchName )
 {
 	CValidateScope scope( validator, "CServerRecords", this, pchName );
-	ValidateObj( m_vecBlocks );
-	ValidateObj( m_mapIndexes );
+	ValidateOwned( m_vecBlocks, m_mapIndexes );
 	for ( const std::unique_ptr< Block_t > &pBlock : m_vecBlocks )
 		validator.ClaimMemory( pBlock.get() );
 }

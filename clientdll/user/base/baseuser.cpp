@@ -17,7 +17,7 @@
 #include "common/settings/clientdirectories.h"
 #include "core1/convar.h"
 #include "core1/fileio.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 
 static ConVar s_bUsePICS( "bUsePICS", "0", FCVAR_NONE, "Use product-info requests even if the service does not ask for them" );
 
@@ -217,20 +217,6 @@ void CBaseUser::TrackTavokGUIUsage( const char *pchElement )
 	m_pClientGUIUsage->Track( pchElement );
 }
 
-void CBaseUser::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CBaseUser", this, pchName );
-	ValidateObj( m_parts );
-	ValidateObj( m_mapHServerPipes );
-	ValidateObj( m_vecDependentJobs );
-	ValidateObj( m_mapJobsToResults );
-	ValidatePtr( m_pCMInterface );
-	ValidatePtr( m_pSessionTickets );
-	ValidatePtr( m_pClientNetworkingAPI );
-	ValidatePtr( m_pConfigStore );
-	ValidatePtr( m_pClientHTTP );
-	ValidatePtr( m_pClientGameCoordinator );
-	ValidatePtr( m_pGameStats );
-	ValidatePtr( m_pUsageEvents );
-	ValidatePtr( m_pClientGUIUsage );
-}
+DEFINE_VALIDATE( CBaseUser, m_parts, m_mapHServerPipes, m_vecDependentJobs, m_mapJobsToResults, m_pCMInterface, m_pSessionTickets,
+	m_pClientNetworkingAPI, m_pConfigStore, m_pClientHTTP, m_pClientGameCoordinator, m_pGameStats, m_pUsageEvents,
+	m_pClientGUIUsage )

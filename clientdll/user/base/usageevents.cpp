@@ -6,7 +6,7 @@
 #include "common/messages/msgbase.h"
 #include "common/settings/deployment.h"
 #include "core1/fileio.h"
-#include "core1/validateptr.h"
+#include "core1/validate.h"
 
 namespace
 {
@@ -169,11 +169,7 @@ void CUsageEvents::OnTavokServersConnected( TavokServersConnected_t * )
 	BUnlinkFile( QueueFilePath( tavokID.GetAccountID() ) );
 }
 
-void CUsageEvents::Validate( CValidator &validator, const char *pchName )
-{
-	CValidateScope scope( validator, "CUsageEvents", this, pchName );
-	ValidatePtr( m_kvAppEvents );
-}
+DEFINE_VALIDATE( CUsageEvents, m_kvAppEvents )
 
 // What was used before anybody logged on is reported for the first account.
 void CClientGUIUsage::OnAccountChanged( CTavokID tavokIDFormer )

@@ -16,7 +16,6 @@ using ConnectionRef_t = CRefPtr< CHTTPClientConnection >;
 constexpr uint32 k_uNetFlagsHTTP = k_uNetFlagNoIOCP | k_uNetFlagRawStream | k_uNetFlagRawStreamSend | k_uNetFlagGrowingWindow;
 constexpr int k_cubRequestHeadInitial = 1024;
 
-constexpr int64 k_cMicroSecPerSecond = 1'000'000;
 constexpr uint32 k_cSecTimeoutWithoutRequest = 60;
 constexpr int64 k_nTunnelTimeoutFactor = 200;
 constexpr int64 k_cMicroSecTLSShutdownWait = 20'000;

@@ -470,7 +470,7 @@ TEST_F( HTTPCache, ShutdownFailsWhatWaitsForTheDiskOrForAValidation )
 		vecHandles.push_back( m_http.Send( Request( "/c", "no-cache" ) ) );
 	Settle();
 	CValidator validator;
-	ValidateObj( m_http.Client() );
+	m_http.Client().Validate( validator, "m_http.Client()" );
 	vecHandles.push_back( m_http.Send( Request( "/a" ) ) );
 
 	// And a client that goes away during its scan.
