@@ -1,7 +1,7 @@
 #include "bench/compare.h"
 #include "core1/utlhashmap.h"
-#include "core1/utlmap.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlvector.h"
 
 #include <algorithm>
 #include <map>

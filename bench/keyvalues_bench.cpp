@@ -3,7 +3,7 @@
 #include "bench/compare.h"
 #include "core1/KeyValues.h"
 #include "core1/utlbuffer.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include <expat.h>
 #include <malloc.h>

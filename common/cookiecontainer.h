@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core1/utlstring.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlstring.h"
+#include "public/core1/utlvector.h"
 
 class CValidator;
 

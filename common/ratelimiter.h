@@ -8,7 +8,7 @@
 //
 // A client's window begins with its first request and has a fixed length in server time. Refused requests count too.
 
-#include "core1/utlmap.h"
+#include "public/core1/utlmap.h"
 #include "public/servertime.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 
 // Packs values of 0 to 64 bits into bytes, most significant bit first. CSimpleBitStringIterator reads them back. With
 // invalid arguments the methods assert, and then do nothing or return 0.

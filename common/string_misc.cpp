@@ -2,7 +2,7 @@
 
 #include "core0/dbg.h"
 #include "core0/strtools.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "public/rtime.h"
 
 #include <stdio.h>

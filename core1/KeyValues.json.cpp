@@ -6,8 +6,8 @@
 #include "core1/KeyValues.internal.h"
 #include "core1/jsonparser.h"
 #include "core1/utlbuffer.h"
-#include "core1/utlstring.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlstring.h"
+#include "public/core1/utlvector.h"
 #include "corestd/keyvaluessystem.h"
 
 static constexpr int k_nMaxJSONDepth = 19;

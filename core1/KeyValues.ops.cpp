@@ -6,7 +6,7 @@
 #include "core0/strtools.h"
 #include "core0/validator.h"
 #include "core1/checksum_crc.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "corestd/keyvaluessystem.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 
 // Private to KeyValues and the few callers that need its error texts: reads the tokens of KeyValues text, and collects errors.
 
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 class CUtlBuffer;
 

@@ -1,7 +1,7 @@
 #include "core1/convar.h"
 
 #include "core0/strtools.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include <algorithm>
 #include <stdlib.h>

@@ -10,7 +10,7 @@
 // Nothing here is thread-safe. Host programs use these classes directly, so the order of fields and virtual methods is fixed.
 
 #include "core0/platform.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 
 class CUtlString;
 class CValidator;

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core1/utllinkedlist.h"
-#include "core1/utlstring.h"
+#include "public/core1/utllinkedlist.h"
+#include "public/core1/utlstring.h"
 
 // A list of changed files, oldest first. On this platform no folder is watched, so the list contains only the files that callers
 // add.

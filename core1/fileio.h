@@ -8,7 +8,7 @@
 // "Exact" in their name.
 
 #include "core0/platform.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 
 #include <string_view>
 #include <time.h>

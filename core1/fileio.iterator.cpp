@@ -3,7 +3,7 @@
 #include "core0/pathtools.h"
 #include "core0/strtools.h"
 #include "core1/pathmatch.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include <fcntl.h>
 #include <stdlib.h>

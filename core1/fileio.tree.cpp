@@ -8,7 +8,7 @@
 #include "core0/strtools.h"
 #include "core1/filedescriptor.h"
 #include "core1/pathmatch.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include <algorithm>
 #include <errno.h>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core1/filedescriptor.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 // A new version of a file. It has no name until it is complete, and then takes the old one's place: a failure or a kill leaves
 // the old file as it was. For content that is already in memory, BReplaceFile (fileio.h) does all of this, and explains what

@@ -3,7 +3,7 @@
 #include "core0/pathtools.h"
 #include "core0/strtools.h"
 #include "core1/fileio.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "core1/validate.h"
 
 #include <dlfcn.h>

@@ -4,8 +4,8 @@
 // order of insertion, except that a new entry takes the place of a removed one.
 
 #include "core1/checksum_hash.h"
-#include "core1/utlmap.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlvector.h"
 
 #include <bit>
 

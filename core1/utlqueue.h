@@ -12,7 +12,7 @@
 // valid only until the next addition.
 
 #include "core0/dbg.h"
-#include "core1/utliterator.h"
+#include "public/core1/utliterator.h"
 #include "core1/utlmemory.h"
 
 #include <new>

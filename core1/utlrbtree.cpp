@@ -1,4 +1,4 @@
-#include "core1/utlrbtree.h"
+#include "public/core1/utlrbtree.h"
 
 // The links of a tree during one insertion or removal. The invalid index counts as a black leaf. Nothing is ever written to it.
 template < class I >

@@ -1,4 +1,4 @@
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include "core0/dbg.h"
 #include "core0/memalloc.h"

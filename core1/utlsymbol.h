@@ -3,8 +3,8 @@
 // Symbol tables. A table stores each string once and gives it a 16-bit id, which is cheap to store and to compare.
 
 #include "core0/threadtools.h"
-#include "core1/utlrbtree.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlrbtree.h"
+#include "public/core1/utlvector.h"
 
 typedef uint16 UtlSymId_t;
 inline constexpr UtlSymId_t k_UtlSymIdInvalid = 0xFFFF;

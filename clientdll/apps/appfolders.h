@@ -14,7 +14,7 @@
 // So staging and temp lie on the file system of the install folder, and committing an update only renames.
 
 #include "clientdll/apps/depotinfo.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include <errno.h>
 #include <span>

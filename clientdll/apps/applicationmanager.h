@@ -13,7 +13,7 @@
 // Main-loop thread only. Nothing here waits for the service.
 
 #include "clientdll/apps/clientapp.h"
-#include "core1/utlmap.h"
+#include "public/core1/utlmap.h"
 
 #include <memory>
 

@@ -2,7 +2,7 @@
 
 #include "common/log/logfile.h"
 #include "common/log/loggroups.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 namespace
 {

@@ -3,7 +3,7 @@
 #include "common/crypto/crypto.h"
 #include "core1/KeyValues.h"
 #include "core1/convar.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include <algorithm>
 #include <charconv>

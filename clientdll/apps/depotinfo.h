@@ -3,7 +3,7 @@
 // A build of an app is a list of depots, each with one manifest. An app can offer several builds at once, as branches;
 // the manifest ids of a branch may be protected by a password.
 
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "public/tavoktypes.h"
 
 class KeyValues;

@@ -20,8 +20,8 @@
 #include "clientdll/apps/depotinfo.h"
 #include "clientdll/user/base/userpart.h"
 #include "core1/KeyValues.h"
-#include "core1/utlmap.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlstring.h"
 #include "interfaces/iclientappmanager.h"
 #include "public/servertime.h"
 

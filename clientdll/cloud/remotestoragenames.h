@@ -3,7 +3,7 @@
 // A cloud file is named by an app, a root and a relative name. The root stands for a folder that differs between machines;
 // CUserRemoteStorage::ResolvePath finds it.
 
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "public/tavoktypes.h"
 
 // The relative name of a cloud file. It is normalized on construction: single forward slashes, no leading slash, no "."

@@ -6,7 +6,7 @@
 //	pUser->GetCMInterface().GetClientStats().AddClientStat( k_EClientStatP2PConnectionsDirect, +1 );
 
 #include "common/jobs/scheduledfunction.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "public/types/session.h"
 
 class CCMInterface;

@@ -12,7 +12,7 @@
 #include "common/jobs/scheduledfunction.h"
 #include "common/net/nettypes.h"
 #include "core1/netadr.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "public/types/session.h"
 
 class CBaseUser;

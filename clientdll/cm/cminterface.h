@@ -33,8 +33,8 @@
 #include "common/messages/connectioncallback.h"
 #include "common/net/nettypes.h"
 #include "core1/netadr.h"
-#include "core1/utlstring.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlstring.h"
+#include "public/core1/utlvector.h"
 #include "public/tavokid.h"
 #include "public/types/session.h"
 

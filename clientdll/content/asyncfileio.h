@@ -16,7 +16,7 @@
 // Items start in the order of posting. With more than one thread they may finish in another order. A handler's
 // functions are for one thread at a time.
 
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "public/tavoktypes.h"
 
 class CLogFile;

@@ -22,7 +22,7 @@
 #include "core1/filedescriptor.h"
 #include "core1/utlbuffer.h"
 #include "core1/utlhashmap.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "public/tavoktypes.h"
 
 #include <memory>

@@ -25,9 +25,9 @@
 #include "core1/checksum_sha1.h"
 #include "core1/utlbuffer.h"
 #include "core1/utlhashmap.h"
-#include "core1/utlrbtree.h"
-#include "core1/utlstring.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlrbtree.h"
+#include "public/core1/utlstring.h"
+#include "public/core1/utlvector.h"
 #include "public/tavoktypes.h"
 
 #include <string>

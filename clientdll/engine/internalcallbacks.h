@@ -8,8 +8,8 @@
 // The member listens for as long as it lives. Listeners are called in the order of their registration, from inside
 // the call that posts. A listener must not post a callback itself. Main-loop thread only.
 
-#include "core1/utlmap.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlvector.h"
 #include "public/callbacks/callback.h"
 
 class CInternalCallbackBase

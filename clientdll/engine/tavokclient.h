@@ -20,7 +20,7 @@
 #include "clientdll/ipc/remoting.h"
 #include "common/ipc/ipcclient.h"
 #include "core1/netadr.h"
-#include "core1/utlmap.h"
+#include "public/core1/utlmap.h"
 #include "interfaces/iclientengine.h"
 
 #define CLIENTENGINE_INTERFACE_VERSION "CLIENTENGINE_INTERFACE_VERSION002"

@@ -18,8 +18,8 @@
 #include "common/ipc/ipcserver.h"
 #include "common/jobs/scheduledfunction.h"
 #include "core1/netadr.h"
-#include "core1/utlmap.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlstring.h"
 #include "interfaces/iclientutils.h"
 #include "public/callbacks/callback.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core1/utlqueue.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "public/types/friends.h"
 
 // The entries of one conversation or chat room, oldest first. An entry's position is its chat id, so the ids shift

@@ -17,7 +17,7 @@
 #include "clientdll/friends/chathistory.h"
 #include "clientdll/user/base/userpart.h"
 #include "common/ratelimiter.h"
-#include "core1/utlmap.h"
+#include "public/core1/utlmap.h"
 #include "public/callbacks/chat.h"
 
 #include <memory>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core1/utlmap.h"
+#include "public/core1/utlmap.h"
 
 #include <optional>
 

@@ -5,7 +5,7 @@
 
 #include "clientdll/friends/chathistory.h"
 #include "core1/KeyValues.h"
-#include "core1/utlmap.h"
+#include "public/core1/utlmap.h"
 #include "public/callbacks/chat.h"
 
 #include <array>

@@ -6,7 +6,7 @@
 // A number lasts for an hour after it was last handed out. Every operation takes constant time.
 
 #include "core1/utlhashmap.h"
-#include "core1/utllinkedlist.h"
+#include "public/core1/utllinkedlist.h"
 #include "public/servertime.h"
 
 class CChallengeTable

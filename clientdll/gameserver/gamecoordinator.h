@@ -11,9 +11,9 @@
 // App 0 stands for the app of the calling pipe. Messages are kept only for apps that run, and wait without a limit.
 
 #include "clientdll/user/base/userpart.h"
-#include "core1/utlmap.h"
+#include "public/core1/utlmap.h"
 #include "core1/utlqueue.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "core1/validate.h"
 #include "interfaces/iclientgamecoordinator.h"
 #include "public/servertime.h"

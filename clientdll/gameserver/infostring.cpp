@@ -1,7 +1,7 @@
 #include "clientdll/gameserver/infostring.h"
 
 #include "core0/dbg.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include <algorithm>
 #include <optional>

@@ -15,8 +15,8 @@
 
 #include "clientdll/gameserver/tavok2auth.h"
 #include "common/jobs/scheduledfunction.h"
-#include "core1/utlstring.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlstring.h"
+#include "public/core1/utlvector.h"
 #include "public/tavokid.h"
 #include "public/types/gameserver.h"
 #include "public/types/session.h"

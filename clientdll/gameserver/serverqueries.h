@@ -13,10 +13,10 @@
 #include "common/jobs/framefunction.h"
 #include "common/net/udpsocket.h"
 #include "core1/utlbuffer.h"
-#include "core1/utlmap.h"
+#include "public/core1/utlmap.h"
 #include "core1/utlqueue.h"
-#include "core1/utlstring.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlstring.h"
+#include "public/core1/utlvector.h"
 
 class CGameServer;
 

@@ -4,8 +4,8 @@
 //
 //	name, NUL, the type as one byte, the value (little-endian; a string with its NUL)
 
-#include "core1/utlmap.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlstring.h"
 
 class CMsgBase;
 

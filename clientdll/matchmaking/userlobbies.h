@@ -4,7 +4,7 @@
 // until no pipe that has used it is left. It does not pass to another account.
 
 #include "clientdll/user/base/userpart.h"
-#include "core1/utlmap.h"
+#include "public/core1/utlmap.h"
 
 #include <memory>
 

@@ -3,8 +3,8 @@
 // A candidate is one way to reach a peer: an address of a local interface, an address as a STUN server sees it, or an
 // address at a relay. Two peers send each other their candidates through the service, and then try all pairs.
 
-#include "core1/utlstring.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlstring.h"
+#include "public/core1/utlvector.h"
 
 #include <span>
 

@@ -20,8 +20,8 @@
 #include "clientdll/p2p/netapilog.h"
 #include "clientdll/p2p/p2psocket.h"
 #include "clientdll/user/base/userpart.h"
-#include "core1/utllinkedlist.h"
-#include "core1/utlmap.h"
+#include "public/core1/utllinkedlist.h"
+#include "public/core1/utlmap.h"
 #include "interfaces/iclientnetworking.h"
 
 #include <memory>

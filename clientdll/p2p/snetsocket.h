@@ -19,7 +19,7 @@
 #include "clientdll/p2p/p2psocket.h"
 #include "common/jobs/scheduledfunction.h"
 #include "common/net/socket.h"
-#include "core1/utlmap.h"
+#include "public/core1/utlmap.h"
 #include "core1/utlqueue.h"
 #include "public/tavokid.h"
 #include "public/types/p2p.h"

@@ -5,7 +5,7 @@
 
 #include "common/jobs/workitem.h"
 #include "core1/utlbuffer.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 // Writes a screenshot that has been encoded from a game's pixels. If only the thumbnail fails, the image stays.
 class CWorkItemThreadedWriteScreenshot final : public CNamedWorkItem< "CWorkItemThreadedWriteScreenshot" >

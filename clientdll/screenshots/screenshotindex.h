@@ -4,8 +4,8 @@
 // touches the user, the engine or the disk.
 
 #include "clientdll/cloud/remotestoragenames.h"
-#include "core1/utlmap.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlvector.h"
 #include "public/callbacks/screenshots.h"
 
 class CUtlBuffer;

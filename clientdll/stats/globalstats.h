@@ -3,8 +3,8 @@
 // What the service knows about all players of a game: totals of its stats, day by day, and how common each achievement is.
 // Both belong to the game's schema, and survive a new definition.
 
-#include "core1/utlmap.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlvector.h"
 #include "public/tavoktypes.h"
 
 #include <span>

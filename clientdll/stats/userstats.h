@@ -28,8 +28,8 @@
 
 #include "clientdll/engine/internalcallbacks.h"
 #include "clientdll/user/base/userpart.h"
-#include "core1/utllinkedlist.h"
-#include "core1/utlmap.h"
+#include "public/core1/utllinkedlist.h"
+#include "public/core1/utlmap.h"
 #include "interfaces/iclientgameserverstats.h"
 #include "interfaces/iclientuserstats.h"
 #include "public/callbacks/session.h"

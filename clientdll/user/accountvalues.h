@@ -4,8 +4,8 @@
 // of one may reach the next, so all such values stand in one struct that CUser replaces as a whole.
 
 #include "common/messages/messageobjects.h"
-#include "core1/utlmap.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlvector.h"
 #include "public/tavokid.h"
 
 enum EAccountSecurityPolicyFlags : uint32

@@ -10,8 +10,8 @@
 #include "clientdll/user/base/userpart.h"
 #include "common/jobs/scheduledfunction.h"
 #include "core1/netadr.h"
-#include "core1/utlmap.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlvector.h"
 #include "public/callbacks/cloud.h"
 #include "public/types/matchmaking.h"
 

@@ -4,7 +4,7 @@
 
 #include "common/messages/msgbase.h"
 #include "common/messages/msgprotobuf.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 
 #include <memory>
 

@@ -12,8 +12,8 @@
 
 #include "clientdll/user/base/userpart.h"
 #include "core1/netadr.h"
-#include "core1/utlmap.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlvector.h"
 #include "public/types/matchmaking.h"
 
 #include <span>

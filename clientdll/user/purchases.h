@@ -15,8 +15,8 @@
 
 #include "clientdll/user/base/userpart.h"
 #include "common/messages/messageobjects.h"
-#include "core1/utlmap.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlvector.h"
 #include "public/tavoktypes.h"
 
 class CMsgBase;

@@ -9,8 +9,8 @@
 
 #include "clientdll/user/base/userpart.h"
 #include "common/jobs/scheduledfunction.h"
-#include "core1/utlstring.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlstring.h"
+#include "public/core1/utlvector.h"
 #include "public/tavokid.h"
 
 #include <span>

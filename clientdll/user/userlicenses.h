@@ -11,8 +11,8 @@
 // are known before the next logon and in offline mode.
 
 #include "clientdll/user/base/userpart.h"
-#include "core1/utlrbtree.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlrbtree.h"
+#include "public/core1/utlvector.h"
 #include "public/tavoktypes.h"
 
 #include <compare>

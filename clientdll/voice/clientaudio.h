@@ -17,8 +17,8 @@
 #include "clientdll/voice/audiolibrary.h"
 #include "clientdll/voice/voiceformat.h"
 #include "core1/utlqueue.h"
-#include "core1/utlstring.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlstring.h"
+#include "public/core1/utlvector.h"
 #include "interfaces/iclientaudio.h"
 #include "public/rtime.h"
 

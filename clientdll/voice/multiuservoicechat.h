@@ -7,7 +7,7 @@
 // a member does nothing.
 
 #include "clientdll/voice/ip2pvoice.h"
-#include "core1/utlmap.h"
+#include "public/core1/utlmap.h"
 
 #include <optional>
 

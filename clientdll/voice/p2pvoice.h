@@ -25,7 +25,7 @@
 #include "clientdll/voice/voice_decoder.h"
 #include "clientdll/voice/wavefile.h"
 #include "core1/utlbuffer.h"
-#include "core1/utlmap.h"
+#include "public/core1/utlmap.h"
 
 #include <optional>
 

@@ -5,7 +5,7 @@
 
 #include "clientdll/voice/ip2pvoice.h"
 #include "core1/interface.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 
 class CBaseUser;
 

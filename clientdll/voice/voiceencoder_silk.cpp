@@ -1,7 +1,7 @@
 #include "clientdll/voice/silklayer.h"
 #include "clientdll/voice/voicecodec.h"
 #include "core1/utlbuffer.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "core1/validate.h"
 
 #include <algorithm>

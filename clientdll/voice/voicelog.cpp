@@ -3,7 +3,7 @@
 #include "core0/dbg.h"
 #include "core1/filestream.h"
 #include "core1/interface.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "corestd/commandline.h"
 #include "public/rtime.h"
 

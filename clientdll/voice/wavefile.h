@@ -4,8 +4,8 @@
 // heard. Both hold samples in the format of voiceformat.h.
 
 #include "core1/filestream.h"
-#include "core1/utlstring.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlstring.h"
+#include "public/core1/utlvector.h"
 
 #include <span>
 

@@ -14,8 +14,8 @@
 
 #include "common/jobs/scheduledfunction.h"
 #include "core1/refcount.h"
-#include "core1/utlmap.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlstring.h"
 
 #include <array>
 

@@ -17,7 +17,7 @@
 
 #include "clientdll/user/base/userpart.h"
 #include "core1/refcount.h"
-#include "core1/utlmap.h"
+#include "public/core1/utlmap.h"
 #include "interfaces/iclienthttp.h"
 
 #include <memory>

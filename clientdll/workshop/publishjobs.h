@@ -6,7 +6,7 @@
 // An app id of 0 means the app of the calling pipe.
 
 #include "clientdll/cloud/remotestoragenames.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "public/types/stringlist.h"
 
 class CBaseAPIJob;

@@ -15,8 +15,8 @@
 // Main-loop thread only.
 
 #include "common/jobs/scheduledfunction.h"
-#include "core1/utlmap.h"
-#include "core1/utlrbtree.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlrbtree.h"
 #include "public/tavoktypes.h"
 
 #include <optional>

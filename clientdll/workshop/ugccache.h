@@ -12,8 +12,8 @@
 
 #include "core1/filestream.h"
 #include "core1/utlbuffer.h"
-#include "core1/utlstring.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlstring.h"
+#include "public/core1/utlvector.h"
 #include "public/tavokid.h"
 
 // One complete file: in memory if m_bufContents has any bytes, and otherwise on the disk.

@@ -4,7 +4,7 @@
 #include "core0/threadtools.h"
 #include "core1/checksum_sha1.h"
 #include "core1/pathmatch.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include <climits>
 #include <mutex>

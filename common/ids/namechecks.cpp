@@ -3,7 +3,7 @@
 #include "common/settings/deployment.h"
 #include "core0/strtools.h"
 #include "core0/unicode.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "public/tavokid.h"
 
 #include <algorithm>

@@ -5,7 +5,7 @@
 
 #include "common/ipc/ipcprotocol.h"
 #include "core0/threadtools.h"
-#include "core1/utlmap.h"
+#include "public/core1/utlmap.h"
 #include "public/tavoktypes.h"
 
 class CServerPipe;

@@ -5,8 +5,8 @@
 #include "core0/plattime.h"
 #include "core0/threadtools.h"
 #include "core1/pathmatch.h"
-#include "core1/utlrbtree.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlrbtree.h"
+#include "public/core1/utlstring.h"
 #include "core1/validate.h"
 
 #include <array>

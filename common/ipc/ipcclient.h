@@ -19,8 +19,8 @@
 #include "common/ipc/ipcprotocol.h"
 #include "core0/threadtools.h"
 #include "core1/utlbuffer.h"
-#include "core1/utllinkedlist.h"
-#include "core1/utlvector.h"
+#include "public/core1/utllinkedlist.h"
+#include "public/core1/utlvector.h"
 #include "public/callbacks/callback.h"
 
 #include <atomic>

@@ -29,7 +29,7 @@
 #include "common/ipc/iipcserver.h"
 #include "common/jobs/jobmgr.h"
 #include "common/jobs/scheduledfunction.h"
-#include "core1/utllinkedlist.h"
+#include "public/core1/utllinkedlist.h"
 
 #include <atomic>
 

@@ -2,7 +2,7 @@
 
 // Waiting for descriptors, in the machine's time: Plat_MoveClocks does not shorten these waits.
 
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 
 #include <chrono>
 #include <poll.h>

@@ -14,7 +14,7 @@
 // ring whose header makes no sense is emptied. The overlay module has its own code for the ring, so the layout and the
 // names of the shared objects (sharedobjects.h) must not change.
 
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 
 #include <memory>
 

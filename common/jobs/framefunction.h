@@ -6,7 +6,7 @@
 //	...
 //	pFrameFunctionMgr->Register( &m_FrameFunction );
 
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "public/servertime.h"
 
 class CFrameFunctionMgr;

@@ -41,9 +41,9 @@
 #include "common/jobs/functor.h"
 #include "common/messages/msg.h"
 #include "core0/coroutine.h"
-#include "core1/utllinkedlist.h"
-#include "core1/utlmap.h"
-#include "core1/utlvector.h"
+#include "public/core1/utllinkedlist.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlvector.h"
 #include "public/servertime.h"
 #include "public/tavoktypes.h"
 

@@ -7,7 +7,7 @@
 //	m_ScheduledFlush.Schedule( 500000 );
 
 #include "common/jobs/framefunction.h"
-#include "core1/utllinkedlist.h"
+#include "public/core1/utllinkedlist.h"
 
 // A timer. It runs once, in the first frame in which the server time has reached the due time. Run may schedule the timer again,
 // or destroy it. A timer that is destroyed before it is due never runs.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core1/utllinkedlist.h"
+#include "public/core1/utllinkedlist.h"
 #include "public/servertime.h"
 
 // A queue of number pairs, each of which becomes due a fixed delay after it was added. Because the delay is the same for all,

@@ -2,7 +2,7 @@
 
 #include "common/log/logger.h"
 #include "core0/strtools.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "core1/validate.h"
 #include "core1/zprofscope.h"
 

@@ -11,7 +11,7 @@
 
 #include "common/jobs/workitem.h"
 #include "core0/tslist.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "public/stat.h"
 
 class CWorkThreadPool;

@@ -4,7 +4,7 @@
 #include "core0/strtools.h"
 #include "core1/convar.h"
 #include "core1/fileio.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "public/rtime.h"
 
 #include <tuple>

@@ -2,8 +2,8 @@
 #include "core0/pathtools.h"
 #include "core0/threadtools.h"
 #include "core1/fileio.h"
-#include "core1/utllinkedlist.h"
-#include "core1/utlvector.h"
+#include "public/core1/utllinkedlist.h"
+#include "public/core1/utlvector.h"
 #include "core1/validate.h"
 #include "public/servertime.h"
 

@@ -2,7 +2,7 @@
 
 #include "core0/strtools.h"
 #include "core0/unicode.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "core1/validate.h"
 #include "public/rtime.h"
 #include "public/tavokid.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "common/log/logger.event.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include <memory>
 #include <stdio.h>

@@ -1,7 +1,7 @@
 #include "common/messages/messageobjects.h"
 
 #include "core0/dbg.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "core1/validate.h"
 
 namespace

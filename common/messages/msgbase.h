@@ -18,7 +18,7 @@
 
 #include "common/messages/netpacket.h"
 #include "core1/utlbuffer.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include <concepts>
 

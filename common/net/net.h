@@ -23,7 +23,7 @@
 #include "common/net/nettypes.h"
 #include "core1/netadr.h"
 #include "core1/utlhashmap.h"
-#include "core1/utllinkedlist.h"
+#include "public/core1/utllinkedlist.h"
 #include "public/servertime.h"
 
 class CFrameFunctionMgr;

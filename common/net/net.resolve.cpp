@@ -6,7 +6,7 @@
 #include "common/jobs/workthreadpool.h"
 #include "common/net/lookup.h"
 #include "core0/strtools.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "core1/validate.h"
 
 #include <netdb.h>

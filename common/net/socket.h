@@ -14,7 +14,7 @@
 #include "common/net/splitmessage.h"
 #include "core0/threadtools.h"
 #include "core1/utlqueue.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include <memory>
 

@@ -10,7 +10,7 @@
 // datagram, its CRC-32 and its bzip2 data instead; such parts always have the ten-byte header.
 
 #include "common/messages/msgbuffer.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 
 #include <bitset>
 #include <optional>

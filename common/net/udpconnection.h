@@ -15,7 +15,7 @@
 #include "common/net/udpsocket.h"
 #include "core1/mempool.h"
 #include "core1/utlhashmap.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "public/stat.h"
 
 // Receives from the shared socket. Checks each datagram's header and passes it to the connection that the header names.

@@ -5,7 +5,7 @@
 #include "core0/pathtools.h"
 #include "core0/strtools.h"
 #include "core1/fileio.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include <atomic>
 #include <limits.h>

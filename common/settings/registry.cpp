@@ -6,7 +6,7 @@
 #include "core0/pathtools.h"
 #include "core0/threadtools.h"
 #include "core1/KeyValues.parser.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include <mutex>
 #include <string>

@@ -7,7 +7,7 @@
 #include "core1/fileio.h"
 #include "core1/pathmatch.h"
 #include "core1/utlbuffer.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "core1/validate.h"
 
 #include <tuple>

@@ -12,7 +12,7 @@
 // functions.
 
 #include "core0/platform.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 
 class CUtlString;
 class CValidator;

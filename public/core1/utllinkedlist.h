@@ -11,7 +11,7 @@
 // only until the next node is added.
 
 #include "core0/dbg.h"
-#include "core1/utliterator.h"
+#include "public/core1/utliterator.h"
 #include "core1/utlmemory.h"
 
 #include <new>

@@ -8,8 +8,8 @@
 //	for ( auto &[nAppID, strName] : mapNames )    // in the order of the keys
 //	for ( int i : mapNames.Indices() )            // in the same order; the loop may call RemoveAt( i )
 
-#include "core1/utlrbtree.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlrbtree.h"
+#include "public/core1/utlstring.h"
 
 // An entry of a map, as a loop over the map sees it.
 template < class K, class V >

@@ -11,8 +11,8 @@
 // are valid only until the next insertion.
 
 #include "core0/dbg.h"
-#include "core1/utlcompare.h"
-#include "core1/utliterator.h"
+#include "public/core1/utlcompare.h"
+#include "public/core1/utliterator.h"
 #include "core1/utlmemory.h"
 
 #include <new>

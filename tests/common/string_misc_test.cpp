@@ -1,6 +1,6 @@
 #include "common/string_misc.h"
 
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 

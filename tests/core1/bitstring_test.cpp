@@ -1,7 +1,7 @@
 #include "core1/bitstring.h"
 
 #include "core1/utlbuffer.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 

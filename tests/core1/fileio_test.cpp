@@ -5,7 +5,7 @@
 #include "core1/filereplacement.h"
 #include "core1/filewrapper.h"
 #include "core1/utlbuffer.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "tests/support/matchers.h"
 #include "tests/support/process.h"
 #include "tests/support/spewcapture.h"

@@ -1,4 +1,4 @@
-#include "core1/utllinkedlist.h"
+#include "public/core1/utllinkedlist.h"
 
 #include "tests/core1/indexmodel.h"
 #include "tests/core1/tracked.h"

@@ -1,4 +1,4 @@
-#include "core1/utlmap.h"
+#include "public/core1/utlmap.h"
 
 #include "core1/utlhashmap.h"
 #include "tests/core1/indexmodel.h"

@@ -1,4 +1,4 @@
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include "core1/strautoconvert.h"
 #include "tests/support/matchers.h"

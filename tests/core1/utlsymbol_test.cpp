@@ -1,6 +1,6 @@
 #include "core1/utlsymbol.h"
 
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"
 

@@ -1,6 +1,6 @@
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "tests/core1/tracked.h"
 #include "tests/support/matchers.h"
 #include "tests/support/spewcapture.h"

@@ -2,9 +2,9 @@
 
 #include "core1/netadr.h"
 #include "core1/utlhashmap.h"
-#include "core1/utlmap.h"
-#include "core1/utlstring.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlstring.h"
+#include "public/core1/utlvector.h"
 
 #include <stdlib.h>
 

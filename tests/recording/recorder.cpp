@@ -1,6 +1,6 @@
 #include "tests/recording/recorder.h"
 
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "tests/support/bytes.h"
 
 #include <utility>

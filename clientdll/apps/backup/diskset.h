@@ -10,7 +10,7 @@
 // writes them. Its functions block.
 
 #include "clientdll/apps/depotinfo.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 class CDiskSet
 {

@@ -4,7 +4,7 @@
 #include "common/jobs/joblocal.h"
 #include "common/settings/clientdirectories.h"
 #include "core1/fileio.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "core1/validate.h"
 
 static constexpr InfoCacheFile_t k_file = { "appinfo.vdf", "TVIA", k_uAppIdInvalid };

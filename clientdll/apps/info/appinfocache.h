@@ -13,8 +13,8 @@
 
 #include "core1/KeyValues.h"
 #include "core1/checksum_sha1.h"
-#include "core1/utlmap.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlvector.h"
 #include "public/tavoktypes.h"
 
 #include <memory>

@@ -4,7 +4,7 @@
 #include "common/jobs/joblocal.h"
 #include "common/settings/clientdirectories.h"
 #include "core1/fileio.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 static constexpr int k_cubMarker = 4;
 static constexpr uint32 k_nVersion = 1;

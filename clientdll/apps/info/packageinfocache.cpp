@@ -1,7 +1,7 @@
 #include "clientdll/apps/info/packageinfocache.h"
 
 #include "clientdll/apps/info/infocachefile.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "core1/validate.h"
 
 #include <algorithm>

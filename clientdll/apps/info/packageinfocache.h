@@ -6,7 +6,7 @@
 #include "core1/KeyValues.h"
 #include "core1/checksum_sha1.h"
 #include "core1/utlhashmap.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "public/tavoktypes.h"
 
 #include <memory>

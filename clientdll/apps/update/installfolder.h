@@ -2,7 +2,7 @@
 
 // File operations for the folders of an app, at a cost for each file that does not grow with the folder. They block.
 
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include <functional>
 #include <string>

@@ -5,7 +5,7 @@
 
 #include "clientdll/apps/depotcollection.h"
 #include "clientdll/content/iappupdatedepotsjob.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "core1/validate.h"
 
 struct UpdateContext_t

@@ -18,7 +18,7 @@
 
 #include "clientdll/user/base/userpart.h"
 #include "core1/refcount.h"
-#include "core1/utlmap.h"
+#include "public/core1/utlmap.h"
 #include "interfaces/iclientdepotbuilder.h"
 
 class CDepotBuilderItem;

@@ -15,7 +15,7 @@
 #include "common/messages/connectioncallback.h"
 #include "common/messages/emsg.h"
 #include "core1/checksum_sha1.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 
 class CBaseUser;
 class CChunkDataStore;

@@ -35,7 +35,7 @@
 #include "core1/checksum_sha1.h"
 #include "core1/refcount.h"
 #include "core1/utlhashmap.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "public/stat.h"
 
 #include <memory>

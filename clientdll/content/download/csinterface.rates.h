@@ -5,7 +5,7 @@
 
 #include "common/jobs/scheduledfunction.h"
 #include "core1/utlhashmap.h"
-#include "core1/utlmap.h"
+#include "public/core1/utlmap.h"
 
 class CUser;
 

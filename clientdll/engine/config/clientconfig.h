@@ -8,7 +8,7 @@
 // The quotes are needed, because a colon ends an unquoted word. Lines that begin with "#", and unknown keys, are ignored.
 
 #include "core1/netadr.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "public/tavoktypes.h"
 
 #include <optional>

@@ -24,7 +24,7 @@
 // Main-loop thread only.
 
 #include "common/jobs/scheduledfunction.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "interfaces/iclientconfigstore.h"
 
 #include <memory>

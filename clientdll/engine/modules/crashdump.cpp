@@ -3,7 +3,7 @@
 
 #include "public/client_capi.h"
 #include "core0/crashhandler.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 namespace
 {

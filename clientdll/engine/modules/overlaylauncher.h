@@ -4,7 +4,7 @@
 // shared memory. For each request the engine starts the program "quillhudui", which draws the overlay, or in TV mode
 // tells the user interface to draw it. Main-loop thread only.
 
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "public/servertime.h"
 #include "public/tavokid.h"
 

@@ -8,7 +8,7 @@
 
 #include "core0/threadtools.h"
 #include "core1/netadr.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "public/types/matchmaking.h"
 
 #include <span>

@@ -7,8 +7,8 @@
 // There is one list in a process. Like the rest of the browser, it belongs to the thread that runs the browser's frame.
 
 #include "core1/netadr.h"
-#include "core1/utlstring.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlstring.h"
+#include "public/core1/utlvector.h"
 #include "public/tavoktypes.h"
 
 #include <array>

@@ -16,7 +16,7 @@
 // serverlist.h has the lists, serverping.h the queries to single servers.
 
 #include "clientdll/matchmaking/browser/browserservices.h"
-#include "core1/utllinkedlist.h"
+#include "public/core1/utllinkedlist.h"
 #include "interfaces/iclientmatchmakingservers.h"
 
 #include <atomic>

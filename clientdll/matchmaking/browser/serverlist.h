@@ -11,8 +11,8 @@
 #include "clientdll/matchmaking/browser/querypacer.h"
 #include "clientdll/matchmaking/browser/serverrecords.h"
 #include "clientdll/matchmaking/browser/serversocket.h"
-#include "core1/utllinkedlist.h"
-#include "core1/utlmap.h"
+#include "public/core1/utllinkedlist.h"
+#include "public/core1/utlmap.h"
 
 class CServerList final : public IMasterServerResponse, public IServerRefreshResponse
 {

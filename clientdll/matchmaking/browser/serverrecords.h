@@ -3,7 +3,7 @@
 // The servers of one list, and what a reply or a silence does to a server's record.
 
 #include "core1/utlhashmap.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "public/types/matchmaking.h"
 #include "public/types/serverbrowser.h"
 

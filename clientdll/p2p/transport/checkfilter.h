@@ -6,7 +6,7 @@
 // begin with the user name of one of the channel's candidates. Only the peer has been told those.
 
 #include "core1/netadr.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 
 #include <array>
 #include <span>

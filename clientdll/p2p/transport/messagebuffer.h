@@ -6,7 +6,7 @@
 #include "clientdll/p2p/p2psocket.h"
 #include "core0/threadtools.h"
 #include "core1/utlqueue.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 
 #include <span>
 

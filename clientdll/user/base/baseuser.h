@@ -16,8 +16,8 @@
 // The sources are split by topic: baseuser.cpp (life, session, pipes, jobs), .callbacks and .config.
 
 #include "clientdll/user/base/userpart.h"
-#include "core1/utlmap.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlmap.h"
+#include "public/core1/utlvector.h"
 #include "public/callbacks/callback.h"
 #include "public/types/session.h"
 

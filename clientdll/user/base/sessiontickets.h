@@ -16,7 +16,7 @@
 
 #include "clientdll/engine/internalcallbacks.h"
 #include "clientdll/user/base/userpart.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "public/callbacks/session.h"
 #include "public/tavokid.h"
 #include "public/types/session.h"

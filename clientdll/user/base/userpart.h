@@ -20,7 +20,7 @@
 // The user calls its parts in the order in which they were built. A part may build and destroy others in such a call.
 // Main-loop thread only.
 
-#include "core1/utlvector.h"
+#include "public/core1/utlvector.h"
 #include "public/tavokid.h"
 #include "public/types/session.h"
 

@@ -17,9 +17,9 @@
 #include "core1/netadr.h"
 #include "core1/refcount.h"
 #include "core1/utlbuffer.h"
-#include "core1/utlrbtree.h"
-#include "core1/utlstring.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlrbtree.h"
+#include "public/core1/utlstring.h"
+#include "public/core1/utlvector.h"
 #include "public/tavoktypes.h"
 
 class CHTTPRequestHandle;

@@ -13,8 +13,8 @@
 #include "common/jobs/framefunction.h"
 #include "common/jobs/workthreadpool.h"
 #include "core1/netadr.h"
-#include "core1/utllinkedlist.h"
-#include "core1/utlmap.h"
+#include "public/core1/utllinkedlist.h"
+#include "public/core1/utlmap.h"
 
 #include <memory>
 

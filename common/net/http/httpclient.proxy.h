@@ -13,7 +13,7 @@
 
 #include "common/jobs/workthreadpool.h"
 #include "core1/netadr.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 class CHTTPClient;
 class CHTTPClientRequest;

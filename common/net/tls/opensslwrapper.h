@@ -7,8 +7,8 @@
 
 #include "core1/netadr.h"
 #include "core1/refcount.h"
-#include "core1/utlstring.h"
-#include "core1/utlvector.h"
+#include "public/core1/utlstring.h"
+#include "public/core1/utlvector.h"
 #include "public/servertime.h"
 
 #include <openssl/types.h>

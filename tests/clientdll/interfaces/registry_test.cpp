@@ -3,7 +3,7 @@
 #include "clientdll/interfaces/adapter.h"
 #include "core0/validator.h"
 #include "core1/interface.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "public/callbacks/utils.h"
 #include "public/client_capi.h"
 #include "published/itavokclient.h"

@@ -1,7 +1,7 @@
 #include "tests/clientdll/update/updateworld.h"
 
 #include "core1/checksum_sha1.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "interfaces/iclientapps.h"
 #include "public/callbacks/billing.h"
 

@@ -1,6 +1,6 @@
 #include "common/ids/namechecks.h"
 #include "common/settings/deployment.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include <gtest/gtest.h>
 

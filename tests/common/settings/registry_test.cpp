@@ -2,7 +2,7 @@
 #include "core0/plattime.h"
 #include "core0/validator.h"
 #include "core1/KeyValues.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "tests/support/bytes.h"
 #include "tests/support/matchers.h"
 #include "tests/support/ownhome.h"

@@ -1,6 +1,6 @@
 #include "common/settings/deployment.h"
 #include "common/settings/weburls.h"
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>
