@@ -23,7 +23,7 @@ TEST_P( BothProtocols, LicensesAreAnnouncedAfterTheInfoOfAllTheirApps )
 	Service( "set per-response=1" );
 	Service( "app 20" );
 	Service( "package 100 apps={ 20 10 30 }" );
-	Service( "amend 780 2={ 1=0 } 2={ 1=100 } 2={ 1=101 }" );  // the service knows neither app 30 nor package 101
+	Service( "amend ClientLicenseList 2={ 1=0 } 2={ 1=100 } 2={ 1=101 }" );  // the service knows neither app 30 nor package 101
 	CClient ui = CClient::Global();
 	ui.LogOn( "alice" );
 	WaitUntil( [&] { return ui.BHasCallback( LicensesUpdated_t::k_iCallback ); } );
@@ -45,7 +45,7 @@ TEST_P( BothProtocols, LicensesAreAnnouncedAfterTheInfoOfAllTheirApps )
 
 TEST_P( BothProtocols, APackageThatBecomesKnownLaterIsAnnouncedWithItsApps )
 {
-	Service( "amend 780 2={ 1=0 } 2={ 1=100 } 2={ 1=101 }" );
+	Service( "amend ClientLicenseList 2={ 1=0 } 2={ 1=100 } 2={ 1=101 }" );
 	CClient ui = StartAlice();
 	Settle();
 	Service( "app 20" );
@@ -142,7 +142,7 @@ TEST_F( AppInfo, AnAnonymousUserGetsItsPackageWithoutALicenseList )
 	client.LogOnAnonymously();
 	client.WaitFor< LicensesUpdated_t >();
 	EXPECT_EQ( AppValue( client, 10, "subscribed" ), "1" );
-	EXPECT_EQ( Service( "field 8901 0 1" ), "0" );
+	EXPECT_EQ( Service( "field PICSChangesSinceRequest 0 1" ), "0" );
 
 	uint32 unOwnership = 0, eReleaseState = 0;
 	EXPECT_TRUE( AppManagerOf( client ).GetAppStateInfo( 10, &unOwnership, &eReleaseState ) );
@@ -154,9 +154,9 @@ TEST_F( AppInfo, ThePackageOfAGuestPassIsAskedFor )
 	CClient ui = StartAlice();
 	Settle();
 	Service( "forget" );
-	Service( "send 798 struct u32:1 u32:0 u32:1 kv:{ MessageObject={ GID=u64:2 PackageID=200 } }" );
-	WaitForMessages( 8903 );
-	EXPECT_EQ( Service( "field 8903 0 1[0].1" ), "200" );
+	Service( "send ClientUpdateGuestPassesList struct u32:1 u32:0 u32:1 kv:{ MessageObject={ GID=u64:2 PackageID=200 } }" );
+	WaitForMessages( "PICSProductInfoRequest" );
+	EXPECT_EQ( Service( "field PICSProductInfoRequest 0 1[0].1" ), "200" );
 }
 
 TEST_F( AppInfo, ATokenOpensTheFullInfoOnceTheAppIsOwned )
@@ -173,14 +173,14 @@ TEST_F( AppInfo, ATokenOpensTheFullInfoOnceTheAppIsOwned )
 	// A denied token is not asked for again, and an equal digest saves the second request.
 	Service( "forget" );
 	EXPECT_EQ( RefreshApp( ui, 20 ).m_cAppsUpdated, 0u );
-	EXPECT_EQ( Service( "count 8903" ), "1" );
-	EXPECT_EQ( Service( "field 8903 0 2[0].3" ), "1" );
-	EXPECT_EQ( Service( "count 8905" ), "0" );
+	EXPECT_EQ( Service( "count PICSProductInfoRequest" ), "1" );
+	EXPECT_EQ( Service( "field PICSProductInfoRequest 0 2[0].3" ), "1" );
+	EXPECT_EQ( Service( "count PICSAccessTokenRequest" ), "0" );
 
 	Service( "package 200 apps={ 20 }" );
 	Service( "licence alice 200" );
 	WaitUntil( [&] { return AppValue( ui, 20, "config/installdir" ) == "secret"; } );
-	EXPECT_EQ( Service( "field 8903 -1 2[0].2" ), "4712" );
+	EXPECT_EQ( Service( "field PICSProductInfoRequest -1 2[0].2" ), "4712" );
 }
 
 TEST_F( AppInfo, TheOlderProtocolNamesTheSectionsHeldAndKeepsThoseLeftOut )
@@ -188,10 +188,10 @@ TEST_F( AppInfo, TheOlderProtocolNamesTheSectionsHeldAndKeepsThoseLeftOut )
 	Service( "set pics=0" );
 	CClient ui = StartAlice();
 	Settle();
-	Service( "once 840 reply 841 1={ 1=10 2=99 3={ 1=2 2=kv:{ common={ name=Renamed } } } }" );
+	Service( "once ClientAppInfoRequest reply ClientAppInfoResponse 1={ 1=10 2=99 3={ 1=2 2=kv:{ common={ name=Renamed } } } }" );
 	RefreshApp( ui, 10 );
-	EXPECT_EQ( Service( "field 840 -1 1[0].2" ), std::to_string( 1 << 1 | 1 << 2 | 1 << 4 | 1 << 7 ) );
-	EXPECT_EQ( Service( "field 840 -1 1[0].3#" ), "3" );
+	EXPECT_EQ( Service( "field ClientAppInfoRequest -1 1[0].2" ), std::to_string( 1 << 1 | 1 << 2 | 1 << 4 | 1 << 7 ) );
+	EXPECT_EQ( Service( "field ClientAppInfoRequest -1 1[0].3#" ), "3" );
 	EXPECT_EQ( AppValue( ui, 10, "name" ), "Renamed" );
 	EXPECT_EQ( AppValue( ui, 10, "config/installdir" ), "game" );
 
@@ -209,12 +209,14 @@ TEST_F( AppInfo, InfoThatDoesNotFitItsEnvelopeIsIgnored )
 			  "other={ appid=10 change_number=99 common={ name=Wrong } }" } )
 	{
 		Service( "forget" );
-		Service( "once 8903 reply 8904 1={ 1=10 2=99 4=hex:ab*20 } 5=1" );
-		Service( std::string( "once 8903 reply 8904 1={ 1=10 2=99 4=hex:ab*20 5=kvtext:{ " ) + pchTree + " } }" );
+		Service( "once PICSProductInfoRequest reply PICSProductInfoResponse 1={ 1=10 2=99 4=hex:ab*20 } 5=1" );
+		Service(
+			std::string( "once PICSProductInfoRequest reply PICSProductInfoResponse 1={ 1=10 2=99 4=hex:ab*20 5=kvtext:{ " ) +
+			pchTree + " } }" );
 		EXPECT_EQ( RefreshApp( ui, 10 ).m_cAppsUpdated, 0u ) << pchTree;
 		EXPECT_EQ( AppValue( ui, 10, "name" ), "A Game" );
 		Settle();
-		EXPECT_EQ( Service( "count 8903" ), "3" );  // the last one finds that the info held is the right one
+		EXPECT_EQ( Service( "count PICSProductInfoRequest" ), "3" );  // the last one finds that the info held is the right one
 	}
 }
 
@@ -223,10 +225,10 @@ TEST_F( AppInfo, WhatAnAnswerLeavesOutIsAskedForAgainAtOnce )
 	CClient ui = StartAlice();
 	AppId_t nAppID = 20;
 	for ( const char *pchFault : {
-			  "once 8903 reply 8904 5=1",                             // no metadata
-			  "once 8903 usual; usual",                               // the metadata comes twice
-			  "after 1 8903 reply 8904",                              // no info
-			  "after 1 8903 reply 8904 3={ 1=23 2=99 4=hex:ab*20 }",  // info without its content
+			  "once PICSProductInfoRequest reply PICSProductInfoResponse 5=1",           // no metadata
+			  "once PICSProductInfoRequest usual; usual",                                // the metadata comes twice
+			  "after 1 8903 reply PICSProductInfoResponse",                              // no info
+			  "after 1 8903 reply PICSProductInfoResponse 3={ 1=23 2=99 4=hex:ab*20 }",  // info without its content
 		  } )
 	{
 		Settle();
@@ -247,13 +249,13 @@ TEST_F( AppInfo, AJobThatWasRunningDoesNotAnswerALaterRequest )
 	ui.TakeCallbackIDs();
 	Service( "forget" );
 	Service( "app 20" );
-	Service( "once 8903 hold; usual" );
+	Service( "once PICSProductInfoRequest hold; usual" );
 
 	const AppId_t rgnAppIDs[] = { 10, 20 };
 	AppsOf( ui ).RequestAppInfoUpdate( &rgnAppIDs[0], 1, true );
-	WaitForMessages( 8903 );
+	WaitForMessages( "PICSProductInfoRequest" );
 	AppsOf( ui ).RequestAppInfoUpdate( &rgnAppIDs[1], 1, true );
-	Service( "release 8903" );
+	Service( "release PICSProductInfoRequest" );
 	EXPECT_EQ( ui.WaitFor< AppInfoUpdateComplete_t >().m_cAppsUpdated, 1u );
 	EXPECT_EQ( AppValue( ui, 20, "name" ), "App 20" );
 	Settle();
@@ -266,7 +268,7 @@ TEST_F( AppInfo, ARequestIsTriedThreeTimesThirtySecondsApart )
 	Settle();
 	ui.TakeCallbackIDs();
 	Service( "forget" );
-	Service( "on 8903 reply 8904 hex:12ff" );
+	Service( "on PICSProductInfoRequest reply PICSProductInfoResponse hex:12ff" );
 
 	const AppId_t nAppID = 10;
 	AppsOf( ui ).RequestAppInfoUpdate( &nAppID, 1, true );
@@ -276,29 +278,29 @@ TEST_F( AppInfo, ARequestIsTriedThreeTimesThirtySecondsApart )
 		Settle();
 		Advance( 15 );
 		Settle();
-		EXPECT_EQ( Service( "count 8903" ), std::to_string( cTried ) );
+		EXPECT_EQ( Service( "count PICSProductInfoRequest" ), std::to_string( cTried ) );
 		EXPECT_FALSE( ui.BHasCallback( AppInfoUpdateComplete_t::k_iCallback ) );
 		Advance( 16 );
 	}
 	EXPECT_EQ( ui.WaitFor< AppInfoUpdateComplete_t >().m_EResult, k_EResultFail );
 	Advance( 31 );
 	Settle();
-	EXPECT_EQ( Service( "count 8903" ), "3" );
+	EXPECT_EQ( Service( "count PICSProductInfoRequest" ), "3" );
 }
 
 TEST_F( AppInfo, AChangeListThatKeepsFailingDoesNotHoldUpTheInfo )
 {
-	Service( "on 8901 reply 8902 hex:12ff" );
+	Service( "on PICSChangesSinceRequest reply PICSChangesSinceResponse hex:12ff" );
 	CSpewCapture spew;
 	CClient ui = CClient::Global();
 	ui.LogOn( "alice" );
-	WaitForMessages( 8901 );
+	WaitForMessages( "PICSChangesSinceRequest" );
 	Settle();
 
 	Advance( 31 );
 	ui.WaitFor< LicensesUpdated_t >();
 	Advance( 31 );
-	WaitForMessages( 8901, 2 );
+	WaitForMessages( "PICSChangesSinceRequest", 2 );
 }
 
 TEST_F( AppInfo, AChangeListDropsATokenThatIsNoLongerNeeded )
@@ -308,20 +310,20 @@ TEST_F( AppInfo, AChangeListDropsATokenThatIsNoLongerNeeded )
 	Settle();
 
 	// The change is not newer than the info held.
-	Service( "once 8901 reply 8902 1=99 5={ 1=10 2=1 3=0 }" );
+	Service( "once PICSChangesSinceRequest reply PICSChangesSinceResponse 1=99 5={ 1=10 2=1 3=0 }" );
 	Service( "forget" );
 	Advance( 601 );
-	WaitForMessages( 8901 );
+	WaitForMessages( "PICSChangesSinceRequest" );
 	Settle();
 	OnEngine( [] { EXPECT_EQ( GTavokEngine().GetAppInfoCache().FindAppData( 10 )->GetAccessToken(), 0u ); } );
 }
 
 TEST_F( AppInfo, ANewLogonDoesNotWaitForTheLostAnswerOfTheLastOne )
 {
-	Service( "once 8903 silence" );
+	Service( "once PICSProductInfoRequest silence" );
 	CClient ui = CClient::Global();
 	ui.LogOn( "alice" );
-	WaitForMessages( 8903 );
+	WaitForMessages( "PICSProductInfoRequest" );
 	ui.LogOff();
 
 	const AppId_t nAppID = 10;

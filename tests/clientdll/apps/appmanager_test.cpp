@@ -196,15 +196,15 @@ TEST_F( AppManager, AnInstalledAppFollowsItsBranchButOnlyWithCompleteLicenses )
 {
 	WriteRecord( 10 );
 	Service( R"(app 10 depots/11/manifests={ public="1101" old="1100" })" );
-	Service( "once 8903 hold; usual" );
+	Service( "once PICSProductInfoRequest hold; usual" );
 	CClient ui = CClient::Global();
 	IClientAppManager &manager = AppManagerOf( ui );
 	manager.SetDownloadingEnabled( false );
 	ui.LogOn( "alice" );
-	WaitForMessages( 8903 );
+	WaitForMessages( "PICSProductInfoRequest" );
 	EXPECT_TRUE( manager.BIsAppUpToDate( 10 ) );
 
-	Service( "release 8903" );
+	Service( "release PICSProductInfoRequest" );
 	ui.WaitFor< LicensesUpdated_t >();
 	EXPECT_EQ( ui.WaitFor< AppEventStateChange_t >().m_eNewState, k_unOutdated );
 	EXPECT_FALSE( manager.BIsAppUpToDate( 10 ) );

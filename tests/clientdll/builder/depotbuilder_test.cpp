@@ -134,7 +134,7 @@ TEST_F( DepotBuilder, TheInstallerGetsWhatWasBuiltAndAnInsertionTravelsAlone )
 
 	BuildAndSetLive();
 	EXPECT_EQ( Service( "app-build 1 description" ), "nightly" );
-	EXPECT_EQ( Service( "field 5803 0 4" ), "1" );
+	EXPECT_EQ( Service( "field ClientMDSUploadManifestRequest 0 4" ), "1" );
 	Install();
 	EXPECT_TRUE( HasTree( "game", m_tree ) );
 	EXPECT_EQ( access( "game/bin/server", X_OK ), 0 );
@@ -189,7 +189,7 @@ TEST_F( DepotBuilder, ReportsBaselineReuseAndPreviews )
 	EXPECT_TRUE( m_studio.Build( k_EDepotBuildFlagPreview, "served" ).BCompleted() );
 	EXPECT_EQ( ReadTree( "out" ).size(), 2u );  // the log and the summary
 	EXPECT_FALSE( fs::exists( "served" ) );
-	EXPECT_EQ( Service( "count 5803" ), "0" );
+	EXPECT_EQ( Service( "count ClientMDSUploadManifestRequest" ), "0" );
 }
 
 TEST_F( DepotBuilder, ListsWhatTheConfigurationNames )
@@ -325,7 +325,7 @@ TEST_F( DepotBuilder, RefusesABadConfiguration )
 TEST_F( DepotBuilder, HandlesKnowTheirKindAndClosingOneStopsNothing )
 {
 	WriteTree( "content", m_tree );
-	Service( "once 5838 hold; reply 5839 1=15" );
+	Service( "once ClientMDSRegisterAppBuild hold; reply ClientMDSRegisterAppBuildResponse 1=15" );
 	const HDepotBuild hRegister = m_studio->RegisterAppBuild( 10, false, "" );
 	const HDepotBuild hBuild = m_studio.Initialize();
 	EXPECT_EQ( std::pair( hRegister, hBuild ), std::pair( 1u, 2u ) );
@@ -336,13 +336,13 @@ TEST_F( DepotBuilder, HandlesKnowTheirKindAndClosingOneStopsNothing )
 	uint32 cChunks, cMatched;
 	EXPECT_FALSE( m_studio->StartBuild( hRegister, EDepotBuildFlags( 0 ), "", 0 ) );
 	EXPECT_FALSE( m_studio->BGetChunkCounts( hRegister, &cChunks, &cMatched ) );
-	WaitForMessages( 5838 );
-	Service( "release 5838" );
+	WaitForMessages( "ClientMDSRegisterAppBuild" );
+	Service( "release ClientMDSRegisterAppBuild" );
 	EXPECT_FALSE( m_studio.BCompletes( hRegister ) );
 	EXPECT_EQ( m_studio->GetRegisteredBuildID( hRegister ), 0u );
 
 	// A build goes on without its handle.
-	Service( "once 5809 hold; usual" );
+	Service( "once ClientMDSInitDepotBuildRequest hold; usual" );
 	EXPECT_TRUE( m_studio->StartBuild( hBuild, EDepotBuildFlags( 0 ), "", 0 ) );
 	{
 		CSpewCapture spew;
@@ -352,8 +352,8 @@ TEST_F( DepotBuilder, HandlesKnowTheirKindAndClosingOneStopsNothing )
 	EXPECT_TRUE( m_studio->CloseDepotBuildHandle( hBuild ) );
 	EXPECT_FALSE( m_studio->CloseDepotBuildHandle( hBuild ) );
 	EXPECT_EQ( m_studio.StatusOf( hBuild ), k_EDepotBuildStatusInvalid );
-	WaitForMessages( 5809 );
-	Service( "release 5809" );
+	WaitForMessages( "ClientMDSInitDepotBuildRequest" );
+	Service( "release ClientMDSInitDepotBuildRequest" );
 	WaitUntil( [&] { return m_studio.ReadLog().find( "Success! New manifest" ) != std::string::npos; } );
 }
 
@@ -363,17 +363,17 @@ TEST_F( DepotBuilder, AFileThatChangesItsSizeOrGoesFailsTheBuild )
 	{
 		Service( "forget" );
 		WriteTree( "content", m_tree );
-		Service( "once 5809 hold; usual" );
+		Service( "once ClientMDSInitDepotBuildRequest hold; usual" );
 		const HDepotBuild hBuild = m_studio.Start();
-		WaitForMessages( 5809 );
+		WaitForMessages( "ClientMDSInitDepotBuildRequest" );
 		if ( strReason.empty() )
 			fs::resize_file( "content/zeros", 7 );
 		else
 			fs::remove( "content/zeros" );
-		Service( "release 5809" );
+		Service( "release ClientMDSInitDepotBuildRequest" );
 		EXPECT_THAT( m_studio.Finish( hBuild ).m_strLog,
 			HasSubstr( "ERROR! Failed to find all chunks for " + HomePath( "content/zeros" ) + strReason + "\n" ) );
-		EXPECT_EQ( Service( "count 5803" ), "0" );
+		EXPECT_EQ( Service( "count ClientMDSUploadManifestRequest" ), "0" );
 	}
 }
 
@@ -383,8 +383,8 @@ TEST_F( DepotBuilder, LaysOutALocalContentServer )
 	const Built_t first = m_studio.Build( 0, "served" );
 	ASSERT_TRUE( first.BCompleted() ) << first.m_strLog;
 	EXPECT_THAT( first.m_strLog, HasSubstr( "15 files checked, 15 files updated" ) );
-	EXPECT_EQ( Service( "field 5807 0 3" ), "1" );
-	EXPECT_EQ( Service( "field 5807 0 2[0].4" ), "absent" );
+	EXPECT_EQ( Service( "field ClientMDSUploadDepotChunks 0 3" ), "1" );
+	EXPECT_EQ( Service( "field ClientMDSUploadDepotChunks 0 2[0].4" ), "absent" );
 
 	// Known chunks are stored again if the store has gone, and a file of the wrong size is replaced.
 	const Tree_t served = ReadTree( "served/depot/11/chunk" );
@@ -465,13 +465,13 @@ TEST_F( DepotBuilder, AFileThatItsChunksDoNotCoverFailsTheReconstruction )
 TEST_F( DepotBuilder, ADamagedStoreIsNotUploadedButDeleted )
 {
 	WriteTree( "content", m_tree );
-	Service( "amend 5804 1=25" );
+	Service( "amend ClientMDSUploadManifestResponse 1=25" );
 	EXPECT_FALSE( m_studio.Build().BCompleted() );
-	Service( "amend 5804" );
+	Service( "amend ClientMDSUploadManifestResponse" );
 	WriteWholeFile( k_pchStore, std::string( fs::file_size( k_pchStore ), 'x' ) );
 
 	EXPECT_FALSE( m_studio.Build().BCompleted() );
-	EXPECT_EQ( Service( "count 5807" ), "0" );
+	EXPECT_EQ( Service( "count ClientMDSUploadDepotChunks" ), "0" );
 	EXPECT_FALSE( fs::exists( k_pchStore ) );
 	EXPECT_TRUE( m_studio.Build().BCompleted() );
 }

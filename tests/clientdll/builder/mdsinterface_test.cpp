@@ -32,11 +32,11 @@ TEST_F( DepotUpload, AfterACutLineSendsOnlyWhatIsMissing )
 TEST_F( DepotUpload, ANewManifestStaysNewWhenTheLineBreaksBehindItsLastChunk )
 {
 	SetSetting( "@cDepotUploadWindowSize", "100" );
-	Service( "mute 5808" );
+	Service( "mute ClientMDSUploadDepotChunksResponse" );
 	Service( "after 39 5807 usual; drop" );
 	const HDepotBuild hBuild = m_studio.Start();
-	WaitForMessages( 5807, k_cChunks );
-	Service( "unmute 5808" );
+	WaitForMessages( "ClientMDSUploadDepotChunks", k_cChunks );
+	Service( "unmute ClientMDSUploadDepotChunksResponse" );
 	AdvanceUntil( [&] { return m_studio.BHasEnded( hBuild ); }, 60, 5 );
 	const Built_t built = m_studio.Finish( hBuild );
 	EXPECT_TRUE( built.BCompleted() && !built.m_bReused ) << built.m_strLog;
@@ -45,11 +45,11 @@ TEST_F( DepotUpload, ANewManifestStaysNewWhenTheLineBreaksBehindItsLastChunk )
 	// A version without new chunks is stored at once, and here the reply is lost.
 	std::filesystem::rename( "content/file", "content/renamed" );
 	Service( "forget" );
-	Service( "mute 5804" );
-	Service( "once 5805 usual; drop" );
+	Service( "mute ClientMDSUploadManifestResponse" );
+	Service( "once ClientMDSTransmitManifestDataChunk usual; drop" );
 	const HDepotBuild hRename = m_studio.Start();
-	WaitForMessages( 5805 );
-	Service( "unmute 5804" );
+	WaitForMessages( "ClientMDSTransmitManifestDataChunk" );
+	Service( "unmute ClientMDSUploadManifestResponse" );
 	AdvanceUntil( [&] { return m_studio.BHasEnded( hRename ); }, 60, 5 );
 	const Built_t renamed = m_studio.Finish( hRename );
 	EXPECT_TRUE( renamed.BCompleted() && !renamed.m_bReused ) << renamed.m_strLog;
@@ -59,11 +59,11 @@ TEST_F( DepotUpload, OutlastsAServiceThatIsDownForMinutes )
 {
 	auto StartAndGoDown = [this] {
 		Service( "forget" );
-		Service( "once 5807 hold; drop" );
+		Service( "once ClientMDSUploadDepotChunks hold; drop" );
 		const HDepotBuild hBuild = m_studio.Start();
-		WaitForMessages( 5807 );
+		WaitForMessages( "ClientMDSUploadDepotChunks" );
 		Service( "set upload=refuse" );
-		Service( "release 5807" );
+		Service( "release ClientMDSUploadDepotChunks" );
 		return hBuild;
 	};
 
@@ -72,8 +72,8 @@ TEST_F( DepotUpload, OutlastsAServiceThatIsDownForMinutes )
 	for ( int nMinute = 0; nMinute < 20; nMinute++ )
 		Advance( 60 );
 	EXPECT_FALSE( m_studio.BHasEnded( hBuild ) );
-	Service( "once 5803 drop" );
-	Service( "once 5818 drop" );
+	Service( "once ClientMDSUploadManifestRequest drop" );
+	Service( "once ClientMDSGetDepotManifest drop" );
 	Service( "set upload=open" );
 	AdvanceUntil( [&] { return m_studio.BHasEnded( hBuild ); }, 100 );  // the half-hour without progress must not end here
 	const Built_t built = m_studio.Finish( hBuild );
@@ -95,8 +95,9 @@ TEST_F( DepotUpload, ARefusedPacketEndsTheBuild )
 	SetSetting( "@cDepotUploadWindowSize", "1" );
 
 	// In the middle; with a hang-up after it; and as the last packet, when only the lead-out is left.
-	for ( const char *pchScript :
-		{ "after 1 5807 reply 5808 1=25", "once 5807 reply 5808 1=25; drop", "after 39 5807 reply 5808 1=25" } )
+	for ( const char *pchScript : { "after 1 5807 reply ClientMDSUploadDepotChunksResponse 1=25",
+			  "once ClientMDSUploadDepotChunks reply ClientMDSUploadDepotChunksResponse 1=25; drop",
+			  "after 39 5807 reply ClientMDSUploadDepotChunksResponse 1=25" } )
 	{
 		const int64 cConnections = Counter( "upload-connections" );
 		Service( pchScript );
@@ -111,22 +112,22 @@ TEST_F( DepotUpload, ARefusedPacketEndsTheBuild )
 TEST_F( DepotUpload, ARefusedLogonAfterACutLineEndsTheBuild )
 {
 	Service( "after 5 5807 drop" );
-	Service( "after 1 5801 reply 5802 1=5" );
+	Service( "after 1 5801 reply ClientMDSLoginResponse 1=5" );
 	EXPECT_FALSE( m_studio.Build().BCompleted() );
 	EXPECT_EQ( Counter( "upload-connections" ), 2 );
 }
 
 TEST_F( DepotUpload, KeepsToItsWindowAndRetriesAfterAStall )
 {
-	Service( "on 5807 silence" );
+	Service( "on ClientMDSUploadDepotChunks silence" );
 	const HDepotBuild hBuild = m_studio.Start();
-	WaitForMessages( 5807, 16 );
+	WaitForMessages( "ClientMDSUploadDepotChunks", 16 );
 	for ( int i = 0; i < 5; i++ )
 		Advance( 50 );
 	EXPECT_EQ( Count( 5807 ), 16 );
 	EXPECT_EQ( m_studio.StatusOf( hBuild ), k_EDepotBuildStatusUploading );
 
-	Service( "on 5807" );
+	Service( "on ClientMDSUploadDepotChunks" );
 	AdvanceUntil( [&] { return Counter( "upload-connections" ) == 2; }, 1000, 5 );
 	EXPECT_TRUE( m_studio.Finish( hBuild ).BCompleted() );
 	EXPECT_EQ( Count( 5807 ), 16 + k_cChunks );
@@ -138,13 +139,13 @@ TEST_F( DepotUpload, PacketsEndWithTheirBatchAndFitIntoAMessage )
 	Service( "set upload-chunk-size=64" );
 	WriteWholeFile( "content/file", RandomBytes( 513 * 64 ) );
 	EXPECT_TRUE( m_studio.Build().BCompleted() );
-	EXPECT_EQ( Service( "field 5807 0 2#" ), "512" );
-	EXPECT_EQ( Service( "field 5807 1 2#" ), "1" );
+	EXPECT_EQ( Service( "field ClientMDSUploadDepotChunks 0 2#" ), "512" );
+	EXPECT_EQ( Service( "field ClientMDSUploadDepotChunks 1 2#" ), "1" );
 
 	Service( "set upload-chunk-size=1048576" );
 	WriteWholeFile( "content/file", RandomBytes( 7 << 20, 2 ) );
 	EXPECT_TRUE( m_studio.Build( k_EDepotBuildFlagNoBaseline ).BCompleted() );
-	EXPECT_EQ( Service( "field 5807 2 2#" ), "5" );
+	EXPECT_EQ( Service( "field ClientMDSUploadDepotChunks 2 2#" ), "5" );
 	EXPECT_EQ( Count( 5807 ), 4 );
 }
 
@@ -166,7 +167,7 @@ TEST_F( DepotUpload, TheRateTestAtItsBorders )
 	}
 
 	// The only reply comes after the last packet was sent.
-	Service( "on 5823 reply 5824 1=15" );
+	Service( "on ClientMDSUploadRateTest reply ClientMDSUploadRateTestResponse 1=15" );
 	EXPECT_FALSE( m_studio.BCompletes( m_studio->StartUploadTest( 10, 10 ) ) );
 }
 
@@ -178,23 +179,32 @@ TEST_F( DepotUpload, HostileRepliesFailTheBuild )
 
 	const char *const k_pchUploadFailed = "ERROR! Failed to upload new manifest and chunks.";
 	const std::tuple< const char *, const char *, const char * > k_rgCases[] = {
-		{ "amend 5802 1=5", "amend 5802", "initialize depot build 11 (No Connection)" },
-		{ "amend 5810 2=0", "amend 5810", "initialize depot build 11 (Failure)" },
-		{ "amend 5810 2=0xFFFFFFFF", "amend 5810", "initialize depot build 11 (Failure)" },
-		{ "amend 5810 4=hex:00*48", "amend 5810", "initialize depot build 11 (Encryption Failure)" },
-		{ "amend 5810 4=absent", "amend 5810", "initialize depot build 11 (Encryption Failure)" },
-		{ "on 5809 reply 5839 1=1", "on 5809", "initialize depot build 11 (Timeout)" },
-		{ "amend 5819 3=0", "amend 5819", "baseline manifest for depot 11 (Failure)" },
-		{ "amend 5819 3=0xFFFFFFFF", "amend 5819", "baseline manifest for depot 11 (Failure)" },
-		{ "amend 5820 1=0xFFFFFFF0", "amend 5820", "baseline manifest for depot 11 (Failure)" },
-		{ "on 5818 reply 5819 1=1 3=10; reply 5820 1=0 3=hex:00*8; reply 5820 1=0 3=hex:00*8", "on 5818",
+		{ "amend ClientMDSLoginResponse 1=5", "amend ClientMDSLoginResponse", "initialize depot build 11 (No Connection)" },
+		{ "amend ClientMDSInitDepotBuildResponse 2=0", "amend ClientMDSInitDepotBuildResponse",
+			"initialize depot build 11 (Failure)" },
+		{ "amend ClientMDSInitDepotBuildResponse 2=0xFFFFFFFF", "amend ClientMDSInitDepotBuildResponse",
+			"initialize depot build 11 (Failure)" },
+		{ "amend ClientMDSInitDepotBuildResponse 4=hex:00*48", "amend ClientMDSInitDepotBuildResponse",
+			"initialize depot build 11 (Encryption Failure)" },
+		{ "amend ClientMDSInitDepotBuildResponse 4=absent", "amend ClientMDSInitDepotBuildResponse",
+			"initialize depot build 11 (Encryption Failure)" },
+		{ "on ClientMDSInitDepotBuildRequest reply ClientMDSRegisterAppBuildResponse 1=1", "on ClientMDSInitDepotBuildRequest",
+			"initialize depot build 11 (Timeout)" },
+		{ "amend ClientMDSGetDepotManifestResponse 3=0", "amend ClientMDSGetDepotManifestResponse",
 			"baseline manifest for depot 11 (Failure)" },
+		{ "amend ClientMDSGetDepotManifestResponse 3=0xFFFFFFFF", "amend ClientMDSGetDepotManifestResponse",
+			"baseline manifest for depot 11 (Failure)" },
+		{ "amend ClientMDSGetDepotManifestChunk 1=0xFFFFFFF0", "amend ClientMDSGetDepotManifestChunk",
+			"baseline manifest for depot 11 (Failure)" },
+		{ "on ClientMDSGetDepotManifest reply ClientMDSGetDepotManifestResponse 1=1 3=10; reply ClientMDSGetDepotManifestChunk "
+		  "1=0 3=hex:00*8; reply ClientMDSGetDepotManifestChunk 1=0 3=hex:00*8",
+			"on ClientMDSGetDepotManifest", "baseline manifest for depot 11 (Failure)" },
 		{ "set upload-signature=wrong", "set upload-signature=good", "baseline manifest for depot 11 (Encryption Failure)" },
 		{ "set upload-signature=none", "set upload-signature=good", "baseline manifest for depot 11 (Encryption Failure)" },
-		{ "amend 5804 5=4 6=hex:ffff", "amend 5804", k_pchUploadFailed },
-		{ "amend 5804 6=hex:01", "amend 5804", k_pchUploadFailed },
-		{ "amend 5804 3=0xFFFFFFFF", "amend 5804", k_pchUploadFailed },
-		{ "amend 5804 3=0", "amend 5804", k_pchUploadFailed },
+		{ "amend ClientMDSUploadManifestResponse 5=4 6=hex:ffff", "amend ClientMDSUploadManifestResponse", k_pchUploadFailed },
+		{ "amend ClientMDSUploadManifestResponse 6=hex:01", "amend ClientMDSUploadManifestResponse", k_pchUploadFailed },
+		{ "amend ClientMDSUploadManifestResponse 3=0xFFFFFFFF", "amend ClientMDSUploadManifestResponse", k_pchUploadFailed },
+		{ "amend ClientMDSUploadManifestResponse 3=0", "amend ClientMDSUploadManifestResponse", k_pchUploadFailed },
 	};
 	CSpewCapture spew;
 	for ( const auto &[pchFault, pchRepair, pchLine] : k_rgCases )
@@ -231,17 +241,18 @@ TEST( DepotUploadWithoutKey, TrustsNoManifest )
 // Nothing proves who writes into this connection, so it must not pass for the user's session.
 TEST_F( DepotUpload, AMessageOfTheSessionStartsNoJob )
 {
-	Service( "once 5838 send 5528 1=1 2=500 3=1; send 780 1=1 target=77; usual" );
+	Service(
+		"once ClientMDSRegisterAppBuild send ClientWalletInfoUpdate 1=1 2=500 3=1; send ClientLicenseList 1=1 target=77; usual" );
 	EXPECT_TRUE( m_studio.BCompletes( m_studio->RegisterAppBuild( 10, false, "" ) ) );
 }
 
 TEST_F( DepotUpload, FinishingPassesItsArgumentsAndReportsARefusal )
 {
-	Service( "on 5840 reply 5841 1=15" );
+	Service( "on ClientMDSSetAppBuildLive reply ClientMDSSetAppBuildLiveResponse 1=15" );
 	EXPECT_FALSE( m_studio.BCompletes( m_studio->FinishAppBuild( 10, 7, "beta", false, 3 ) ) );
 	for ( const auto &[pchField, pchValue] :
 		{ std::pair( "1", "7" ), { "2", "10" }, { "5", "absent" }, { "6", "1" }, { "7", "3" } } )
-		EXPECT_EQ( Service( std::string( "field 5840 0 " ) + pchField ), pchValue ) << pchField;
+		EXPECT_EQ( Service( std::string( "field ClientMDSSetAppBuildLive 0 " ) + pchField ), pchValue ) << pchField;
 }
 
 TEST_F( DepotUpload, AServerThatRefusesOrStaysSilentFailsTheRequest )
@@ -256,7 +267,7 @@ TEST_F( DepotUpload, AServerThatRefusesOrStaysSilentFailsTheRequest )
 
 	// After a hang-up nobody waits for the reply: here that would take hours.
 	Service( "set upload=open" );
-	Service( "once 5838 drop" );
+	Service( "once ClientMDSRegisterAppBuild drop" );
 	Plat_MoveClocks( 0.001, 0 );
 	EXPECT_FALSE( m_studio.BCompletes( m_studio->RegisterAppBuild( 10, false, "" ) ) );
 }
@@ -264,7 +275,7 @@ TEST_F( DepotUpload, AServerThatRefusesOrStaysSilentFailsTheRequest )
 TEST_F( DepotUpload, AConnectThatTimesOutLeavesNoConnection )
 {
 	const CSilentPort port;
-	Service( "send 880 1={ 1=35 2=0x7F000001 3=" + port.Get() + " }" );
+	Service( "send ClientServerList 1={ 1=35 2=0x7F000001 3=" + port.Get() + " }" );
 	Settle();
 
 	const int cBefore = CountTCPConnections();
@@ -277,18 +288,18 @@ TEST_F( DepotUpload, AConnectThatTimesOutLeavesNoConnection )
 
 TEST_F( DepotUpload, GoesOnWhenItsCallerIsKilled )
 {
-	Service( "on 5807 hold; usual" );
+	Service( "on ClientMDSUploadDepotChunks hold; usual" );
 	CHostProcess tool( [] {
 		CClient client = CClient::Attach();
 		TellParent( std::to_string( CStudio( client ).Start() ) );
 		HearParent();
 	} );
 	const HDepotBuild hBuild = std::stoul( tool.Hear() );
-	WaitForMessages( 5807 );
+	WaitForMessages( "ClientMDSUploadDepotChunks" );
 	tool.Kill();
 
-	Service( "on 5807" );
-	Service( "release 5807" );
+	Service( "on ClientMDSUploadDepotChunks" );
+	Service( "release ClientMDSUploadDepotChunks" );
 	EXPECT_TRUE( m_studio.BCompletes( hBuild ) );
 	EXPECT_TRUE( m_studio.Build().BCompleted() );  // although nobody has closed the dead tool's handle
 }
@@ -330,14 +341,14 @@ TEST_F( DepotUpload, WaitsForTheTokenOfANewSession )
 {
 	Settle();
 	const uint64 ulToken = m_ui.User().GetCurrentSessionToken();
-	Service( "mute 850" );
+	Service( "mute ClientSessionToken" );
 	m_ui.LogOff();
 	m_ui.LogOn( "alice" );
 
 	const HDepotBuild hTest = m_studio->StartUploadTest( 1000, 1000 );
 	Advance( 1 );
 	Advance( 1 );
-	EXPECT_EQ( Service( "count 5801" ), "0" );
-	Service( "send 850 1=" + std::to_string( ulToken ) );
+	EXPECT_EQ( Service( "count ClientMDSLoginRequest" ), "0" );
+	Service( "send ClientSessionToken 1=" + std::to_string( ulToken ) );
 	EXPECT_TRUE( m_studio.BCompletes( hTest ) );
 }

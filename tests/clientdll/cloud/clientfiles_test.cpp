@@ -89,11 +89,11 @@ TEST_F( ClientCloudFiles, RoamingSettingsFollowTheAccountToAnotherMachine )
 	} );
 
 	// The first logon on this machine: the change is made before the cloud's copy is here.
-	Service( "once 5206 hold; usual" );
+	Service( "once ClientUFSGetFileListForApp hold; usual" );
 	CPlayer player( "alice", false );
 	SaveRoaming( player, "mine", "local" );
-	WaitForMessages( 5206, 3 );
-	Service( "release 5206" );
+	WaitForMessages( "ClientUFSGetFileListForApp", 3 );
+	Service( "release ClientUFSGetFileListForApp" );
 	EXPECT_EQ( player.m_ui.WaitFor< RemoteStorageAppSyncedClient_t >().m_cFilesTransferred, 1u );
 	EXPECT_EQ( Roaming( player, "theirs" ) + Roaming( player, "mine" ), "cloudlocal" );
 
@@ -136,9 +136,9 @@ TEST_F( ClientCloudFiles, AChangeDuringTheTransferSurvivesAChangeOfAccounts )
 	CPlayer player;
 	WaitForState( player, k_ERemoteStorageSyncStateSynchronized );
 	SaveRoaming( player, "first", "1" );
-	Service( "once 5202 hold; usual" );
+	Service( "once ClientUFSUploadFileRequest hold; usual" );
 	player->SynchronizeApp( k_nClientApp, false, true );
-	WaitForMessages( 5202 );
+	WaitForMessages( "ClientUFSUploadFileRequest" );
 	EXPECT_TRUE( Config( player ).SetString( k_EConfigStoreUserRoaming, "second", "2" ) );
 
 	player.Reconnect( "bob" );
@@ -229,16 +229,16 @@ TEST_F( ClientCloudFiles, AreComparedOnlyOnceWhileAGamesFilesAreInTransfer )
 	ASSERT_EQ( player.Write( "a", "x" ), k_EResultOK );
 	player.m_ui.TakeCallbackIDs();
 
-	Service( "once 5202 hold; usual" );
+	Service( "once ClientUFSUploadFileRequest hold; usual" );
 	OnEngine( [] {
 		CUserRemoteStorage &storage = GTavokEngine().FindFirstClientUser()->GetRemoteStorage();
 		storage.EvaluateRemoteStorageSyncState( k_nClientApp );
 		storage.SynchronizeApp( k_nGame, false, true );
 	} );
-	WaitForMessages( 5202 );
+	WaitForMessages( "ClientUFSUploadFileRequest" );
 	for ( int i = 0; i < 5; i++ )
 		Advance( 0.2 );
-	Service( "release 5202" );
+	Service( "release ClientUFSUploadFileRequest" );
 	player.WaitUntilIdle();
 	EXPECT_EQ( player.m_ui.TakeAll< RemoteStorageAppSyncStatusCheck_t >().size(), 1u );
 }
@@ -246,14 +246,14 @@ TEST_F( ClientCloudFiles, AreComparedOnlyOnceWhileAGamesFilesAreInTransfer )
 TEST_F( ClientCloudFiles, FavoritesAddedAtAnyMomentJoinThoseInTheCloud )
 {
 	PutFavorite( "10.0.0.1:27016" );
-	Service( "once 5210 hold; usual" );
+	Service( "once ClientUFSDownloadRequest hold; usual" );
 	CPlayer player( "alice", false );
 	AddFavorite( 2, k_EFavoriteFlagFavorite | k_EFavoriteFlagHistory );
 
-	WaitForMessages( 5210 );
+	WaitForMessages( "ClientUFSDownloadRequest" );
 	AddFavorite( 3 );
 	Advance( 2 );
-	Service( "release 5210" );
+	Service( "release ClientUFSDownloadRequest" );
 	WaitForSavedFavorite( "10.0.0.3" );
 
 	OnEngine( [] { Favorites().RemoveFavoriteGame( k_nGame, 0x0A000003, 27015, 27016, k_EFavoriteFlagFavorite ); } );
@@ -309,7 +309,7 @@ TEST_F( ClientCloudFiles, ALogRequestUploadsOnlyTheUsersOwnRegularLogs )
 	Service( "batch { 768 7=0x400000 } { 768 7=0x400000 }" );
 	EXPECT_EQ( player.m_ui.WaitFor< RemoteStorageAppSyncedServer_t >().m_eResult, k_EResultOK );
 	Settle( "@alice" );
-	EXPECT_EQ( Service( "count 5558" ), "1" );
+	EXPECT_EQ( Service( "count ClientSentLogs" ), "1" );
 	EXPECT_EQ( Service( "cloud-file alice 900005 %TavokUserBaseStorage%logs/game.log text" ), "new log" );
 	EXPECT_THAT( Service( "cloud-list alice 900005" ),
 		AllOf( HasSubstr( "logs/game.log.last" ), HasSubstr( "logs/cloud_log.txt" ), Not( HasSubstr( "link" ) ),
@@ -317,7 +317,7 @@ TEST_F( ClientCloudFiles, ALogRequestUploadsOnlyTheUsersOwnRegularLogs )
 	EXPECT_FALSE( fs::exists( BasePath( "userdata/1001/900005" ) ) );
 	EXPECT_FALSE( fs::exists( BasePath( "logs/huge.log" ) ) );
 
-	Service( "amend 751 6=0x400000" );
+	Service( "amend ClientLogOnResponse 6=0x400000" );
 	player.Reconnect();
-	WaitForMessages( 5558, 2 );
+	WaitForMessages( "ClientSentLogs", 2 );
 }

@@ -281,14 +281,14 @@ TEST_F( CloudSync, CommandsGatherAndAFileInTransferIsLocked )
 	ASSERT_EQ( player->FileTouch( 0, k_eRoot, "touched", true ), k_EResultOK );
 	ASSERT_EQ( player->FileTouch( 0, k_eRoot, "untouched", false ), k_EResultOK );
 
-	Service( "on 5202 hold; usual" );
+	Service( "on ClientUFSUploadFileRequest hold; usual" );
 	OnEngine( [] {
 		CUserRemoteStorage &storage = GTavokEngine().FindFirstClientUser()->GetRemoteStorage();
 		EXPECT_TRUE( storage.SynchronizeApp( k_nOtherGame, true, false ) );
 		EXPECT_TRUE( storage.SynchronizeApp( k_nOtherGame, false, true ) );
 		EXPECT_FALSE( storage.ResolveSyncConflict( k_nOtherGame, true ) );
 	} );
-	WaitForMessages( 5202 );
+	WaitForMessages( "ClientUFSUploadFileRequest" );
 	EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateInProgress );
 	EXPECT_TRUE( player->BIsFileSyncing( 0, k_eRoot, "a" ) );
 	EXPECT_EQ( player.Write( "a", "y" ), k_EResultBusy );
@@ -309,13 +309,13 @@ TEST_F( CloudSync, CommandsGatherAndAFileInTransferIsLocked )
 		storage.FileWriteStreamCancel( hStream );
 	} );
 
-	Service( "on 5202" );
-	Service( "release 5202" );
+	Service( "on ClientUFSUploadFileRequest" );
+	Service( "release ClientUFSUploadFileRequest" );
 	player.WaitUntilIdle();
 	EXPECT_EQ( Service( "cloud-list alice 10" ), "a b touched" );
 	EXPECT_EQ( InCloud( "touched" ), "unread" );
-	EXPECT_EQ( Service( "count 5206" ), "1" );
-	EXPECT_EQ( Service( "field 5213 0 3" ), "20" );
+	EXPECT_EQ( Service( "count ClientUFSGetFileListForApp" ), "1" );
+	EXPECT_EQ( Service( "field ClientUFSLoginRequest 0 3" ), "20" );
 	EXPECT_THAT( ReadWholeFile( GamePath( "remotecache.vdf" ) ), testing::StartsWith( "\"20\"" ) );
 	EXPECT_THAT( ReadWholeFile( BasePath( "logs/cloud_log.txt" ) ), HasSubstr( "[AppID 20] Starting sync (up and down)" ) );
 }
@@ -327,12 +327,12 @@ TEST_F( CloudSync, AFileThatIsWrittenDuringItsUploadStillNeedsOne )
 	const FileWriteStreamHandle_t hStream = player->FileWriteStreamOpen( 0, k_eRoot, "a" );
 	ASSERT_EQ( player.WriteChunk( hStream, "first" ), k_EResultOK );
 
-	Service( "once 5202 hold; usual" );
+	Service( "once ClientUFSUploadFileRequest hold; usual" );
 	player->SynchronizeApp( 0, false, true );
-	WaitForMessages( 5202 );
+	WaitForMessages( "ClientUFSUploadFileRequest" );
 	ASSERT_EQ( player.WriteChunk( hStream, "second" ), k_EResultOK );
 	ASSERT_EQ( player->FileWriteStreamClose( hStream ), k_EResultOK );
-	Service( "release 5202" );
+	Service( "release ClientUFSUploadFileRequest" );
 	EXPECT_EQ( player.Result< RemoteStorageAppSyncedServer_t >(), k_EResultOK );
 	EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateChangesLocal );
 
@@ -360,14 +360,14 @@ TEST_F( CloudSync, ADownloadLeavesAFileAloneThatAGameIsWriting )
 		HearParent();
 	} );
 	ASSERT_EQ( game.Hear(), "attached" );
-	Service( "once 5206 hold; usual" );
+	Service( "once ClientUFSGetFileListForApp hold; usual" );
 	player->SynchronizeApp( 0, true, false );
-	WaitForMessages( 5206, 2 );  // the first process has asked once
+	WaitForMessages( "ClientUFSGetFileListForApp", 2 );  // the first process has asked once
 	game.Tell( "save" );
 	ASSERT_EQ( game.Hear(), "open" );
 	const FileWriteStreamHandle_t hStream = player->FileWriteStreamOpen( 0, k_eRoot, "a" );
 	ASSERT_EQ( player.WriteChunk( hStream, "mine" ), k_EResultOK );
-	Service( "release 5206" );
+	Service( "release ClientUFSGetFileListForApp" );
 	EXPECT_EQ( player.Result< RemoteStorageAppSyncedClient_t >(), k_EResultOK );
 	EXPECT_EQ( player->FileWriteStreamClose( hStream ), k_EResultOK );
 	EXPECT_EQ( player.Read( "a" ), "mine" );
@@ -425,12 +425,12 @@ TEST_F( CloudSync, ADownloadDoesNotReplaceWhatAGameHasWrittenMeanwhile )
 		player.Reconnect();
 
 		Service( "forget" );
-		Service( "once 5210 hold; usual" );
+		Service( "once ClientUFSDownloadRequest hold; usual" );
 		player->SynchronizeApp( 0, true, false );
-		WaitForMessages( 5210 );
+		WaitForMessages( "ClientUFSDownloadRequest" );
 		EXPECT_NE( player.Read( "a" ), "old" );
 		WriteWholeFile( GamePath( "remote/a" ), "mine" );
-		Service( "release 5210" );
+		Service( "release ClientUFSDownloadRequest" );
 		EXPECT_EQ( player.Result< RemoteStorageAppSyncedClient_t >(), k_EResultRemoteFileConflict );
 		EXPECT_EQ( ReadWholeFile( GamePath( "remote/a" ) ), "mine" );
 		EXPECT_EQ( player.Resolve( true ), k_EResultOK );
@@ -447,13 +447,13 @@ TEST_F( CloudSync, ADownloadThatWaitsForAThreadDoesNotReplaceWhatAGameWritesMean
 	player.Reconnect();
 
 	Service( "forget" );
-	Service( "once 5210 hold; usual" );
+	Service( "once ClientUFSDownloadRequest hold; usual" );
 	player->SynchronizeApp( 0, true, false );
-	WaitForMessages( 5210 );
+	WaitForMessages( "ClientUFSDownloadRequest" );
 	player.m_game.TakeAll< RemoteStorageAppTransferProgress_t >();
 	{
 		CPoolBlocker blocker;
-		Service( "release 5210" );
+		Service( "release ClientUFSDownloadRequest" );
 		while ( player.m_game.WaitFor< RemoteStorageAppTransferProgress_t >().m_cubThisChunk == 0 )
 			;
 		OnEngine( [] {} );
@@ -498,7 +498,7 @@ TEST_F( CloudSync, ADeletionIsNoWorkForAMachineWithoutTheFile )
 	ASSERT_EQ( player.Evaluate(), k_EResultOK );
 	EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateSynchronized );
 	EXPECT_EQ( player.Download(), k_EResultOK );
-	EXPECT_EQ( Service( "count 5210" ), "0" );
+	EXPECT_EQ( Service( "count ClientUFSDownloadRequest" ), "0" );
 }
 
 TEST_F( CloudSync, AFileThatIsLostBeforeItsFirstUploadIsNotAskedFor )
@@ -532,13 +532,13 @@ TEST_F( CloudSync, ACloudSaveThatWasChosenButNotDownloadedIsNotReplaced )
 		EXPECT_EQ( player.Write( "a", "mine" ), k_EResultOK );
 	} );
 	PutInCloud( "a", "theirs" );
-	Service( "on 5213 reply 5214 1=15" );
+	Service( "on ClientUFSLoginRequest reply ClientUFSLoginResponse 1=15" );
 	RunHostProcess( [] {
 		CPlayer player;
 		EXPECT_EQ( player.Upload(), k_EResultRemoteFileConflict );
 		EXPECT_EQ( player.Resolve( false ), k_EResultNoConnection );
 	} );
-	Service( "on 5213" );
+	Service( "on ClientUFSLoginRequest" );
 
 	WriteWholeFile( GamePath( "remote/a" ), "played on" );
 	CPlayer player;
@@ -592,7 +592,7 @@ TEST_F( CloudSync, TheScreenshotLibraryIsEvaluatedOncePerSession )
 		while ( check.m_nAppID != 900004 )
 			check = player.m_ui.WaitFor< RemoteStorageAppSyncStatusCheck_t >();
 		EXPECT_EQ( check.m_eResult, k_EResultOK );
-		EXPECT_EQ( Service( "count 5206" ), pchListsAsked );
+		EXPECT_EQ( Service( "count ClientUFSGetFileListForApp" ), pchListsAsked );
 	}
 }
 
@@ -606,9 +606,9 @@ TEST_F( CloudSync, OneAccountsFilesNeverReachTheNext )
 	EXPECT_EQ( player.WriteChunk( hStream, "alice" ), k_EResultOK );
 
 	// One job is in the middle of an upload, and the command for another waits.
-	Service( "once 5202 silence" );
+	Service( "once ClientUFSUploadFileRequest silence" );
 	player->SynchronizeApp( 0, false, true );
-	WaitForMessages( 5202 );
+	WaitForMessages( "ClientUFSUploadFileRequest" );
 	player->SynchronizeApp( 0, true, true );
 	player.Reconnect( "bob" );
 	WaitForService( "get cloud-open", "0" );
@@ -696,13 +696,13 @@ TEST_F( CloudSync, ALocalFileIsNotTakenForMissingWhileNoThreadIsFreeToReadIt )
 	CPlayer player;
 	WriteWholeFile( GamePath( "remote/a" ), "mine" );
 	fs::resize_file( GamePath( "remote/a" ), 256 << 20 );
-	Service( "once 5206 hold; usual" );
+	Service( "once ClientUFSGetFileListForApp hold; usual" );
 	player->EvaluateRemoteStorageSyncState( 0 );
-	WaitForMessages( 5206 );
+	WaitForMessages( "ClientUFSGetFileListForApp" );
 	CFrameProbe probe;
 	{
 		CPoolBlocker blocker;
-		Service( "release 5206" );
+		Service( "release ClientUFSGetFileListForApp" );
 		Settle();
 		for ( int i = 0; i < 3; i++ )
 			Advance( 15 );
@@ -784,7 +784,8 @@ TEST_F( CloudSync, AKillLeavesEverySaveOldOrNew )
 			iKill );
 		ASSERT_EQ( game.Hear(), "saved" );
 		if ( iKill % 2 == 0 )
-			WaitForMessages( 5204, std::stoi( Service( "count 5204" ) ) + 1 + iKill * 7 % 40 );
+			WaitForMessages(
+				"ClientUFSUploadFileChunk", std::stoi( Service( "count ClientUFSUploadFileChunk" ) ) + 1 + iKill * 7 % 40 );
 		else
 			ThreadSleep( iKill * 7 % 40 );
 		game.Kill();
@@ -815,10 +816,11 @@ TEST_F( CloudSync, EveryTwelfthChunkButTheLastWaitsForAHeartbeat )
 		ASSERT_EQ( player.Upload(), k_EResultOK );
 
 		const int cChunks = ( cubFile + 10239 ) / 10240;
-		ASSERT_EQ( Service( "count 5204" ), std::to_string( cChunks ) );
+		ASSERT_EQ( Service( "count ClientUFSUploadFileChunk" ), std::to_string( cChunks ) );
 		for ( int iChunk = 0; iChunk < std::min( cChunks, 400 ); iChunk++ )
 		{
-			const bool bNamesJob = Service( "field 5204 " + std::to_string( iChunk ) + " source" ) != std::to_string( k_GIDNil );
+			const bool bNamesJob =
+				Service( "field ClientUFSUploadFileChunk " + std::to_string( iChunk ) + " source" ) != std::to_string( k_GIDNil );
 			EXPECT_EQ( bNamesJob, iChunk % 12 == 11 && iChunk != cChunks - 1 ) << iChunk;
 		}
 
@@ -842,15 +844,16 @@ TEST_F( CloudSync, AFailedUploadIsReportedAndRepeatedByTheNextJob )
 		EResult m_eResult;
 		int m_nLastMsg = 0, m_cLastMsgs = 1;  // after these, the job waits in vain
 	} rgCases[] = {
-		{ "once 5206 reply 5207 1={ 1=10 2=other } cut=2", "forget", k_EResultFail },
+		{ "once ClientUFSGetFileListForApp reply ClientUFSGetFileListForAppResponse 1={ 1=10 2=other } cut=2", "forget",
+			k_EResultFail },
 		{ "set cloud=refuse", "set cloud=open", k_EResultNoConnection },
-		{ "once 5213 reply 5214 1=15", "forget", k_EResultNoConnection },
-		{ "amend 5203 2=hex:00*20", "amend 5203", k_EResultFail },
-		{ "once 5202 reply 113 struct", "forget", k_EResultTimeout },
-		{ "once 5202 silence", "forget", k_EResultTimeout, 5202 },
+		{ "once ClientUFSLoginRequest reply ClientUFSLoginResponse 1=15", "forget", k_EResultNoConnection },
+		{ "amend ClientUFSUploadFileResponse 2=hex:00*20", "amend ClientUFSUploadFileResponse", k_EResultFail },
+		{ "once ClientUFSUploadFileRequest reply DestJobFailed struct", "forget", k_EResultTimeout },
+		{ "once ClientUFSUploadFileRequest silence", "forget", k_EResultTimeout, 5202 },
 		{ "after 3 5204 drop", "forget", k_EResultTimeout, 5204, 4 },
-		{ "mute 5216", "unmute 5216", k_EResultTimeout, 5204, 12 },
-		{ "amend 5205 1=25", "amend 5205", k_EResultLimitExceeded },
+		{ "mute ClientUFSTransferHeartbeat", "unmute ClientUFSTransferHeartbeat", k_EResultTimeout, 5204, 12 },
+		{ "amend ClientUFSUploadFileFinished 1=25", "amend ClientUFSUploadFileFinished", k_EResultLimitExceeded },
 	};
 	CPlayer player;
 	ASSERT_EQ( player.Write( "a", RandomBytes( 200'000 ) ), k_EResultOK );
@@ -879,7 +882,7 @@ TEST_F( CloudSync, AFailedUploadIsReportedAndRepeatedByTheNextJob )
 	// The last attempt has left the content at the server.
 	Service( "forget" );
 	EXPECT_EQ( player.Upload(), k_EResultOK );
-	EXPECT_EQ( Service( "count 5204" ), "1" );
+	EXPECT_EQ( Service( "count ClientUFSUploadFileChunk" ), "1" );
 
 	// A resolution is also reported as one.
 	ASSERT_EQ( player.Write( "a", "more" ), k_EResultOK );
@@ -898,7 +901,7 @@ TEST_F( CloudSync, AFileServerBehindAFirewallIsSoonGivenUp )
 	const CSilentPort port;
 	CPlayer player;
 	ASSERT_EQ( player.Write( "a", "x" ), k_EResultOK );
-	Service( "send 880 1={ 1=21 2=0x7F000001 3=" + port.Get() + " }" );
+	Service( "send ClientServerList 1={ 1=21 2=0x7F000001 3=" + port.Get() + " }" );
 	Settle();
 	const int cBefore = CountTCPConnections();
 	player->SynchronizeApp( 0, false, true );
@@ -938,10 +941,10 @@ TEST_F( CloudSync, ABrokenDownloadKeepsTheOldSaveAndDoesNotDisturbTheNextApp )
 	Service( "cloud-spoil alice 10 a stall" );
 	Service( "forget" );
 	DownloadBoth();
-	WaitForMessages( 5210 );
+	WaitForMessages( "ClientUFSDownloadRequest" );
 	EXPECT_EQ( player.ResultAfterTimeout< RemoteStorageAppSyncedClient_t >(), k_EResultTimeout );
 	EXPECT_EQ( player.m_ui.TakeAll< RemoteStorageAppSyncedClient_t >().back().m_eResult, k_EResultTimeout );
-	EXPECT_EQ( Service( "count 5210" ), "1" );
+	EXPECT_EQ( Service( "count ClientUFSDownloadRequest" ), "1" );
 	EXPECT_EQ( player.Read( "a" ), "old" );
 }
 
@@ -950,14 +953,14 @@ TEST_F( CloudSync, TheLateReplyToADownloadDoesNotFailTheUploadAfterIt )
 	PutInCloud( "theirs", "x" );
 	CPlayer player;
 	ASSERT_EQ( player.Write( "mine", "y" ), k_EResultOK );
-	Service( "once 5210 hold; usual" );
-	Service( "once 5202 hold; usual" );
+	Service( "once ClientUFSDownloadRequest hold; usual" );
+	Service( "once ClientUFSUploadFileRequest hold; usual" );
 	player->SynchronizeApp( 0, true, true );
-	WaitForMessages( 5210 );
+	WaitForMessages( "ClientUFSDownloadRequest" );
 	Advance( 30 );
-	WaitForMessages( 5202 );
-	Service( "release 5210" );
-	Service( "release 5202" );
+	WaitForMessages( "ClientUFSUploadFileRequest" );
+	Service( "release ClientUFSDownloadRequest" );
+	Service( "release ClientUFSUploadFileRequest" );
 	EXPECT_EQ( player.Result< RemoteStorageAppSyncedClient_t >(), k_EResultTimeout );
 	EXPECT_EQ( player.Result< RemoteStorageAppSyncedServer_t >(), k_EResultOK );
 	EXPECT_EQ( InCloud( "mine" ), "y" );
@@ -999,13 +1002,14 @@ TEST_F( CloudSync, ADamagedDownloadChangesNothingUntilThePlayerDecides )
 
 TEST_F( CloudSync, AConsolesSavesAreDownloadedAlthoughTheyHaveNoDigest )
 {
-	Service( "amend 5211 5=hex:00*20" );
-	Service( "amend 5212 1=hex:00*20" );
+	Service( "amend ClientUFSDownloadResponse 5=hex:00*20" );
+	Service( "amend ClientUFSDownloadChunk 1=hex:00*20" );
 	CPlayer player;
 	for ( const std::string strSave : { "level 1", "level 2" } )
 	{
 		PutInCloud( "console", "\"" + strSave + "\"" );
-		Service( "amend 5207 1={ 1=10 2=\"console\" 3=hex:00*20 4=" + InCloud( "console", "time" ) + " 5=7 7=15 }" );
+		Service( "amend ClientUFSGetFileListForAppResponse 1={ 1=10 2=\"console\" 3=hex:00*20 4=" + InCloud( "console", "time" ) +
+			" 5=7 7=15 }" );
 		player.Reconnect();
 		EXPECT_EQ( player.Download(), k_EResultOK );
 		EXPECT_EQ( player.Read( "console" ), strSave );
@@ -1066,11 +1070,11 @@ TEST_F( CloudSync, HostileEntriesOfTheListArePassedOver )
 	player->SynchronizeApp( k_nOtherGame, true, false );
 	EXPECT_EQ( player.m_ui.WaitFor< RemoteStorageAppSyncedClient_t >().m_eResult, k_EResultOK );
 	EXPECT_EQ( ReadWholeFile( BasePath( "userdata/1001/20/remote/b" ) ), "x" );
-	EXPECT_EQ( Service( "count 5210" ), "2" );
+	EXPECT_EQ( Service( "count ClientUFSDownloadRequest" ), "2" );
 
 	// The file server can start no job, as the session's server could.
 	ASSERT_EQ( player.Write( "b", "x" ), k_EResultOK );
-	Service( "once 5202 send 5528 1=1 2=500 3=1; usual" );
+	Service( "once ClientUFSUploadFileRequest send ClientWalletInfoUpdate 1=1 2=500 3=1; usual" );
 	EXPECT_EQ( player.Upload(), k_EResultOK );
 	bool bHasWallet;
 	MoneyAmount_t balance;
@@ -1081,7 +1085,7 @@ TEST_F( CloudSync, HostileEntriesOfTheListArePassedOver )
 TEST_F( CloudSync, AJobOutlivesItsCallerButNotItsUser )
 {
 	CPlayer player;
-	Service( "on 5202 hold; usual" );
+	Service( "on ClientUFSUploadFileRequest hold; usual" );
 	CHostProcess game( [] {
 		CClient client = CClient::Attach( k_nGame );
 		IClientRemoteStorage &storage = client.Get( &IClientEngine::GetIClientRemoteStorage );
@@ -1090,15 +1094,15 @@ TEST_F( CloudSync, AJobOutlivesItsCallerButNotItsUser )
 		storage.SynchronizeApp( 0, false, true );
 		HearParent();
 	} );
-	WaitForMessages( 5202 );
+	WaitForMessages( "ClientUFSUploadFileRequest" );
 	game.Kill();
-	Service( "release 5202" );
+	Service( "release ClientUFSUploadFileRequest" );
 	EXPECT_EQ( player.Result< RemoteStorageAppSyncedServer_t >(), k_EResultOK );
 	EXPECT_EQ( InCloud( "a" ), "saved" );
 
 	ASSERT_EQ( player.Write( "a", "again" ), k_EResultOK );
 	player->SynchronizeApp( 0, false, true );
-	WaitForMessages( 5202, 2 );
+	WaitForMessages( "ClientUFSUploadFileRequest", 2 );
 	player.m_game.Release();
 	player.m_ui.Release();
 	WaitForService( "get cloud-open", "0" );

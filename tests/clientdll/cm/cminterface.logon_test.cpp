@@ -44,7 +44,7 @@ struct Logon : CSessionFixture
 	Fields_t FieldsOfLogon( EAccountType eType, const std::function< void( CCMInterface & ) > &fnPrepare )
 	{
 		Service( "forget" );
-		Service( "once 5514 silence" );
+		Service( "once ClientLogon silence" );
 		Session( [&]( CCMInterface &session ) {
 			session.SetAccountName( NULL );
 			session.SetPassword( NULL );
@@ -54,7 +54,7 @@ struct Logon : CSessionFixture
 			fnPrepare( session );
 			session.LogOn();
 		} );
-		WaitForMessages( 5514 );
+		WaitForMessages( "ClientLogon" );
 		m_ui.User().LogOff();
 		WaitForConnectFailure( m_ui );
 		return FieldsOfLatest();
@@ -90,20 +90,20 @@ TEST_F( Logon, AClientSendsOneKindOfCredentialAndNothingElse )
 		session.SetLoginKey( "unused" );
 	} ),
 		( base + Fields_t{ 50, 51, 88 } ) );
-	EXPECT_EQ( Service( "field 5514 0 1" ), "65576" );
-	EXPECT_EQ( Service( "field 5514 0 2" ), std::to_string( Session( &CCMInterface::GetPrivateIP ) ^ 0xF00DF00D ) );
-	EXPECT_EQ( Service( "field 5514 0 6" ), "english" );
-	EXPECT_EQ( Service( "field 5514 0 10" ), "2147483647" );
-	EXPECT_EQ( Service( "field 5514 0 50" ), "alice" );
-	EXPECT_EQ( Service( "field 5514 0 51" ), "secret" );
-	EXPECT_EQ( Service( "field 5514 0 82" ), "2" );
+	EXPECT_EQ( Service( "field ClientLogon 0 1" ), "65576" );
+	EXPECT_EQ( Service( "field ClientLogon 0 2" ), std::to_string( Session( &CCMInterface::GetPrivateIP ) ^ 0xF00DF00D ) );
+	EXPECT_EQ( Service( "field ClientLogon 0 6" ), "english" );
+	EXPECT_EQ( Service( "field ClientLogon 0 10" ), "2147483647" );
+	EXPECT_EQ( Service( "field ClientLogon 0 50" ), "alice" );
+	EXPECT_EQ( Service( "field ClientLogon 0 51" ), "secret" );
+	EXPECT_EQ( Service( "field ClientLogon 0 82" ), "2" );
 
 	EXPECT_EQ( FieldsOfClient( []( CCMInterface &session ) {
 		session.SetAccountName( "alice" );
 		session.SetLoginKey( "a key that is longer than it may be" );
 	} ),
 		( base + Fields_t{ 50, 60, 88 } ) );
-	EXPECT_EQ( GetService().AskBytes( "bytes 5514 0 60" ), std::string( "a key that is longe\0", 20 ) );
+	EXPECT_EQ( GetService().AskBytes( "bytes ClientLogon 0 60" ), std::string( "a key that is longe\0", 20 ) );
 
 	// No tail of the longer key is left in the padding.
 	EXPECT_EQ( FieldsOfClient( []( CCMInterface &session ) {
@@ -112,7 +112,7 @@ TEST_F( Logon, AClientSendsOneKindOfCredentialAndNothingElse )
 		session.SetCreateAccountIfNeeded();
 	} ),
 		( base + Fields_t{ 60, 88, 92, 93 } ) );
-	EXPECT_EQ( GetService().AskBytes( "bytes 5514 0 60" ), "key" + std::string( 17, '\0' ) );
+	EXPECT_EQ( GetService().AskBytes( "bytes ClientLogon 0 60" ), "key" + std::string( 17, '\0' ) );
 
 	EXPECT_EQ( FieldsOfClient( []( CCMInterface &session ) { session.SetTavok2Ticket( "old", 3 ); } ),
 		( base + Fields_t{ 41, 42, 43 } ) );
@@ -126,8 +126,8 @@ TEST_F( Logon, AClientSendsOneKindOfCredentialAndNothingElse )
 		session.Set2ndFactorAuthCode( "X7KQ2", true );
 	} ),
 		( base + Fields_t{ 8, 50, 51, 84 } ) );
-	EXPECT_EQ( GetService().AskBytes( "bytes 5514 0 84" ), "X7KQ2" + std::string( 15, '\0' ) );
-	EXPECT_EQ( Service( "field 5514 0 95" ), "1" );
+	EXPECT_EQ( GetService().AskBytes( "bytes ClientLogon 0 84" ), "X7KQ2" + std::string( 15, '\0' ) );
+	EXPECT_EQ( Service( "field ClientLogon 0 95" ), "1" );
 }
 
 TEST_F( Logon, AnAnonymousUserNeverSendsCredentials )
@@ -156,7 +156,7 @@ TEST_F( Logon, ServersSendTheirOwnForms )
 	const Fields_t gameServer = FieldsOfCredentialsForm() + Fields_t{ 50, 51, 88, 94 };
 	EXPECT_THAT( FieldsOfServerLogons( named, namedServer, 5559, [&] { namedServer.LogOn( "arena", "secret" ); } ),
 		ElementsAre( gameServer, gameServer + lastSession ) );
-	EXPECT_EQ( Service( "field 5559 0 94" ), "440" );
+	EXPECT_EQ( Service( "field ClientLogonGameServer 0 94" ), "440" );
 
 	CClient anonymous = CClient::Local( k_EAccountTypeAnonGameServer );
 	IClientGameServer &anonymousServer = anonymous.Get( &IClientEngine::GetIClientGameServer );
@@ -249,7 +249,7 @@ TEST_F( Logon, EndsWhenOfflineModeIsChosenBeforeTheCredentialsAreSent )
 	EXPECT_EQ( Count( 5514 ), 0 );
 
 	// While the session waits to send them again.
-	Service( "once 5514 reply 751 1=20" );
+	Service( "once ClientLogon reply ClientLogOnResponse 1=20" );
 	m_ui.BeginLogOn( "alice" );
 	WaitUntil( [&] { return m_ui.User().GetLogonState() == k_ELogonStateNotLoggedOn; } );
 	GoOffline();
@@ -263,7 +263,7 @@ TEST_F( Logon, AGuardCodeIsAskedForWithTheDomainOfTheMail )
 	EXPECT_EQ( WaitForConnectFailure( m_ui ), k_EResultAccountLogonDenied );
 	EXPECT_STREQ( Session( &CCMInterface::GetEmailDomain ), "post.example" );
 
-	Service( "once 5514 reply 751 1=5 10=65" );
+	Service( "once ClientLogon reply ClientLogOnResponse 1=5 10=65" );
 	m_ui.BeginLogOn( "alice" );
 	EXPECT_EQ( WaitForConnectFailure( m_ui ), k_EResultInvalidLoginAuthCode );
 	EXPECT_STREQ( Session( &CCMInterface::GetEmailDomain ), "" );
@@ -276,7 +276,7 @@ TEST_F( Logon, TheResponseSetsCellPingTimeAndTicket )
 {
 	auto BestPing = [&] { return Session( []( CCMInterface & ) { return GTavokEngine().GetWinningPingTimeForCellID(); } ); };
 	auto LogOnWith = [&]( const std::string &strFields ) {
-		Service( "amend 751 " + strFields );
+		Service( "amend ClientLogOnResponse " + strFields );
 		m_ui.LogOn( "alice" );
 		m_ui.LogOff();
 	};
@@ -293,7 +293,7 @@ TEST_F( Logon, TheResponseSetsCellPingTimeAndTicket )
 	EXPECT_STREQ( rgchTicket, "ticket" );
 
 	LogOnWith( "7=13 12=200" );
-	EXPECT_EQ( Service( "field 5514 1 3" ), "12" );
+	EXPECT_EQ( Service( "field ClientLogon 1 3" ), "12" );
 	EXPECT_EQ( BestPing(), 80u );
 
 	LogOnWith( "7=0 12=10" );
@@ -304,7 +304,7 @@ TEST_F( Logon, TheResponseSetsCellPingTimeAndTicket )
 TEST_F( Logon, TheResponseMayMoveSessionAndEngineToAnotherUniverse )
 {
 	const CTavokID tavokIDInternal( 7, k_EUniverseInternal, k_EAccountTypeIndividual );
-	Service( "once 5514 reply 751 1=1 3=9 account=" + std::to_string( tavokIDInternal.ToUint64() ) );
+	Service( "once ClientLogon reply ClientLogOnResponse 1=1 3=9 account=" + std::to_string( tavokIDInternal.ToUint64() ) );
 	m_ui.LogOn( "alice" );
 	EXPECT_EQ( Session( &CCMInterface::GetTavokID ), tavokIDInternal );
 	EXPECT_EQ( m_ui.Utils().GetConnectedUniverse(), k_EUniverseInternal );

@@ -17,13 +17,13 @@ using Incoming = CSessionFixture;
 
 TEST_F( Incoming, OnlyMessagesOfTheLoggedOnSessionAreHandled )
 {
-	Service( "once 5514 send 848 struct u32:1; send 757 1=6; usual" );
+	Service( "once ClientLogon send ClientCheckPasswordResponse struct u32:1; send ClientLoggedOff 1=6; usual" );
 	m_ui.LogOn( "alice" );
-	Service( "send 848 struct u32:2 session=99999" );
-	Service( "send 757 1=6 session=99999" );
-	Service( "send 848 struct u32:3 session=0" );
-	Service( "send 848 struct u32:4 target=12345" );  // the reply to a job that is gone
-	Service( "send 751 1=5" );                        // nobody waits for it
+	Service( "send ClientCheckPasswordResponse struct u32:2 session=99999" );
+	Service( "send ClientLoggedOff 1=6 session=99999" );
+	Service( "send ClientCheckPasswordResponse struct u32:3 session=0" );
+	Service( "send ClientCheckPasswordResponse struct u32:4 target=12345" );  // the reply to a job that is gone
+	Service( "send ClientLogOnResponse 1=5" );                                // nobody waits for it
 	Service( "batch gzip { 848 struct u32:5 } { 4711 1=1 } { 848 struct u32:6 }" );
 	Settle();
 
@@ -71,21 +71,22 @@ TEST_F( Incoming, PingAndCertificateRequestAreAnswered )
 	Advance( 2000 );
 
 	const std::string strPing = RandomBytes( 28, 1 );
-	Service( "send 863 struct" );
-	Service( "send 764 struct hex:" + CStandIn::Data( strPing ) );
-	WaitForMessages( 712 );
-	EXPECT_EQ( GetService().AskBytes( "bytes 863 0" ), std::string( 16, '\0' ) );
-	EXPECT_THAT( GetService().AskBytes( "bytes 712 0" ), AllOf( testing::StartsWith( strPing ), testing::SizeIs( 40 ) ) );
-	EXPECT_THAT( std::stoi( Service( "field 712 0 u32@32" ) ), AllOf( Ge( 7000 ), Le( 7600 ) ) );
-	EXPECT_THAT( std::stoi( Service( "field 712 0 i32@36" ) ), AllOf( Ge( 2000 ), Le( 2600 ) ) );
-	EXPECT_EQ( Service( "field 712 0 account" ), m_strAliceID );
-	EXPECT_EQ( Service( "field 712 0 session" ), Service( "session id" ) );
+	Service( "send ClientZTTCert struct" );
+	Service( "send ClientPing struct hex:" + CStandIn::Data( strPing ) );
+	WaitForMessages( "ClientPingResponse" );
+	EXPECT_EQ( GetService().AskBytes( "bytes ClientZTTCert 0" ), std::string( 16, '\0' ) );
+	EXPECT_THAT(
+		GetService().AskBytes( "bytes ClientPingResponse 0" ), AllOf( testing::StartsWith( strPing ), testing::SizeIs( 40 ) ) );
+	EXPECT_THAT( std::stoi( Service( "field ClientPingResponse 0 u32@32" ) ), AllOf( Ge( 7000 ), Le( 7600 ) ) );
+	EXPECT_THAT( std::stoi( Service( "field ClientPingResponse 0 i32@36" ) ), AllOf( Ge( 2000 ), Le( 2600 ) ) );
+	EXPECT_EQ( Service( "field ClientPingResponse 0 account" ), m_strAliceID );
+	EXPECT_EQ( Service( "field ClientPingResponse 0 session" ), Service( "session id" ) );
 }
 
 TEST_F( Incoming, TheOldAccountCreationResponseEndsTheConnection )
 {
 	CSpewCapture spew;
-	Service( "once 5514 send 761 struct u32:1" );
+	Service( "once ClientLogon send ClientCreateAcctResponse struct u32:1" );
 	m_ui.BeginLogOn( "alice" );
 	EXPECT_EQ( WaitForConnectFailure( m_ui ), k_EResultFail );
 	EXPECT_THAT( spew.Take(), HasSubstr( "CreateAccount not implemented" ) );
@@ -94,9 +95,9 @@ TEST_F( Incoming, TheOldAccountCreationResponseEndsTheConnection )
 TEST_F( Incoming, AGameServerStaysSecureThroughThirteenReconnectAttempts )
 {
 	m_ui.LogOn( "alice" );
-	Service( "send 774 1=1" );
+	Service( "send GSStatusReply 1=1" );
 	m_ui.WaitFor< GSPolicyResponse_t >();
-	Service( "on 5514 reply 751 1=2" );
+	Service( "on ClientLogon reply ClientLogOnResponse 1=2" );
 	Service( "drop" );
 	WaitForDisconnect( m_ui );
 
@@ -121,11 +122,11 @@ TEST_F( Outgoing, AMessageOfAnotherSessionOrAccountIsRefused )
 		} );
 	};
 
-	Service( "once 5514 hold; usual" );
+	Service( "once ClientLogon hold; usual" );
 	m_ui.BeginLogOn( "alice" );
-	WaitForMessages( 5514 );
+	WaitForMessages( "ClientLogon" );
 	EXPECT_EQ( CountSent(), 0 );
-	Service( "release 5514" );
+	Service( "release ClientLogon" );
 	m_ui.WaitFor< TavokServersConnected_t >();
 	EXPECT_EQ( CountSent(), 2 );
 	EXPECT_EQ( CountSent(), 2 );
@@ -169,9 +170,9 @@ TEST_F( Outgoing, AStatusIsSentWhenItChangesAndAfterEachLogon )
 	EXPECT_EQ( ChangeStatus( 1, "alice" ), k_EResultOK );
 	Settle();
 	EXPECT_EQ( Count( 716 ), 4 );
-	EXPECT_EQ( Service( "field 716 0 source" ), "77" );
-	EXPECT_EQ( Service( "bytes 716 0" ), "08011205416c69636518012000" );  // a generated name, normal priority
-	EXPECT_EQ( Service( "bytes 716 3" ), "08011205616c69636518002001" );
+	EXPECT_EQ( Service( "field ClientChangeStatus 0 source" ), "77" );
+	EXPECT_EQ( Service( "bytes ClientChangeStatus 0" ), "08011205416c69636518012000" );  // a generated name, normal priority
+	EXPECT_EQ( Service( "bytes ClientChangeStatus 3" ), "08011205616c69636518002001" );
 }
 
 struct ClientStats : CSessionFixture
@@ -180,7 +181,7 @@ struct ClientStats : CSessionFixture
 
 	void Request( const std::string &strStats )
 	{
-		Service( "send 5480 " + strStats );
+		Service( "send ClientRequestedClientStats " + strStats );
 		Settle();
 	}
 
@@ -188,11 +189,11 @@ struct ClientStats : CSessionFixture
 	std::vector< std::string > NextUpload()
 	{
 		Advance( 15 );
-		WaitForMessages( 5482 );
-		std::vector< std::string > vecRecords( std::stoi( Service( "field 5482 0 1#" ) ) );
+		WaitForMessages( "ClientStat2" );
+		std::vector< std::string > vecRecords( std::stoi( Service( "field ClientStat2 0 1#" ) ) );
 		for ( size_t i = 0; i < vecRecords.size(); i++ )
 		{
-			const std::string strField = "field 5482 0 1[" + std::to_string( i ) + "].";
+			const std::string strField = "field ClientStat2 0 1[" + std::to_string( i ) + "].";
 			vecRecords[i] = Service( strField + "1" ) + ':' + Service( strField + "2:signed" );
 			for ( const char *pchID : { "4", "5", "6" } )
 			{
@@ -240,7 +241,7 @@ TEST_F( ClientStats, TotalsWaitForTheNextLogonUnlessNoLongerWanted )
 	Add( 1, 1 );
 	Advance( 15 );
 
-	Service( "once 5514 usual; send 5480 1={ 1=0 2=1 }" );
+	Service( "once ClientLogon usual; send ClientRequestedClientStats 1={ 1=0 2=1 }" );
 	m_ui.LogOn( "alice" );
 	Settle();
 	EXPECT_THAT( NextUpload(), ElementsAre( "0:11", "0:12", "0:11" ) );
@@ -308,14 +309,14 @@ TEST_F( Requests, EachDepotKeyReachesTheJobThatAskedForIt )
 	Service( "licence alice 10" );
 	m_ui.LogOn( "alice" );
 
-	Service( "once 5438 hold; usual" );
+	Service( "once ClientGetDepotDecryptionKey hold; usual" );
 	auto first = RequestDepotKey( 11 );
 	EXPECT_EQ( Finish( RequestDepotKey( 12 ) ), DepotKey_t( k_EResultOK, Service( "depot-key 12" ) ) );
-	Service( "release 5438" );
+	Service( "release ClientGetDepotDecryptionKey" );
 	EXPECT_EQ( Finish( std::move( first ) ), DepotKey_t( k_EResultOK, Service( "depot-key 11" ) ) );
-	EXPECT_EQ( Service( "field 5438 0 2" ), "10" );
+	EXPECT_EQ( Service( "field ClientGetDepotDecryptionKey 0 2" ), "10" );
 
-	Service( "once 5438 reply 5439 1=15" );
+	Service( "once ClientGetDepotDecryptionKey reply ClientGetDepotDecryptionKeyResponse 1=15" );
 	EXPECT_EQ( Finish( RequestDepotKey( 11 ) ), DepotKey_t( k_EResultAccessDenied, "" ) );
 
 	// A request hurries a reconnect, and waits for it.
@@ -331,7 +332,7 @@ TEST_F( Requests, ARepeatedReplyDoesNotBecomeTheKeyOfTheNextDepot )
 	Service( "licence alice 10" );
 	m_ui.LogOn( "alice" );
 
-	Service( "once 5438 usual; usual" );
+	Service( "once ClientGetDepotDecryptionKey usual; usual" );
 	auto pKey = std::make_shared< CUtlBuffer >();
 	const EResult eResult = Finish( StartJob( [=]( CCMInterface &session ) {
 		EXPECT_EQ( session.BYieldingGetDecryptionKeyForDepot( 10, 11, pKey.get() ), k_EResultOK );
@@ -355,7 +356,7 @@ TEST_F( Requests, ADepotKeyRequestGivesUpWithoutAConnectionOrAReply )
 	OnEngine( [&] { CJob::DeleteJob( GTavokEngine().GetJobMgr().FindJob( m_jobID ) ); } );
 	EXPECT_EQ( Session( &CCMInterface::GetConnectionQoSLevel ), eNetQOSLevelLow );
 
-	Service( "on 5438 silence" );
+	Service( "on ClientGetDepotDecryptionKey silence" );
 	m_ui.LogOn( "alice" );
 	auto unanswered = RequestDepotKey( 11 );
 	AdvanceUntil( [&] { return BIsReady( unanswered ); }, 60, 10 );
@@ -367,7 +368,7 @@ TEST_F( Requests, TheUploadServersAddressIsAwaited )
 	Service( "set upload=unlisted" );
 	m_ui.LogOn( "alice" );
 	auto address = StartJob( []( CCMInterface &session ) { return session.BYieldingGetMDSServerAddress(); } );
-	Service( "send 880 1={ 1=35 2=9 3=10 }" );
+	Service( "send ClientServerList 1={ 1=35 2=9 3=10 }" );
 	EXPECT_EQ( Finish( std::move( address ) ), netadr_t( 9, 10 ) );
 }
 

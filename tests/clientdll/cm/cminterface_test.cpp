@@ -26,18 +26,18 @@ TEST_P( LogonRoad, LogsOnReconnectsAfterADropAndLogsOff )
 	Advance( 22 );
 	m_ui.WaitFor< BeginLogonRetry_t >();
 	m_ui.WaitFor< TavokServersConnected_t >();
-	EXPECT_EQ( Service( "field 5514 0 4" ), "absent" );
-	EXPECT_EQ( Service( "field 5514 1 4" ), strFirstSession );
+	EXPECT_EQ( Service( "field ClientLogon 0 4" ), "absent" );
+	EXPECT_EQ( Service( "field ClientLogon 1 4" ), strFirstSession );
 
-	WaitForMessages( 710, 2 );
-	EXPECT_EQ( Service( "field 710 1 session" ), Service( "session id" ) );
-	EXPECT_EQ( Service( "field 710 1 account" ), m_strAliceID );
-	EXPECT_EQ( Service( "bytes 710 1 1" ), "0802100218002001" );  // 2 attempts, 2 successes, no failure, 1 drop
-	EXPECT_EQ( Service( "fields 710 1 2" ), "1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20" );
+	WaitForMessages( "ClientConnectionStats", 2 );
+	EXPECT_EQ( Service( "field ClientConnectionStats 1 session" ), Service( "session id" ) );
+	EXPECT_EQ( Service( "field ClientConnectionStats 1 account" ), m_strAliceID );
+	EXPECT_EQ( Service( "bytes ClientConnectionStats 1 1" ), "0802100218002001" );  // 2 attempts, 2 successes, no failure, 1 drop
+	EXPECT_EQ( Service( "fields ClientConnectionStats 1 2" ), "1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20" );
 
 	m_ui.User().LogOff();
 	EXPECT_EQ( WaitForDisconnect( m_ui ), k_EResultOK );
-	WaitForMessages( 706 );
+	WaitForMessages( "ClientLogOff" );
 	ExpectNoReconnect();
 	EXPECT_EQ( Service( "get connections" ), "2" );
 	EXPECT_EQ( Service( "get violations" ), "0" );
@@ -60,17 +60,17 @@ TEST_P( LogonRoad, ALogoffWhileLoggingOnIsFinalAndTheNextLogonWorks )
 	EXPECT_EQ( Count( 5514 ), 0 );
 
 	// While waiting to send the logon again.
-	Service( "on 5514 reply 751 1=20" );
+	Service( "on ClientLogon reply ClientLogOnResponse 1=20" );
 	m_ui.BeginLogOn( "alice" );
 	WaitUntil( [&] { return m_ui.User().GetLogonState() == k_ELogonStateNotLoggedOn; } );
 	LogOffAndExpectSilence();
 
 	// Before the response, with a logon straight afterwards.
-	Service( "on 5514 silence" );
+	Service( "on ClientLogon silence" );
 	Service( "forget" );
 	m_ui.BeginLogOn( "alice" );
-	WaitForMessages( 5514 );
-	Service( "on 5514" );
+	WaitForMessages( "ClientLogon" );
+	Service( "on ClientLogon" );
 	m_ui.User().LogOff();
 	WaitForConnectFailure( m_ui );
 	m_ui.LogOn( "alice" );
@@ -95,7 +95,7 @@ TEST_P( LogonRoad, ReleasingTheUserLogsOffAndLeavesALogWithoutSecrets )
 	m_ui.LogOn( "alice", "xyzzy-plugh" );
 	m_ui.BeginLogOn( "alice", "xyzzy-plugh" );
 	m_ui.Release();
-	WaitForMessages( 706 );
+	WaitForMessages( "ClientLogOff" );
 
 	const std::string strLog = ReadWholeFile( BasePath( "logs/connection_log.txt" ) );
 	size_t iFound = 0;
@@ -123,11 +123,11 @@ TEST_F( LoadedLibrary, LogsOnAndLogsOffWhenItsHostShutsItDown )
 
 	CClient ui = CClient::Attach();
 	ui.LogOn( "alice" );
-	EXPECT_EQ( Service( "field 5514 0 5" ), "7" );  // the low half of the version that the host exports
+	EXPECT_EQ( Service( "field ClientLogon 0 5" ), "7" );  // the low half of the version that the host exports
 	ui.Release();
 
 	host.WriteLine( "shutdown" );
-	WaitForMessages( 706 );
+	WaitForMessages( "ClientLogOff" );
 	EXPECT_EQ( Service( "get violations" ), "0" );
 }
 
@@ -145,13 +145,16 @@ TEST_P( Heartbeat, EveryThirdBeatIsReliableAndOtherTrafficReplacesAll )
 			WaitForFrame();  // an interval starts a moment after the service has the message
 			Advance( flSeconds );
 			Settle();  // reliable traffic: the next interval starts here
-			strBeats += Count( 703 ) == 0 ? "-" : Count( 703 ) > 1 ? "!" : Service( "field 703 0 reliable" ) == "1" ? "R" : "u";
+			strBeats += Count( 703 ) == 0                              ? "-"
+				: Count( 703 ) > 1                                     ? "!"
+				: Service( "field ClientHeartBeat 0 reliable" ) == "1" ? "R"
+																	   : "u";
 		}
 		return strBeats;
 	};
 
 	Service( "set heartbeat=1000" );
-	Service( "mute 780" );  // without licenses the client asks for no change lists, which would replace beats
+	Service( "mute ClientLicenseList" );  // without licenses the client asks for no change lists, which would replace beats
 	m_ui.LogOn( "alice" );
 	Settle();
 	EXPECT_EQ( BeatsOfIntervals( 4, 1000 ), BOverUDP() ? "RuuR" : "R--R" );
@@ -167,11 +170,11 @@ TEST_P( Heartbeat, EveryThirdBeatIsReliableAndOtherTrafficReplacesAll )
 
 	// A rate of 0 keeps the interval, and one that overflows 32 bits of microseconds becomes the longest there is.
 	CSpewCapture spew;
-	Service( "send 755 struct u32:5 u32:0" );
+	Service( "send ClientSetHeartbeatRate struct u32:5 u32:0" );
 	Settle();
 	EXPECT_THAT( spew.Take(), HasSubstr( "nInGameRateSec > 0" ) );
 	EXPECT_EQ( BeatsOfIntervals( 3, 600 ), "---" );
-	Service( "send 755 struct u32:5 u32:3000" );
+	Service( "send ClientSetHeartbeatRate struct u32:5 u32:3000" );
 	Settle();
 	EXPECT_EQ( BeatsOfIntervals( 3, 1500 ), "---" );
 	EXPECT_EQ( BeatsOfIntervals( 3, 2148 ), BOverUDP() ? "uuR" : "--R" );
@@ -187,7 +190,7 @@ TEST_F( Reconnect, SixteenResultsEndTheSessionAndAllOthersTryAgain )
 	{
 		if ( nResult == k_EResultOK || nResult == k_EResultServiceUnavailable )
 			continue;
-		Service( "once 5514 reply 751 1=" + std::to_string( nResult ) );
+		Service( "once ClientLogon reply ClientLogOnResponse 1=" + std::to_string( nResult ) );
 		m_ui.BeginLogOn( "alice" );
 		EXPECT_EQ( WaitForConnectFailure( m_ui ), nResult );
 
@@ -198,10 +201,10 @@ TEST_F( Reconnect, SixteenResultsEndTheSessionAndAllOthersTryAgain )
 
 TEST_F( Reconnect, ServiceUnavailableSendsTheLogonAgainOnTheSameConnection )
 {
-	Service( "once 5514 reply 751 1=20" );
-	Service( "once 5514 reply 751 1=5 10=20" );  // the extended result counts
+	Service( "once ClientLogon reply ClientLogOnResponse 1=20" );
+	Service( "once ClientLogon reply ClientLogOnResponse 1=5 10=20" );  // the extended result counts
 	m_ui.BeginLogOn( "alice" );
-	WaitForMessages( 5514 );
+	WaitForMessages( "ClientLogon" );
 	EXPECT_GT( AdvanceUntil( [&] { return m_ui.User().BLoggedOn(); }, 100 ), 5 );
 	EXPECT_EQ( Count( 5514 ), 3 );
 	EXPECT_EQ( Service( "get connections" ), "1" );
@@ -210,8 +213,8 @@ TEST_F( Reconnect, ServiceUnavailableSendsTheLogonAgainOnTheSameConnection )
 
 TEST_F( Reconnect, ALogonThatIsSentAgainCountsAsLoggingOn )
 {
-	Service( "once 5514 reply 751 1=20" );
-	Service( "once 5514 silence" );
+	Service( "once ClientLogon reply ClientLogOnResponse 1=20" );
+	Service( "once ClientLogon silence" );
 	m_ui.BeginLogOn( "alice" );
 	AdvanceUntil( [&] { return Count( 5514 ) == 2; }, 100 );
 	EXPECT_EQ( m_ui.User().GetLogonState(), k_ELogonStateLoggingOn );
@@ -237,7 +240,7 @@ TEST_F( Reconnect, ServiceUnavailableDoesNotReviveASessionThatIsEnding )
 TEST_F( Reconnect, ANewLogonReplacesARefusedOneThatIsStillEnding )
 {
 	Session( []( CCMInterface &session ) { session.ForceConnectionType( k_EConnectionTypeTCP ); } );
-	Service( "once 5514 reply 751 1=5; hang" );
+	Service( "once ClientLogon reply ClientLogOnResponse 1=5; hang" );
 	m_ui.BeginLogOn( "alice", "wrong" );
 	WaitUntil( [&] { return Session( &CCMInterface::GetSessionState ) == k_ESessionStateRefused; } );
 	m_ui.BeginLogOn( "alice" );
@@ -247,9 +250,9 @@ TEST_F( Reconnect, ANewLogonReplacesARefusedOneThatIsStillEnding )
 
 TEST_F( Reconnect, ALogonWithoutResponseTimesOut )
 {
-	Service( "once 5514 silence" );
+	Service( "once ClientLogon silence" );
 	m_ui.BeginLogOn( "alice" );
-	WaitForMessages( 5514 );
+	WaitForMessages( "ClientLogon" );
 	Advance( 100 );
 	EXPECT_EQ( m_ui.User().GetLogonState(), k_ELogonStateLoggingOn );
 	Advance( 80 );
@@ -387,7 +390,7 @@ struct SeveralHosts : CSessionFixture
 	// Returns the host that gave the refusal.
 	std::string RefuseNextLogonWithTryAnotherCM()
 	{
-		Service( "once 5514 reply 751 1=48" );
+		Service( "once ClientLogon reply ClientLogOnResponse 1=48" );
 		m_ui.BeginLogOn( "alice" );
 		EXPECT_EQ( WaitForConnectFailure( m_ui ), k_EResultTryAnotherCM );
 		return Service( "session host" );
@@ -510,7 +513,7 @@ TEST_F( ServerLists, ConsoleCommandsAndTheServicesListChooseTheCM )
 
 	m_ui.LogOn( "alice" );
 	const netadr_t adrService = NextCM();
-	Service( "send 783 1=0x0A010203 2=27019" );
+	Service( "send ClientCMList 1=0x0A010203 2=27019" );
 	Settle();
 	EXPECT_EQ( NextCM(), adrService );
 
@@ -549,12 +552,12 @@ TEST_F( ServerLists, ARoleKeepsItsAddressesUntilTheServiceNamesOthers )
 		return cServers;
 	};
 
-	Service( "mute 880" );
+	Service( "mute ClientServerList" );
 	m_ui.LogOn( "alice" );
 	EXPECT_EQ( CountMasterServers(), -1 );
-	Service( "send 880 1={ 1=36 2=9 3=1 } 1={ 1=21 2=9 3=2 } 1={ 1=43 2=9 3=3 }*3 1={ 1=99 2=9 3=4 }" );
-	Service( "send 880 1={ 1=36 2=9 3=5 } 1={ 1=21 2=9 3=6 } 1={ 1=36 2=9 3=7 } 1={ 1=21 2=9 3=0x10008 }" );
-	Service( "send 880" );
+	Service( "send ClientServerList 1={ 1=36 2=9 3=1 } 1={ 1=21 2=9 3=2 } 1={ 1=43 2=9 3=3 }*3 1={ 1=99 2=9 3=4 }" );
+	Service( "send ClientServerList 1={ 1=36 2=9 3=5 } 1={ 1=21 2=9 3=6 } 1={ 1=36 2=9 3=7 } 1={ 1=21 2=9 3=0x10008 }" );
+	Service( "send ClientServerList" );
 	Settle();
 	EXPECT_THAT( ContentServerPorts( m_ui ), ElementsAre( 5, 7 ) );
 	EXPECT_EQ( Session( &CCMInterface::GetUFSServerAddress ), netadr_t( 9, 8 ) );

@@ -129,14 +129,15 @@ TEST_F( DFSDownload, ReceivesTheFileAfterABusyAnswerAndReportsToTheServer )
 	EXPECT_EQ( game.WaitFor< DFSDownloadResult_t >().m_eResult, k_EResultOK );
 	EXPECT_TRUE( BHasFile() );
 
-	WaitForService( "@dfs count 5607", "1" );
-	EXPECT_EQ( Service( "@dfs field 5605 1 account" ), Service( "@alice session account-id" ) );
-	EXPECT_EQ( Service( "@dfs field 5605 1 u32@128" ), "1" );
-	EXPECT_EQ( Service( "@dfs count 1204" ), "2" );
-	EXPECT_EQ( Service( "@dfs field 1204 1 u64@0" ), std::to_string( 2 << 20 ) );
+	WaitForService( "@dfs count ClientDFSEndSession", "1" );
+	EXPECT_EQ( Service( "@dfs field ClientDFSAuthenticateRequest 1 account" ), Service( "@alice session account-id" ) );
+	EXPECT_EQ( Service( "@dfs field ClientDFSAuthenticateRequest 1 u32@128" ), "1" );
+	EXPECT_EQ( Service( "@dfs count FileXferDataAck" ), "2" );
+	EXPECT_EQ( Service( "@dfs field FileXferDataAck 1 u64@0" ), std::to_string( 2 << 20 ) );
 
 	// Result, version, one connect and two transfers with their completions, no failure.
-	EXPECT_EQ( Service( "@dfs bytes 5607 0" ), "010000000100000001000000010000000200000002000000000000000000000000000000" );
+	EXPECT_EQ( Service( "@dfs bytes ClientDFSEndSession 0" ),
+		"010000000100000001000000010000000200000002000000000000000000000000000000" );
 	EXPECT_EQ( Service( "http-count /dfs/*" ), "0" );
 }
 
@@ -174,9 +175,9 @@ TEST_F( DFSDownload, FallsBackToHTTPAfterASecondFailedTransfer )
 		Order( "file" );
 		EXPECT_EQ( AdvanceToResult( ui ).m_eResult, k_EResultOK );
 		EXPECT_TRUE( BHasFile() );
-		WaitForService( "@dfs count 5607", "1" );
-		EXPECT_EQ( Service( "@dfs field 5607 0 u32@0" ), std::to_string( eReported ) );
-		EXPECT_EQ( Service( "@dfs count 5605" ), "2" );
+		WaitForService( "@dfs count ClientDFSEndSession", "1" );
+		EXPECT_EQ( Service( "@dfs field ClientDFSEndSession 0 u32@0" ), std::to_string( eReported ) );
+		EXPECT_EQ( Service( "@dfs count ClientDFSAuthenticateRequest" ), "2" );
 	}
 }
 
@@ -201,7 +202,7 @@ TEST_F( DFSDownload, OverHTTPAloneTheStatusDecides )
 	const DFSDownloadResult_t result = ui.WaitFor< DFSDownloadResult_t >();
 	EXPECT_EQ( result.m_eResult, k_EResultIOFailure );
 	EXPECT_EQ( result.m_rgchFileName, std::string( 127, 'n' ) );
-	EXPECT_EQ( Service( "@dfs count 5605" ), "0" );
+	EXPECT_EQ( Service( "@dfs count ClientDFSAuthenticateRequest" ), "0" );
 }
 
 TEST_F( DFSDownload, AStalledTransferSendsItsStatusAndEndsWithTheUser )
@@ -210,9 +211,11 @@ TEST_F( DFSDownload, AStalledTransferSendsItsStatusAndEndsWithTheUser )
 	Service( "set dfs=stall" );
 	Order( "file" );
 	WaitUntil( [&] {
-		return Advance( 0.5 ), Service( "@dfs count 5617" ) != "0" && Service( "@dfs field 5617 -1 u32@24" ) == "65600";
+		return Advance( 0.5 ),
+			   Service( "@dfs count ClientDFSDownloadStatus" ) != "0" &&
+				   Service( "@dfs field ClientDFSDownloadStatus -1 u32@24" ) == "65600";
 	} );
-	EXPECT_EQ( Service( "@dfs field 5617 -1 size" ), "44" );
+	EXPECT_EQ( Service( "@dfs field ClientDFSDownloadStatus -1 size" ), "44" );
 	EXPECT_TRUE( std::filesystem::exists( HomePath( "localfilename" ) ) );
 
 	ui.Release();
@@ -224,12 +227,12 @@ TEST_F( DFSDownload, ALostConnectionLeadsToANewOne )
 	CClient ui = LogOn();
 	Service( "set dfs=close" );
 	Order( "file" );
-	WaitUntil( [&] { return Advance( 0.25 ), Service( "@dfs count 5605" ) != "0"; } );
+	WaitUntil( [&] { return Advance( 0.25 ), Service( "@dfs count ClientDFSAuthenticateRequest" ) != "0"; } );
 	Service( "set dfs=normal" );
 
 	EXPECT_EQ( AdvanceToResult( ui ).m_eResult, k_EResultOK );
 	EXPECT_TRUE( BHasFile() );
-	WaitForService( "@dfs count 5607", "1" );
-	EXPECT_GE( std::stoi( Service( "@dfs field 5607 0 u32@12" ) ), 2 ) << "connects";
+	WaitForService( "@dfs count ClientDFSEndSession", "1" );
+	EXPECT_GE( std::stoi( Service( "@dfs field ClientDFSEndSession 0 u32@12" ) ), 2 ) << "connects";
 	EXPECT_EQ( Service( "http-count /dfs/*" ), "0" );
 }

@@ -301,19 +301,21 @@ TEST_F( Rates, AreSavedOutliveTheUserAndAreUploadedOnce )
 	EXPECT_EQ( StoredBytes( k_ulSource1 ), cubChunk );
 	EXPECT_EQ( StoredBytes( 0 ), 2 * cubChunk );
 	Settle();
-	EXPECT_EQ( Service( "count 5548" ), "0" );
+	EXPECT_EQ( Service( "count ClientDownloadRateStatistics" ), "0" );
 
 	// Bytes without a whole second are saved again, but never sent.
 	OnEngine( [] { UserStore().SetUint64( k_EConfigStoreUserLocal, "DownloadRates\\8589934594\\bytes", 77 ); } );
 	m_ui.reset();
 	LogOn( "cs" );
 	Advance( 31 );
-	WaitForMessages( 5548 );
-	EXPECT_EQ( Service( "field 5548 0 2#" ), "2" );
-	EXPECT_EQ( Service( "field 5548 0 2[0].4" ), std::to_string( 2 * cubChunk ) );
-	EXPECT_EQ( Service( "field 5548 0 2[1].1" ) + Service( "field 5548 0 2[1].2" ), "11" );
-	EXPECT_GE( std::stoi( Service( "field 5548 0 2[1].3" ) ), 5 );
-	EXPECT_EQ( Service( "field 5548 0 2[1].4" ), std::to_string( cubChunk ) );
+	WaitForMessages( "ClientDownloadRateStatistics" );
+	EXPECT_EQ( Service( "field ClientDownloadRateStatistics 0 2#" ), "2" );
+	EXPECT_EQ( Service( "field ClientDownloadRateStatistics 0 2[0].4" ), std::to_string( 2 * cubChunk ) );
+	EXPECT_EQ(
+		Service( "field ClientDownloadRateStatistics 0 2[1].1" ) + Service( "field ClientDownloadRateStatistics 0 2[1].2" ),
+		"11" );
+	EXPECT_GE( std::stoi( Service( "field ClientDownloadRateStatistics 0 2[1].3" ) ), 5 );
+	EXPECT_EQ( Service( "field ClientDownloadRateStatistics 0 2[1].4" ), std::to_string( cubChunk ) );
 	EXPECT_EQ( StoredBytes( 0 ) + StoredBytes( k_ulSource1 ) + StoredBytes( 8589934594 ), 0u );
 }
 
@@ -326,9 +328,9 @@ TEST_F( Rates, WaitForTheNextPeriodWhileTheUserIsLoggedOff )
 	m_ui->LogOn( "alice" );
 	Advance( 31 );
 	Settle();
-	EXPECT_EQ( Service( "count 5548" ), "0" );
+	EXPECT_EQ( Service( "count ClientDownloadRateStatistics" ), "0" );
 
 	Advance( 270 );
-	WaitForMessages( 5548 );
-	EXPECT_EQ( Service( "field 5548 0 2[0].4" ), std::to_string( cubChunk ) );
+	WaitForMessages( "ClientDownloadRateStatistics" );
+	EXPECT_EQ( Service( "field ClientDownloadRateStatistics 0 2[0].4" ), std::to_string( cubChunk ) );
 }

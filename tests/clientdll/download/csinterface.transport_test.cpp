@@ -19,7 +19,7 @@ TEST_P( EverySource, ServesAManifestAndItsChunks )
 	EXPECT_EQ( client.m_vecManifests[0]->GetTotalSize(), k_cChunks * 1000u );
 	EXPECT_EQ( CountRequests( "/depot/11/chunk/*" ), k_cChunks );
 	EXPECT_EQ( Service( "http-field /depot/* -1 header.host" ), "source1.example" );
-	EXPECT_EQ( CountRequests( "/authdepot/" ) + std::stoi( Service( "count 5546" ) ), 1 );
+	EXPECT_EQ( CountRequests( "/authdepot/" ) + std::stoi( Service( "count ClientGetCDNAuthToken" ) ), 1 );
 	EXPECT_EQ( Service( "get violations" ), "0" );
 	if ( strType == "cs" )
 	{
@@ -162,15 +162,16 @@ TEST_F( CDNToken, IsRenewedADayBeforeItsEndAndServesUntilThen )
 	Service( "set token-life=" + std::to_string( 26 * 3600 ) );
 	LogOn( "cdn" );
 	FetchChunks();
-	EXPECT_EQ( Service( "field 5546 0 1" ) + ' ' + Service( "field 5546 0 2" ), "11 source1.example" );
+	EXPECT_EQ(
+		Service( "field ClientGetCDNAuthToken 0 1" ) + ' ' + Service( "field ClientGetCDNAuthToken 0 2" ), "11 source1.example" );
 	FetchOnNewConnection();
-	EXPECT_EQ( Service( "count 5546" ), "1" );
+	EXPECT_EQ( Service( "count ClientGetCDNAuthToken" ), "1" );
 
 	// Four hours, because the day in question may be one on which the clocks change.
-	Service( "on 5546 reply 5547 1=2" );
+	Service( "on ClientGetCDNAuthToken reply ClientGetCDNAuthTokenResponse 1=2" );
 	Advance( 4 * 3600 );
 	FetchOnNewConnection();
-	EXPECT_EQ( Service( "count 5546" ), "2" );
+	EXPECT_EQ( Service( "count ClientGetCDNAuthToken" ), "2" );
 
 	Advance( 23 * 3600 );
 	Service( "forget" );
@@ -190,7 +191,7 @@ TEST_F( CDNToken, IsRenewedIfTheMachinesClockIsDaysBehind )
 	OnEngine( [] { Plat_MoveClocks( 1, -72 * 3600 ); } );
 	Advance( 27 * 3600 );
 	FetchOnNewConnection();
-	EXPECT_EQ( Service( "count 5546" ), "2" );
+	EXPECT_EQ( Service( "count ClientGetCDNAuthToken" ), "2" );
 }
 
 TEST_F( CDNToken, IsReplacedAfterARefusal )
@@ -204,7 +205,7 @@ TEST_F( CDNToken, IsReplacedAfterARefusal )
 	WaitForFrame();
 	Advance( 31 );  // the next attempt
 	WaitUntil( [&] { return client.CountManifests() > 0; } );
-	EXPECT_EQ( Service( "count 5546" ), "2" );
+	EXPECT_EQ( Service( "count ClientGetCDNAuthToken" ), "2" );
 }
 
 TEST_F( CDNToken, IsReplacedOnceIfTheEdgeRefusesEverything )
@@ -214,23 +215,23 @@ TEST_F( CDNToken, IsReplacedOnceIfTheEdgeRefusesEverything )
 	CDownloadClient client;
 	ASSERT_TRUE( client.BRequestChunks( k_unDepot, m_vecChunks ) );
 	WaitUntil( [] { return CountSources() == 0; } );
-	EXPECT_EQ( Service( "count 5546" ), "2" );
+	EXPECT_EQ( Service( "count ClientGetCDNAuthToken" ), "2" );
 }
 
 TEST_F( CDNToken, IsNotTakenFromTheLateReplyAboutAnotherDepot )
 {
 	LogOn( "cdn" );
-	Service( "once 5546 hold; usual" );
-	Service( "once 5546 hold; usual" );
+	Service( "once ClientGetCDNAuthToken hold; usual" );
+	Service( "once ClientGetCDNAuthToken hold; usual" );
 	CDownloadClient other, client;
 	ASSERT_TRUE( other.BRequestChunks( 12, { m_vecChunks[0] } ) );
-	WaitForMessages( 5546 );
+	WaitForMessages( "ClientGetCDNAuthToken" );
 	other.Withdraw();
 	ASSERT_TRUE( client.BRequestChunks( k_unDepot, { m_vecChunks[1] } ) );
 	Advance( 30 );
-	WaitForMessages( 5546, 2 );
-	EXPECT_EQ( Service( "field 5546 0 1" ) + ' ' + Service( "field 5546 1 1" ), "12 11" );
-	Service( "release 5546" );
+	WaitForMessages( "ClientGetCDNAuthToken", 2 );
+	EXPECT_EQ( Service( "field ClientGetCDNAuthToken 0 1" ) + ' ' + Service( "field ClientGetCDNAuthToken 1 1" ), "12 11" );
+	Service( "release ClientGetCDNAuthToken" );
 	client.WaitForChunks( 1 );
 	EXPECT_THAT( ReadLog(), Not( HasSubstr( "AuthenticateDepotID (11) - ERROR" ) ) );
 }
@@ -238,7 +239,7 @@ TEST_F( CDNToken, IsNotTakenFromTheLateReplyAboutAnotherDepot )
 TEST_F( CDNToken, IsInNoLogEvenWithoutASeparator )
 {
 	LogOn( "cdn" );
-	Service( "amend 5547 2=\"/SECRET\"" );
+	Service( "amend ClientGetCDNAuthTokenResponse 2=\"/SECRET\"" );
 	Service( "http /depot/*/chunk/* status=503" );
 	Service( "http /depot/*/manifest/* status=302 header=\"Location: http://" + Service( "address main" ) + "/SECRET\"" );
 

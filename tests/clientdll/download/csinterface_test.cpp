@@ -106,7 +106,7 @@ TEST_P( UserGoes, WhileARequestIsUnanswered )
 	const bool bToken = strHeld == "token";
 	LogOn( bToken ? "cdn" : "cs" );
 	CClient other = CClient::Local();  // keeps the engine running
-	Service( bToken ? "on 5546 silence" : "http " + strHeld + " hold=1" );
+	Service( bToken ? "on ClientGetCDNAuthToken silence" : "http " + strHeld + " hold=1" );
 
 	CDownloadClient client;
 	CUtlVector< ChunkRequest_t > vecChunks;
@@ -117,7 +117,7 @@ TEST_P( UserGoes, WhileARequestIsUnanswered )
 		if ( strHeld.find( "manifest" ) != std::string::npos )
 			StartUserJob( [&] { std::ignore = Downloads().BRequestManifest( k_unDepot, m_gid, &client ); } );
 	} );
-	bToken ? WaitForMessages( 5546 ) : WaitForRequest( strHeld );
+	bToken ? WaitForMessages( "ClientGetCDNAuthToken" ) : WaitForRequest( strHeld );
 
 	m_ui.reset();
 	Service( "http-clear" );

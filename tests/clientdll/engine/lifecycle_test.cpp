@@ -147,7 +147,7 @@ TEST_F( Lifecycle, TwentyBusyLivesEndCleanly )
 
 		ui.Release();
 		EXPECT_TRUE( pItem->m_bFinished );
-		WaitForMessages( 706, iLife );
+		WaitForMessages( "ClientLogOff", iLife );
 		WaitUntil( [&] { return otherProcess->Ask( "read" ) == "closed"; } );
 
 		if ( iLife == 1 )
@@ -189,7 +189,7 @@ TEST_F( Lifecycle, HoweverAHostEndsItsUserLogsOffAndNothingIsLost )
 
 		host.WriteLine( pchEnd );
 		EXPECT_EQ( host.Wait(), 0 );
-		WaitForMessages( 706, ++cLives );
+		WaitForMessages( "ClientLogOff", ++cLives );
 	}
 }
 

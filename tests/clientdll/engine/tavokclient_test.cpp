@@ -202,7 +202,7 @@ TEST_F( Client, TheExportedFunctionsLogOnAndHandOutEachCallbackUntilItIsFreed )
 	EXPECT_THAT( vecIDs, testing::Contains( TavokServersConnected_t::k_iCallback ).Times( 1 ) );
 
 	Tavok_LogOff( hUser, hPipe );
-	WaitForMessages( 706 );
+	WaitForMessages( "ClientLogOff" );
 	Tavok_ReleaseUser( hPipe, hUser );
 
 	CSpewCapture spew;

@@ -47,31 +47,31 @@ protected:
 TEST_F( Chat, MessagesOfFriendsAreStoredAndReachListeningGames )
 {
 	Play( "friends alice bob" );
-	Play( R"(send 5427 1=id:bob 2=1 3=1 4=str:"one")" );
+	Play( R"(send ClientFriendMsgIncoming 1=id:bob 2=1 3=1 4=str:"one")" );
 	FriendChatMsg_t message = m_ui.WaitFor< FriendChatMsg_t >();
 	EXPECT_TRUE( message.m_bNoGameListens && message.m_bLimitedAccount );
 
 	CClient game = m_ui.NewPipe( k_nGame );
 	FriendsOf( game ).SetListenForFriendsMessages( true );
-	Play( "send 5427 1=id:bob 2=2" );
+	Play( "send ClientFriendMsgIncoming 1=id:bob 2=2" );
 	EXPECT_FALSE( m_ui.WaitFor< FriendChatMsg_t >().m_bNoGameListens );
 	EXPECT_EQ( game.WaitFor< InGameFriendChatMsg_t >().m_iMessageID, 1 );
 
 	// The user's own notices of typing are sent, but not kept.
 	EXPECT_TRUE( Friends().SendMsgToFriend( m_idBob, EChatEntryType( 2 ), NULL, 0 ) );
-	Play( R"(send 5578 1=id:bob 2=1 4=str:"from elsewhere")" );
+	Play( R"(send ClientFriendMsgEchoToSender 1=id:bob 2=1 4=str:"from elsewhere")" );
 	message = m_ui.WaitFor< FriendChatMsg_t >();
 	EXPECT_EQ( std::pair( message.m_tavokIDChatter, message.m_iChatID ), std::pair( m_idAlice, 2 ) );
-	EXPECT_EQ( Service( "count 718" ), "1" );
+	EXPECT_EQ( Service( "count ClientFriendMsg" ), "1" );
 
-	Play( "send 5427 1=id:carol 2=1" );
+	Play( "send ClientFriendMsgIncoming 1=id:carol 2=1" );
 	EXPECT_EQ( m_ui.WaitFor< FriendChatMsg_t >().m_iChatID, -1 );
-	Play( "send 5427 1=id:bob 2=1 4=hex:61*1048577" );
+	Play( "send ClientFriendMsgIncoming 1=id:bob 2=1 4=hex:61*1048577" );
 	EXPECT_EQ( m_ui.WaitFor< FriendChatMsg_t >().m_iChatID, -1 );
 	EXPECT_EQ( Friends().GetChatMessagesCount( m_idBob ), 0 );
 
 	OnUser( []( CUser &user ) { user.UserFriends().SetUserRestrictions( k_EUserRestrictionNoChat ); } );
-	Play( "send 5427 1=id:bob 2=1" );
+	Play( "send ClientFriendMsgIncoming 1=id:bob 2=1" );
 	EXPECT_FALSE( m_ui.BHasCallback( FriendChatMsg_t::k_iCallback ) );
 	EXPECT_FALSE( Friends().ReplyToFriendMessage( m_idBob, "x" ) || Friends().JoinChatRoom( m_idRoom ) );
 }
@@ -138,14 +138,14 @@ TEST_F( Chat, AnOwnerInvitesAndBansAndSeesTheMembersDetails )
 	EXPECT_STREQ( Friends().GetChatRoomName( Friends().GetChatRoomByIndex( 0 ) ), "Lounge" );
 	EXPECT_TRUE( Friends().InviteUserToChatRoom( m_idRoom, m_idBob ) );
 	Play( "room-enter " + m_strRoom + " bob" );
-	EXPECT_EQ( Service( "field 800 0 1" ), Text( m_idBob ) );
+	EXPECT_EQ( Service( "field ClientChatInvite 0 1" ), Text( m_idBob ) );
 
 	// An update changes the permissions only if it is about the local user.
 	uint32 unDetails = 0, unDetails2 = 0, rgfNow = 0;
 	for ( auto [idMember, rgfExpected] : { std::pair( m_idBob, rgfPermissions ), { m_idAlice, 5u } } )
 	{
-		Play( "send 802 struct u64:" + m_strRoom + " u32:2 kv:{ MessageObject={ TavokID=u64:" + Text( idMember ) +
-			" Permissions=5 Details=16 } }" );
+		Play( "send ClientChatMemberInfo struct u64:" + m_strRoom +
+			" u32:2 kv:{ MessageObject={ TavokID=u64:" + Text( idMember ) + " Permissions=5 Details=16 } }" );
 		EXPECT_EQ( m_ui.WaitFor< ChatMemberInfoUpdate_t >().m_tavokIDMember, idMember );
 		EXPECT_TRUE( Friends().BGetChatRoomMemberDetails( m_idRoom, idMember, &unDetails, &unDetails2 ) );
 		EXPECT_TRUE( Friends().GetChatRoomPermissions( m_idRoom, &rgfNow ) );
@@ -250,10 +250,10 @@ TEST_F( Chat, AnOpenWindowLearnsThatItsRoomIsBackWhenAGameJoinsToo )
 {
 	CClient game = m_ui.NewPipe( k_nGame );
 	Join( m_idClanRoom );
-	Reconnect( [&] { Service( "once 801 hold; usual" ); } );
+	Reconnect( [&] { Service( "once ClientJoinChat hold; usual" ); } );
 	const TavokAPICall_t hCall = FriendsOf( game ).JoinClanChatRoom( m_idClan );
-	WaitForMessages( 801, 2 );
-	Service( "release 801" );
+	WaitForMessages( "ClientJoinChat", 2 );
+	Service( "release ClientJoinChat" );
 	EXPECT_EQ( game.WaitForResult< InGameClanChatJoinResult_t >( hCall ).m_EChatRoomEnterResponse, 1 );
 	EXPECT_EQ( m_ui.WaitFor< ChatRoomEnterResult_t >().m_tavokIDChat, m_idClanRoom );
 	EXPECT_TRUE( FriendsOf( game ).IsClanChatWindowOpenInTavok( m_idClan ) );
@@ -327,11 +327,11 @@ TEST_F( Chat, ARoomIsJoinedAgainIfTheLineBrokeDuringTheJoin )
 	Settle();
 
 	// The service does not get to confirm that the user is online again.
-	Service( "mute 766" );
-	Service( "once 801 silence" );
+	Service( "mute ClientPersonaState" );
+	Service( "once ClientJoinChat silence" );
 	EXPECT_TRUE( Friends().JoinChatRoom( m_idRoom ) );
-	WaitForMessages( 801, 2 );
-	Reconnect( [&] { Service( "unmute 766" ); } );
+	WaitForMessages( "ClientJoinChat", 2 );
+	Reconnect( [&] { Service( "unmute ClientPersonaState" ); } );
 	EXPECT_EQ( m_ui.WaitFor< ChatRoomEnterResult_t >().m_eResponse, 1 );
 }
 
@@ -339,7 +339,7 @@ TEST_F( Chat, ARoomKeepsItsMembersWhenTheFriendsListArrivesLate )
 {
 	Service( "room-enter " + m_strRoom + " bob" );
 	Join( m_idRoom );
-	Play( "send 767" );
+	Play( "send ClientFriendsList" );
 	EXPECT_EQ( Friends().GetFriendCountFromSource( m_idRoom ), 2 );
 	Play( "room-leave " + m_strRoom + " bob" );
 	EXPECT_EQ( Friends().GetFriendCountFromSource( m_idRoom ), 1 );
@@ -362,18 +362,18 @@ TEST_F( Chat, AnOldReportDoesNotBringAUserBackOnline )
 	Join( m_idRoom );
 	Friends().SetPersonaState( k_EPersonaStateOffline );
 	Settle();
-	Play( "send 766 1=1 2={ 1=id:alice 2=1 }" );
+	Play( "send ClientPersonaState 1=1 2={ 1=id:alice 2=1 }" );
 	EXPECT_EQ( Friends().GetPersonaState(), k_EPersonaStateOffline );
 	EXPECT_EQ( Service( "persona-of alice state" ), "0" );
-	EXPECT_EQ( Service( "count 801" ), "1" );
+	EXPECT_EQ( Service( "count ClientJoinChat" ), "1" );
 }
 
 TEST_F( Chat, AFriendWhoWasMetInARoomStaysOnlineAfterLeavingIt )
 {
-	Service( "mute 766" );
+	Service( "mute ClientPersonaState" );
 	Service( "room-enter " + m_strRoom + " carol" );
 	Join( m_idRoom );
-	Service( "unmute 766" );
+	Service( "unmute ClientPersonaState" );
 	Service( "friends alice carol" );
 	Play( "persona carol state=1" );
 	Play( "room-leave " + m_strRoom + " carol" );

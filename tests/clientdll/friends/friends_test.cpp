@@ -131,7 +131,7 @@ TEST_F( FriendsList, CountsAndListsFollowEveryChange )
 	m_ui.WaitFor< FriendsGroupMemberRemoved_t >();
 	EXPECT_EQ( Friends().GetFriendsGroupMembershipCount( 5 ), 0 );
 
-	Play( "send 767" );
+	Play( "send ClientFriendsList" );
 	EXPECT_EQ( Friends().GetFriendCount( k_EFriendFlagFriend ), 0 );
 	EXPECT_STREQ( Friends().GetFriendPersonaName( m_idCarol ), "[unknown]" );
 }
@@ -141,16 +141,16 @@ TEST_F( FriendsList, TheAnswerToARequestUndoesNothing )
 	Service( "friends alice bob" );
 	Service( "relation alice carol 4" );
 	SignIn();
-	Service( "once 791 reply 792 1=14 2=id:carol" );
+	Service( "once ClientAddFriend reply ClientAddFriendResponse 1=14 2=id:carol" );
 	EXPECT_NE( Friends().AddFriendByName( "carol" ), 0 );
 	EXPECT_EQ( m_ui.WaitFor< FriendAdded_t >().m_eResult, k_EResultDuplicateName );
 	EXPECT_EQ( Friends().GetFriendRelationship( m_idCarol ), k_EFriendRelationshipPendingInviter );
 
 	// A request for somebody who has asked first makes both friends, and the friends list can tell so before the answer.
 	for ( auto [pchScript, eResult] :
-		{ std::pair( "usual", k_EResultDuplicateName ), { "reply 792 1=1 2=id:bob", k_EResultOK } } )
+		{ std::pair( "usual", k_EResultDuplicateName ), { "reply ClientAddFriendResponse 1=1 2=id:bob", k_EResultOK } } )
 	{
-		Service( std::string( "once 791 " ) + pchScript );
+		Service( std::string( "once ClientAddFriend " ) + pchScript );
 		EXPECT_NE( Friends().AddFriendByName( "bob" ), 0 );
 		EXPECT_EQ( m_ui.WaitFor< FriendAdded_t >().m_eResult, eResult );
 		EXPECT_EQ( Friends().GetFriendRelationship( m_idBob ), k_EFriendRelationshipFriend );
@@ -169,7 +169,7 @@ TEST_F( FriendsList, ARequestIsAnnouncedWhenTheUserComesOnline )
 	EXPECT_EQ( m_ui.WaitFor< UserRequestingFriendship_t >().m_tavokID, m_idCarol );
 
 	// A reconnect does not announce it again.
-	Play( "send 767 2={ 1=id:carol 2=2 }" );
+	Play( "send ClientFriendsList 2={ 1=id:carol 2=2 }" );
 	EXPECT_FALSE( m_ui.BHasCallback( UserRequestingFriendship_t::k_iCallback ) );
 }
 
@@ -214,7 +214,7 @@ TEST_F( FriendsList, APersonaStateAppliesOnlyItsFlaggedFields )
 	};
 	for ( const auto &[strMessage, unChanges] : rgCases )
 	{
-		Play( "send 766 " + strMessage );
+		Play( "send ClientPersonaState " + strMessage );
 		EXPECT_EQ( TakeChanges( m_ui, m_idBob ), unChanges ) << strMessage;
 	}
 	EXPECT_STREQ( Friends().GetFriendPersonaName( m_idBob ), "Bob" );
@@ -240,7 +240,7 @@ TEST_F( FriendsList, ReportsEveryOutcomeOfAChangeOfName )
 	EXPECT_EQ( SetName( "Alicia" ), std::tuple( k_EResultDuplicateRequest, true, true ) );
 	Settle();  // the service also tells the user's friends, and so the user himself
 
-	Service( "once 716 reply 5584 2=Corrected" );
+	Service( "once ClientChangeStatus reply ClientPersonaChangeResponse 2=Corrected" );
 	EXPECT_EQ( SetName( "Ally" ), std::tuple( k_EResultFail, false, false ) );
 	EXPECT_STREQ( Friends().GetPersonaName(), "Corrected" );
 	EXPECT_STREQ( Friends().GetFriendPersonaNameHistory( m_idAlice, 2 ), "Alicia" );
@@ -304,16 +304,17 @@ TEST_F( FriendsList, ANameFromElsewhereIsTakenWhateverBecameOfTheLastChoiceHere 
 		EXPECT_EQ( Service( "get alice persona" ), "Elsewhere" ) << strCase;
 	};
 
-	Service( "amend 768 1=absent" );
+	Service( "amend ClientAccountInfo 1=absent" );
 	SignIn();
 	ExpectFromElsewhere( "a default name" );
-	Service( "amend 768" );
-	for ( std::string strAnswer : { "reply 5584 1=2", "reply 5584 1=1 2=Corrected", "silence" } )
+	Service( "amend ClientAccountInfo" );
+	for ( std::string strAnswer :
+		{ "reply ClientPersonaChangeResponse 1=2", "reply ClientPersonaChangeResponse 1=1 2=Corrected", "silence" } )
 	{
-		Service( "once 716 " + strAnswer );
+		Service( "once ClientChangeStatus " + strAnswer );
 		Service( "forget" );
 		Friends().SetPersonaNameEx( "Mine", true );
-		WaitForMessages( 716 );
+		WaitForMessages( "ClientChangeStatus" );
 		Settle();
 		ExpectFromElsewhere( strAnswer );
 	}
@@ -321,9 +322,9 @@ TEST_F( FriendsList, ANameFromElsewhereIsTakenWhateverBecameOfTheLastChoiceHere 
 	// The service tells nothing about the account in the session that begins with a new name.
 	m_ui.LogOff();
 	Friends().SetPersonaName( "Mine" );
-	Service( "mute 768" );
+	Service( "mute ClientAccountInfo" );
 	SignIn();
-	Service( "unmute 768" );
+	Service( "unmute ClientAccountInfo" );
 	m_ui.LogOff();
 	Service( "persona alice name=Elsewhere" );
 	SignIn();
@@ -334,12 +335,12 @@ TEST_F( FriendsList, ANameFromElsewhereIsTakenWhateverBecameOfTheLastChoiceHere 
 // A program can choose its user's name as soon as it is logged on, and the message can have left the service before.
 TEST_F( FriendsList, ANameOutlivesALateMessageAboutTheAccount )
 {
-	Service( "mute 768" );
+	Service( "mute ClientAccountInfo" );
 	SignIn();
-	Service( "unmute 768" );
+	Service( "unmute ClientAccountInfo" );
 	Friends().SetPersonaName( "Mine" );
 	WaitForService( "get alice persona", "Mine" );
-	Play( "send 768 1=Older" );
+	Play( "send ClientAccountInfo 1=Older" );
 	Settle();
 	EXPECT_STREQ( Friends().GetPersonaName(), "Mine" );
 	EXPECT_EQ( Service( "get alice persona" ), "Mine" );
@@ -360,7 +361,7 @@ TEST_F( FriendsList, ANameOf32LettersStaysWhole )
 TEST_F( FriendsList, OnlyAnAccountWithoutANameGetsOneFromItsAddress )
 {
 	Service( "account alice persona=\"\"" );
-	Service( "amend 768 1=absent 7=0" );
+	Service( "amend ClientAccountInfo 1=absent 7=0" );
 	SignIn();
 	EXPECT_STREQ( Friends().GetPersonaName(), "[unknown]" );
 	m_ui.LogOff();
@@ -372,13 +373,13 @@ TEST_F( FriendsList, OnlyAnAccountWithoutANameGetsOneFromItsAddress )
 
 	// A later message tells only what has changed. The name can have been chosen here or on another computer.
 	Play( "persona alice name=Elsewhere" );
-	Play( "send 768 2=DE" );
+	Play( "send ClientAccountInfo 2=DE" );
 	EXPECT_STREQ( Friends().GetPersonaName(), "Elsewhere" );
 	Friends().SetPersonaState( k_EPersonaStateBusy );  // this sends the name as well
 	WaitForService( "persona-of alice state", "2" );
 	EXPECT_EQ( Service( "get alice persona" ), "Elsewhere" );
 	Friends().SetPersonaName( "Carla C." );
-	Play( "send 768 2=DE" );
+	Play( "send ClientAccountInfo 2=DE" );
 	EXPECT_STREQ( Friends().GetPersonaName(), "Carla C." );
 	EXPECT_EQ( Service( "get alice persona" ), "Carla C." );
 }
@@ -408,7 +409,7 @@ TEST_F( FriendsList, AnIdleUserGoesAwayAndComesBack )
 	} );
 	AdvanceUntil( [&] { return Friends().GetPersonaState() == k_EPersonaStateOnline; }, 5 );
 	Settle();
-	EXPECT_EQ( Service( "field 716 -2 1" ) + Service( "field 716 -1 1" ), "41" );
+	EXPECT_EQ( Service( "field ClientChangeStatus -2 1" ) + Service( "field ClientChangeStatus -1 1" ), "41" );
 }
 
 TEST_F( FriendsList, AsksForStrangersOnceAndEndsSubscriptionsLate )
@@ -417,7 +418,7 @@ TEST_F( FriendsList, AsksForStrangersOnceAndEndsSubscriptionsLate )
 	EXPECT_TRUE( Friends().RequestUserInformation( m_idBob, false ) );
 	EXPECT_TRUE( Friends().RequestUserInformation( m_idCarol, true ) );
 	AdvanceUntil( [&] { return Friends().GetFriendPersonaName( m_idCarol ) == std::string( "carol" ); }, 600 );
-	EXPECT_EQ( Service( "count 815" ), "1" );
+	EXPECT_EQ( Service( "count ClientRequestFriendData" ), "1" );
 	EXPECT_FALSE( Friends().RequestUserInformation( m_idBob, false ) );
 	EXPECT_FALSE( Friends().HasFriend( m_idBob, k_EFriendFlagAll ) );
 
@@ -433,7 +434,7 @@ TEST_F( FriendsList, AsksForStrangersOnceAndEndsSubscriptionsLate )
 		Friends().SubscribeToPersonaStateFeed( tavokID, true );
 	Friends().SubscribeToPersonaStateFeed( m_idBob, false );
 	Settle();
-	EXPECT_EQ( Service( "count 5512" ), "2" );
+	EXPECT_EQ( Service( "count ClientSubscribeToPersonaFeed" ), "2" );
 	Advance( 61 );
 	WaitForService( "feed", Text( m_idCarol ) );
 
@@ -542,16 +543,17 @@ TEST_F( FriendsList, NameHistoriesAreAskedForInBatches )
 			setCalls.insert( user.UserFriends().RequestPersonaNameHistory( UserNumber( 5000 + i % 250 ) ) );
 	} );
 	EXPECT_EQ( setCalls.size(), 2u );
-	WaitForMessages( 5570, 2 );
-	EXPECT_EQ(
-		std::set( { Service( "field 5570 0 1" ), Service( "field 5570 1 1" ) } ), std::set< std::string >( { "200", "50" } ) );
+	WaitForMessages( "ClientAMGetPersonaNameHistory", 2 );
+	EXPECT_EQ( std::set( { Service( "field ClientAMGetPersonaNameHistory 0 1" ),
+				   Service( "field ClientAMGetPersonaNameHistory 1 1" ) } ),
+		std::set< std::string >( { "200", "50" } ) );
 
 	RTime32 rtimeSince = 0;
 	EXPECT_EQ( Friends().GetFriendPersonaNameHistoryAndDate( m_idBob, 0, &rtimeSince ), nullptr );
 	WaitUntil( [&] { return Friends().GetFriendPersonaNameHistoryAndDate( m_idBob, 0, &rtimeSince ) != NULL; } );
 	EXPECT_EQ( rtimeSince, 1000u );
 	EXPECT_EQ( Friends().GetFriendPersonaNameHistoryAndDate( m_idBob, 9, &rtimeSince ), nullptr );
-	EXPECT_EQ( Service( "count 5570" ), "3" );
+	EXPECT_EQ( Service( "count ClientAMGetPersonaNameHistory" ), "3" );
 }
 
 TEST_F( FriendsList, GroupsAndNicknamesChangeOnlyWhenTheServiceAgrees )
@@ -562,7 +564,7 @@ TEST_F( FriendsList, GroupsAndNicknamesChangeOnlyWhenTheServiceAgrees )
 	SignIn();
 	Friends().CreateFriendsGroup( "Team" );
 	const FriendsGroupID_t nGroup = m_ui.WaitFor< FriendsGroupCreated_t >().m_nGroupID;
-	Service( "once 5564 reply 5565 1=25" );
+	Service( "once AMClientRenameFriendsGroup reply AMClientRenameFriendsGroupResponse 1=25" );
 	Friends().RenameFriendsGroup( "Refused", nGroup );
 	EXPECT_EQ( m_ui.WaitFor< FriendsGroupRenamed_t >().m_eResult, k_EResultLimitExceeded );
 	EXPECT_STREQ( Friends().GetFriendsGroupName( Friends().GetFriendsGroupIDByIndex( 0 ) ), "Team" );
@@ -584,7 +586,7 @@ TEST_F( FriendsList, GroupsAndNicknamesChangeOnlyWhenTheServiceAgrees )
 	m_ui.WaitFor< PlayerNicknameSet_t >();
 	EXPECT_STREQ( Friends().GetPlayerNickname( m_idBob ), "Bobby" );
 	EXPECT_EQ( TakeChanges( m_ui, m_idBob ), k_EPersonaChangeNickname );
-	Play( "send 5587 2=1 3={ 1=id:bob }" );
+	Play( "send ClientPlayerNicknameList 2=1 3={ 1=id:bob }" );
 	EXPECT_EQ( Friends().GetPlayerNickname( m_idBob ), nullptr );
 }
 
@@ -684,7 +686,7 @@ TEST_F( FriendsList, ActivityIsCountedOverFriendsAndGroups )
 	EXPECT_EQ( Friends().GetNextGroupFriendsMember( m_idBob ), 7 );
 	EXPECT_EQ( Friends().GetNextGroupFriendsMember( m_idBob ), -1 );
 
-	Play( "send 5553 1=1 2=1 4={ 1=id:carol 2=2 }" );
+	Play( "send ClientFriendsGroupsList 1=1 2=1 4={ 1=id:carol 2=2 }" );
 	EXPECT_FALSE( Friends().IsFriendMemberOfFriendsGroup( m_idCarol, 2 ) );
 	Friends().GetFriendActivityCounts( &counts.first, &counts.second, true );
 	EXPECT_EQ( counts, Counts_t( 1, 0 ) );
@@ -692,14 +694,14 @@ TEST_F( FriendsList, ActivityIsCountedOverFriendsAndGroups )
 	EXPECT_TRUE( Friends().HideFriend( m_idBob, true ) );
 	EXPECT_EQ( Friends().GetFriendRelationship( m_idBob ), k_EFriendRelationshipNone );
 	WaitUntil( [&] { return Friends().GetGroupFriendsMembershipCount( m_idBob ) == 0; } );
-	EXPECT_EQ( Service( "field 5552 0 2" ), "1" );
+	EXPECT_EQ( Service( "field ClientHideFriend 0 2" ), "1" );
 	EXPECT_EQ( Friends().GetFriendsGroupCount(), 2 );
 }
 
 TEST_F( FriendsList, AClanStateReportsWhatHasChanged )
 {
 	const CTavokID idZoo = ID( "clan zoo" ), idArk = ID( "clan ark" );
-	const std::string strZoo = "send 822 1=u64:" + Text( idZoo );
+	const std::string strZoo = "send ClientClanState 1=u64:" + Text( idZoo );
 	SignIn();
 
 	// Whether the name, the picture and the flags have changed; or "none" for no callback.
@@ -724,12 +726,12 @@ TEST_F( FriendsList, AClanStateReportsWhatHasChanged )
 	EXPECT_TRUE( Friends().GetClanActivityCounts( idZoo, &cOnline, &cInGame, &cChatting ) );
 	EXPECT_EQ( std::tuple( cOnline, cInGame, cChatting ), std::tuple( 5, 3, 2 ) );
 
-	Play( "send 822 1=u64:" + Text( idArk ) + " 4={ 1=ark }" );
+	Play( "send ClientClanState 1=u64:" + Text( idArk ) + " 4={ 1=ark }" );
 	EXPECT_EQ( Friends().GetKnownClanByIndex( 0 ), idArk );
 	EXPECT_EQ( std::pair( Friends().GetKnownClanCount(), Friends().GetClanCount() ), std::pair( 2, 0 ) );
 
 	// Only a clan has a clan name, whatever the service says.
-	Play( "send 822 1=id:carol 4={ 1=Wrong }" );
+	Play( "send ClientClanState 1=id:carol 4={ 1=Wrong }" );
 	EXPECT_STREQ( Friends().GetClanName( m_idCarol ), "" );
 }
 
@@ -741,7 +743,7 @@ TEST_F( FriendsList, WhoPlaysAGameIsAskedForEveryFiveMinutesAtMost )
 	SignIn();
 
 	// A request without a reply does not count.
-	Service( "once 5488 silence" );
+	Service( "once ClientGetFriendsWhoPlayGame silence" );
 	Friends().RequestFriendsWhoPlayGame( gameID );
 	Settle();
 	EXPECT_FALSE( m_ui.BHasCallback( FriendsWhoPlayGameUpdate_t::k_iCallback ) );
@@ -750,7 +752,7 @@ TEST_F( FriendsList, WhoPlaysAGameIsAskedForEveryFiveMinutesAtMost )
 		Advance( flSecondsLater );
 		Friends().RequestFriendsWhoPlayGame( gameID );
 		EXPECT_EQ( m_ui.WaitFor< FriendsWhoPlayGameUpdate_t >().m_gameID, gameID );
-		EXPECT_EQ( Service( "count 5488" ), pchRequests );
+		EXPECT_EQ( Service( "count ClientGetFriendsWhoPlayGame" ), pchRequests );
 	}
 	EXPECT_EQ( Friends().GetFriendWhoPlaysGame( 0, gameID ), m_idBob );
 	Friends().RemoveFriend( m_idBob );
@@ -809,7 +811,7 @@ TEST_F( FriendsList, ACyberCafeSignsTheUserOutOfFriends )
 	SignIn();
 	EXPECT_EQ( Friends().GetPersonaState(), k_EPersonaStateOnline );
 	SetCommandLine( "-tcp -cybercafe" );
-	Service( "send 780 1=1 2={ 1=0 }" );
+	Service( "send ClientLicenseList 1=1 2={ 1=0 }" );
 	WaitForService( "persona-of alice state", "0" );
 	EXPECT_EQ( Friends().GetPersonaState(), k_EPersonaStateOffline );
 }
@@ -823,7 +825,7 @@ TEST_F( FriendsList, PlayersOfAGameServerAreRememberedWhenItIsLeft )
 
 	CClient game = m_ui.NewPipe( k_nGame );
 	game.User().AdvertiseGame( CGameID::FromAppID( k_nGame ), idServer, 0x0A000001, 27015 );
-	Play( "send 766 1=9 2={ 1=id:bob 2=1 25=u64:" + Text( idServer ) + " }" );
+	Play( "send ClientPersonaState 1=9 2={ 1=id:bob 2=1 25=u64:" + Text( idServer ) + " }" );
 	EXPECT_EQ( Friends().GetFriendGameServer( m_idBob ), idServer );
 	game.User().TerminateGameConnection( 0x0A000001, 27015 );
 	EXPECT_EQ( Friends().GetFriendPersonaState( m_idBob ), k_EPersonaStateOffline );
@@ -846,7 +848,7 @@ TEST_F( FriendsList, AnInvisibleUserKeepsThePlayersOfHisServer )
 
 	CClient game = m_ui.NewPipe( k_nGame );
 	game.User().AdvertiseGame( CGameID::FromAppID( k_nGame ), idServer, 0x0A000001, 27015 );
-	Play( "send 766 1=9 2={ 1=id:bob 2=1 25=u64:" + Text( idServer ) + " }" );
+	Play( "send ClientPersonaState 1=9 2={ 1=id:bob 2=1 25=u64:" + Text( idServer ) + " }" );
 	Friends().SetPersonaName( "Ghost" );
 	WaitForService( "persona-of alice name", "Ghost" );
 	Settle();
@@ -870,9 +872,9 @@ TEST_F( FriendsList, NothingOfOneAccountReachesTheNext )
 
 	Service( "forget" );
 	SignIn( "bob" );
-	EXPECT_NE( Service( "field 716 0 2" ), "Alicia" );
-	EXPECT_EQ( Service( "count 801" ), "0" );
-	EXPECT_EQ( Service( "count 5512" ), "0" );
+	EXPECT_NE( Service( "field ClientChangeStatus 0 2" ), "Alicia" );
+	EXPECT_EQ( Service( "count ClientJoinChat" ), "0" );
+	EXPECT_EQ( Service( "count ClientSubscribeToPersonaFeed" ), "0" );
 	EXPECT_EQ( Friends().GetChatRoomCount(), 0 );
 	EXPECT_EQ( Friends().GetPlayerNickname( m_idCarol ), nullptr );
 	EXPECT_EQ( Friends().GetCoplayFriendCount(), 0 );
@@ -913,7 +915,7 @@ TEST_F( FriendsList, ARestartKeepsNamesPicturesSettingsAndTheCoplayList )
 		testing::StartsWith(
 			"\0coplay\0\0"s + "1\0\7tavokID\0"s + Bytes( m_idBob ) + "\7gameID\0"s + Bytes( 480ull ) + "\2playTime\0"s ) );
 
-	Service( "mute 766" );
+	Service( "mute ClientPersonaState" );
 	RunHostProcess(
 		[]( CTavokID idBob, CTavokID idCarol, std::string strPath ) {
 			CClient ui = CClient::Global();
@@ -962,19 +964,19 @@ TEST_F( FriendsList, RichPresenceHasLimitsAndIsUploadedTogether )
 		EXPECT_TRUE( user.UserFriends().GetRichPresence().SetRichPresence( k_nGame, "0", NULL ) );
 	} );
 	EXPECT_THAT( spew.Take(), HasSubstr( "limit is 20 keys" ) );
-	WaitForMessages( 7502 );
-	EXPECT_EQ( Service( "count 7501" ), "1" );
+	WaitForMessages( "ClientRichPresenceRequest" );
+	EXPECT_EQ( Service( "count ClientRichPresenceUpload" ), "1" );
 	EXPECT_EQ( FriendsOf( game ).GetFriendRichPresenceKeyByIndex( 999, m_idAlice, 19 ), strKey );
 
 	// Data that has just arrived is not asked for again.
-	Play( "send 7503 header={ 3=480 } 1={ 1=id:bob 2=kv:{ RP={ score=7 } } }" );
+	Play( "send ClientRichPresenceInfo header={ 3=480 } 1={ 1=id:bob 2=kv:{ RP={ score=7 } } }" );
 	EXPECT_STREQ( FriendsOf( game ).GetFriendRichPresence( 0, m_idBob, "score" ), "7" );
 	game.TakeCallbackIDs();
 	FriendsOf( game ).RequestFriendRichPresence( 0, m_idBob );
 	EXPECT_EQ( game.WaitFor< FriendRichPresenceUpdate_t >().m_tavokIDFriend, m_idBob );
 	Advance( 6 );
 	FriendsOf( game ).RequestFriendRichPresence( 0, m_idBob );
-	WaitForMessages( 7502, 2 );
+	WaitForMessages( "ClientRichPresenceRequest", 2 );
 }
 
 TEST_F( FriendsList, RichPresenceIsUploadedAgainAfterAReconnect )
@@ -987,13 +989,13 @@ TEST_F( FriendsList, RichPresenceIsUploadedAgainAfterAReconnect )
 	WaitForService( "rich-presence alice 480", "connect=+join 7" );
 
 	// What another computer has uploaded is left to that one.
-	Play( "send 7503 header={ 3=10 } 1={ 1=id:alice 2=kv:{ RP={ map=old } } }" );
+	Play( "send ClientRichPresenceInfo header={ 3=10 } 1={ 1=id:alice 2=kv:{ RP={ map=old } } }" );
 	Reconnect( [&] { FriendsOf( game ).SetRichPresence( 0, "map", "harbour" ); } );
-	AdvanceUntil( [&] { return std::stoi( Service( "count 7501" ) ) >= 2; }, 60 );
+	AdvanceUntil( [&] { return std::stoi( Service( "count ClientRichPresenceUpload" ) ) >= 2; }, 60 );
 	Settle();
-	EXPECT_EQ( Service( "count 7501" ), "2" );
+	EXPECT_EQ( Service( "count ClientRichPresenceUpload" ), "2" );
 	EXPECT_EQ( Service( "rich-presence alice 480" ), "connect=+join 7 map=harbour" );
-	EXPECT_EQ( Service( "field 7501 1 2#" ), "1" );
+	EXPECT_EQ( Service( "field ClientRichPresenceUpload 1 2#" ), "1" );
 }
 
 TEST_F( FriendsList, TheServiceDoesNotReplaceTheKeysOfTheUsersOwnGame )
@@ -1005,7 +1007,9 @@ TEST_F( FriendsList, TheServiceDoesNotReplaceTheKeysOfTheUsersOwnGame )
 	game.TakeCallbackIDs();
 	Advance( 6 );
 
-	Service( "once 7502 reply 7503 header={ 3=480 } 1={ 1=id:alice }" );  // as if the session were new
+	Service(
+		"once ClientRichPresenceRequest reply ClientRichPresenceInfo header={ 3=480 } 1={ 1=id:alice }" );  // as if the session
+																											// were new
 	FriendsOf( game ).RequestFriendRichPresence( 0, m_idAlice );
 	EXPECT_EQ( game.WaitFor< FriendRichPresenceUpdate_t >().m_tavokIDFriend, m_idAlice );
 	EXPECT_STREQ( FriendsOf( game ).GetFriendRichPresence( 0, m_idAlice, "connect" ), "+join 7" );
@@ -1027,7 +1031,7 @@ TEST_F( FriendsList, ALobbyTellsTheNamesOfItsMembers )
 	EXPECT_NE( TakeChanges( game, m_idBob ), 0u );
 
 	// A reconnect brings a complete friends list, and that drops all strangers.
-	Play( "send 767" );
+	Play( "send ClientFriendsList" );
 	EXPECT_STREQ( Friends().GetFriendPersonaName( m_idBob ), "[unknown]" );
 	EXPECT_STREQ( FriendsOf( game ).GetFriendPersonaName( m_idBob ), "bob" );
 }
@@ -1041,13 +1045,13 @@ TEST_F( FriendsList, InvitationsPassOnlyBetweenFriends )
 	EXPECT_FALSE( FriendsOf( game ).InviteUserToGame( m_idCarol, "+join" ) );
 	EXPECT_FALSE( FriendsOf( game ).InviteUserToGame( m_idBob, std::string( 257, 'c' ).c_str() ) );
 	EXPECT_TRUE( FriendsOf( game ).InviteUserToGame( m_idBob, std::string( 256, 'c' ).c_str() ) );
-	WaitForService( "count 7005", "1" );
-	EXPECT_EQ( Service( "field 7005 0 header.3" ), "480" );
+	WaitForService( "count ClientUDSInviteToGame", "1" );
+	EXPECT_EQ( Service( "field ClientUDSInviteToGame 0 header.3" ), "480" );
 
 	for ( std::string strFrom : { "carol", "bob" } )
 	{
-		Service( "send 7005 header={ 3=10 } 2=id:" + strFrom + " 3=" + strFrom );
-		Service( "send 800 2=u64:5 3=id:" + strFrom + " 4=2 5=id:" + strFrom + " 6=Room" );
+		Service( "send ClientUDSInviteToGame header={ 3=10 } 2=id:" + strFrom + " 3=" + strFrom );
+		Service( "send ClientChatInvite 2=u64:5 3=id:" + strFrom + " 4=2 5=id:" + strFrom + " 6=Room" );
 	}
 	EXPECT_STREQ( m_ui.WaitFor< GameInviteReceived_t >().m_rgchConnect, "bob" );
 	EXPECT_EQ( m_ui.WaitFor< ChatRoomInvite_t >().m_tavokIDPatron, m_idBob );
@@ -1055,7 +1059,7 @@ TEST_F( FriendsList, InvitationsPassOnlyBetweenFriends )
 	EXPECT_FALSE( Friends().InviteFriendByEmail( "nobody" ) );
 	EXPECT_TRUE( Friends().InviteFriendByEmail( "dave@example.org" ) );
 	EXPECT_EQ( m_ui.WaitFor< FriendInvited_t >().m_eResult, k_EResultOK );
-	EXPECT_EQ( Service( "field 793 0 str@12" ), "dave@example.org" );
+	EXPECT_EQ( Service( "field ClientInviteFriend 0 str@12" ), "dave@example.org" );
 
 	FriendsOf( game ).ActivateGameOverlayToWebPage( std::string( 3000, 'w' ).c_str() );
 	EXPECT_EQ( strlen( m_ui.WaitFor< ActivateOverlayDialog_t >().m_rgchDialog ), 2047u );
@@ -1074,25 +1078,25 @@ TEST_F( FriendsList, HandsOnProfilesTradesAndFollowers )
 	for ( int i = 0; i < 2; i++ )
 		EXPECT_EQ(
 			m_ui.WaitForResult< FriendProfileInfoResult_t >( Friends().RequestFriendProfileInfo( m_idBob ) ).m_eResult, 1 );
-	EXPECT_EQ( Service( "count 5535" ), "1" );
+	EXPECT_EQ( Service( "count ClientFriendProfileInfo" ), "1" );
 	EXPECT_STREQ( Friends().GetFriendProfileInfo( m_idBob, "TimeCreated" ), "1200000000" );
 	EXPECT_EQ( m_ui.WaitForResult< FriendProfileInfoResult_t >( Friends().RequestFriendProfileInfo( m_idCarol ) ).m_eResult, 2 );
 
 	EXPECT_EQ( m_ui.WaitForResult< FollowerCountResult_t >( Friends().GetFollowerCount( m_idBob ) ).m_cFollowers, 1 );
 	EXPECT_TRUE( m_ui.WaitForResult< IsFollowingResult_t >( Friends().IsFollowing( m_idBob ) ).m_bFollowing );
-	Service( "once 7517 unavailable" );
+	Service( "once ClientFSGetIsFollowing unavailable" );
 	EXPECT_EQ( m_ui.WaitForResult< IsFollowingResult_t >( Friends().IsFollowing( m_idBob ) ).m_eResult, k_EResultTimeout );
 
-	Service( "once 7701 reply 7704 1=1 2=33 4=15" );
+	Service( "once EconTrading_InitiateTradeRequest reply EconTrading_InitiateTradeResult 1=1 2=33 4=15" );
 	const auto trade = m_ui.WaitForResult< RequestTradeResult_t >( Friends().RequestTrade( m_idBob ) );
 	EXPECT_EQ(
 		std::tuple( trade.m_eTradeResponse, trade.m_unTradeRequestID, trade.m_cGuardRequiredDays ), std::tuple( 1u, 33u, 15u ) );
-	Service( "send 7702 1=8 2=" + Text( m_idCarol ) );
-	Service( "send 7702 1=9 2=" + Text( m_idBob ) );
+	Service( "send EconTrading_InitiateTradeProposed 1=8 2=" + Text( m_idCarol ) );
+	Service( "send EconTrading_InitiateTradeProposed 1=9 2=" + Text( m_idBob ) );
 	EXPECT_EQ( m_ui.WaitFor< TradeRequestProposed_t >().m_unTradeRequestID, 9u );
 	Friends().TradeResponse( 9, false );
-	WaitForMessages( 7703 );
-	EXPECT_EQ( Service( "field 7703 0 1" ), "1" );
+	WaitForMessages( "EconTrading_InitiateTradeResponse" );
+	EXPECT_EQ( Service( "field EconTrading_InitiateTradeResponse 0 1" ), "1" );
 }
 
 TEST_F( FriendsList, NullStringsAreRefused )
@@ -1117,24 +1121,24 @@ TEST_F( FriendsList, HostileMessagesLeaveTheEngineServing )
 	SignIn();
 	CSpewCapture spew;
 
-	Service( "once 7519 reply 7520 1=1 2=5000 3=u64:7*5000" );
+	Service( "once ClientFSEnumerateFollowingList reply ClientFSEnumerateFollowingListResponse 1=1 2=5000 3=u64:7*5000" );
 	const auto page = m_ui.WaitForResult< FollowingListResult_t >( Friends().EnumerateFollowingList( 0 ) );
 	EXPECT_EQ( std::pair( page.m_cReturned, page.m_cTotal ), std::pair( 50, 5000 ) );
 
-	Service( "once 5570 reply 5571 2={ 1=1 2=id:bob 3={ 2=x }*500 }" );
+	Service( "once ClientAMGetPersonaNameHistory reply ClientAMGetPersonaNameHistoryResponse 2={ 1=1 2=id:bob 3={ 2=x }*500 }" );
 	EXPECT_EQ(
 		m_ui.WaitForResult< PersonaNameHistoryResult_t >( Friends().RequestPersonaNameHistory( m_idBob ) ).m_cSucceeded, 1 );
 
-	Play( "send 5489 struct u32:1 u64:10 u32:4000000000 id:bob id:carol u8:1" );
+	Play( "send ClientGetFriendsWhoPlayGameResponse struct u32:1 u64:10 u32:4000000000 id:bob id:carol u8:1" );
 	EXPECT_EQ( m_ui.WaitFor< FriendsWhoPlayGameUpdate_t >().m_gameID, CGameID( 10 ) );
 	EXPECT_EQ( Friends().GetCountFriendsWhoPlayGame( CGameID( 10 ) ), 1u );
 
 	for ( const char *pchTree : { "hex:00525000016b", "hex:006100*10000", "hex:ff*100" } )
-		Play( std::string( "send 7503 header={ 3=10 } 1={ 1=id:bob 2=" ) + pchTree + " }" );
+		Play( std::string( "send ClientRichPresenceInfo header={ 3=10 } 1={ 1=id:bob 2=" ) + pchTree + " }" );
 	EXPECT_EQ( m_ui.TakeAll< FriendRichPresenceUpdate_t >().size(), 3u );
 
 	const std::string strEnter =
-		"send 807 struct u64:" + Service( "room one" ) + " u64:0 u32:2 u64:0 u64:0 u8:0 u32:1 u32:4000000000 ";
+		"send ClientChatEnter struct u64:" + Service( "room one" ) + " u64:0 u32:2 u64:0 u64:0 u8:0 u32:1 u32:4000000000 ";
 	Play( strEnter + "\"no end\"" );
 	EXPECT_THAT( spew.Take(), HasSubstr( "Bad Chat Name" ) );
 	EXPECT_EQ( Friends().GetChatRoomCount(), 0 );
@@ -1142,7 +1146,7 @@ TEST_F( FriendsList, HostileMessagesLeaveTheEngineServing )
 	EXPECT_LT( spew.Take().size(), 2000u );
 	EXPECT_EQ( Friends().GetChatRoomCount(), 1 );
 
-	Play( "send 767 2={ 1=id:carol 2=3 } cut=3" );
+	Play( "send ClientFriendsList 2={ 1=id:carol 2=3 } cut=3" );
 	EXPECT_EQ( Friends().GetFriendByIndex( 0, k_EFriendFlagFriend ), m_idBob );
 }
 }  // namespace

@@ -79,13 +79,13 @@ protected:
 	// Breaks the connection, calls the function, and lets the client come back.
 	void Reconnect( const std::function< void() > &fnMeanwhile )
 	{
-		Service( "once 5514 hold; usual" );
-		const int cLogons = std::stoi( Service( "count 5514" ) );
+		Service( "once ClientLogon hold; usual" );
+		const int cLogons = std::stoi( Service( "count ClientLogon" ) );
 		Service( "drop" );
 		m_ui.WaitFor< TavokServersDisconnected_t >();
 		fnMeanwhile();
-		AdvanceUntil( [&] { return std::stoi( Service( "count 5514" ) ) > cLogons; }, 3000, 0.5 );
-		Service( "release 5514" );
+		AdvanceUntil( [&] { return std::stoi( Service( "count ClientLogon" ) ) > cLogons; }, 3000, 0.5 );
+		Service( "release ClientLogon" );
 		m_ui.WaitFor< TavokServersConnected_t >();
 	}
 

@@ -179,7 +179,7 @@ private:
 		if constexpr ( requires { friends.SetListenForFriendsMessages( true ); } )
 		{
 			EXPECT_TRUE( friends.SetListenForFriendsMessages( true ) && friends.ReplyToFriendMessage( m_idBob, "hello" ) );
-			Service( "send 5427 1=id:bob 2=1 4=str:\"" + strText + "\"" );
+			Service( "send ClientFriendMsgIncoming 1=id:bob 2=1 4=str:\"" + strText + "\"" );
 			EXPECT_EQ( game.WaitFor< InGameFriendChatMsg_t >().m_iMessageID, 1 );
 			friends.GetFriendMessage( m_idBob, 1, rgchText, sizeof( rgchText ), &eType );
 			EXPECT_EQ( rgchText, strText );
@@ -229,7 +229,7 @@ private:
 
 			EXPECT_TRUE( friends.InviteUserToGame( m_idBob, strText.c_str() ) );
 			Settle();
-			EXPECT_EQ( Service( "field 7005 -1 3" ), strText );
+			EXPECT_EQ( Service( "field ClientUDSInviteToGame -1 3" ), strText );
 
 			const int cPlayedWith = friends.GetCoplayFriendCount();
 			const CTavokID idPlayer( 5000 + cPlayedWith, k_EUniverseBeta, k_EAccountTypeIndividual );

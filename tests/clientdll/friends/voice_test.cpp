@@ -183,7 +183,7 @@ TEST_F( VoiceFront, PassesCallsOnWithTheirArguments )
 	Friends().ReinitAudio();
 	m_ui.WaitFor< AudioDeviceChanged_t >();
 	EXPECT_STREQ( Friends().GetMicDeviceName(), "Recorder" );
-	Play( "send 813 struct id:bob u32:1 hex:00*1450 u32:12" );
+	Play( "send ClientP2PIntroducerMessage struct id:bob u32:1 hex:00*1450 u32:12" );
 	EXPECT_THAT( TakeCalls(),
 		ElementsAre( "VoiceCall 1001 1002", "VoicePutOnHold 3 1", "GetEstimatedBitsPerSecond 4 0", "GetVoiceMicrophoneVolume",
 			"FindFriendVoiceChatHandle 1001 1002", "TestVoicePacketLoss 0.25", "SetMicBoost 1", "ReinitAudio",
@@ -194,7 +194,7 @@ TEST_F( VoiceFront, WhatTheSystemReportsReachesTheUserInterfaceOrTheService )
 {
 	Service( "relation alice carol 5" );
 	SignIn();
-	Service( "on 813 silence" );
+	Service( "on ClientP2PIntroducerMessage silence" );
 	OnUser( [&]( CUser &user ) {
 		IP2PVoiceHelper &helper = user.UserFriends().GetVoice();
 		EXPECT_TRUE( helper.BAcceptCallFrom( m_idBob ) );
@@ -209,9 +209,9 @@ TEST_F( VoiceFront, WhatTheSystemReportsReachesTheUserInterfaceOrTheService )
 	} );
 	Settle();
 	EXPECT_THAT( m_ui.TakeCallbackIDs(), testing::IsSupersetOf( { 824, 825, 826, 827 } ) );
-	EXPECT_EQ( Service( "field 813 0 u32@8" ), "1" );
-	EXPECT_EQ( Service( "count 839" ), "1" );
-	EXPECT_EQ( Service( "field 839 0 u32@0" ), "4" );
+	EXPECT_EQ( Service( "field ClientP2PIntroducerMessage 0 u32@8" ), "1" );
+	EXPECT_EQ( Service( "count ClientNatTraversalStatEvent" ), "1" );
+	EXPECT_EQ( Service( "field ClientNatTraversalStatEvent 0 u32@0" ), "4" );
 }
 
 TEST_F( VoiceFront, FollowsTheMembersAndSpeakersOfARoom )
@@ -220,7 +220,7 @@ TEST_F( VoiceFront, FollowsTheMembersAndSpeakersOfARoom )
 	const std::string strRoom = " " + std::to_string( idRoom.GetAccountID() );
 	Service( "room-enter " + Text( idRoom ) + " bob" );
 	SignIn();
-	Service( "mute 766" );
+	Service( "mute ClientPersonaState" );
 	TakeCalls();
 	Friends().JoinChatRoom( idRoom );
 	m_ui.WaitFor< ChatRoomEnterResult_t >();

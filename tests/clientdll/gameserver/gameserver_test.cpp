@@ -22,7 +22,7 @@ struct GameServer : CServerWorld
 		Advance( flSeconds );
 		WaitForFrame();
 		Settle();
-		return std::stoi( Service( "count 4331" ) );
+		return std::stoi( Service( "count AMGameServerUpdate" ) );
 	}
 
 	// The calls that the interfaces of a game server and a content server have in common. The server must be logged on.
@@ -99,14 +99,14 @@ TEST_F( GameServer, ASecondLogonLeavesTheSessionAsItIs )
 		WarningsOf( [&] { m_server.LogOn( "other", "wrong" ); } ), HasSubstr( "LogOn called when we're already loggon on" ) );
 	EXPECT_EQ( m_server.GetTavokID(), tavokID );
 	Settle();
-	EXPECT_EQ( Service( "count 5559" ), "1" );
+	EXPECT_EQ( Service( "count ClientLogonGameServer" ), "1" );
 }
 
 TEST_F( GameServer, BothKindsOfServerControlTheirSessionThroughAPipe )
 {
 	LogOn();
 	m_server.TrackTavokUsageEvent( 5, "tree", 4 );
-	WaitForMessages( 842 );
+	WaitForMessages( "ClientTavokUsageEvent" );
 	EXPECT_EQ( Fields( 842, { "u32@0" } ), "5" );
 	ExpectSessionCallsWork( m_host, m_server, 41 );
 
@@ -144,7 +144,7 @@ TEST_F( GameServer, HeartbeatsComeAtTheIntervalAndTenSecondsAfterAChange )
 
 	m_server.ForceHeartbeat();
 	EXPECT_EQ( HeartbeatsAfter( 0 ), 4 );
-	Service( "send 774 1=1" );
+	Service( "send GSStatusReply 1=1" );
 	m_host.WaitFor< GSPolicyResponse_t >();
 	EXPECT_EQ( HeartbeatsAfter( 0 ), 5 );
 
@@ -157,12 +157,12 @@ TEST_F( GameServer, HeartbeatsComeAtTheIntervalAndTenSecondsAfterAChange )
 
 TEST_F( GameServer, OnlyAServerThatWasListedIsRemoved )
 {
-	Service( "mute 774" );
+	Service( "mute GSStatusReply" );
 	LogOn();
 	m_server.EnableHeartbeats( true );
 	m_server.EnableHeartbeats( false );
 	Settle();
-	EXPECT_EQ( Service( "count 4332" ), "0" );
+	EXPECT_EQ( Service( "count AMGameServerRemove" ), "0" );
 
 	m_server.SetServerName( "Harbour" );
 	m_server.EnableHeartbeats( true );
@@ -170,7 +170,7 @@ TEST_F( GameServer, OnlyAServerThatWasListedIsRemoved )
 	m_server.EnableHeartbeats( false );
 	m_server.EnableHeartbeats( false );
 	EXPECT_EQ( HeartbeatsAfter( 400 ), 1 );
-	EXPECT_EQ( Service( "count 4332" ), "1" );
+	EXPECT_EQ( Service( "count AMGameServerRemove" ), "1" );
 }
 
 TEST_F( GameServer, PropertiesThatAreTooLongAreCutAndEmptyOnesRefused )
@@ -197,7 +197,7 @@ TEST_F( GameServer, PropertiesThatAreTooLongAreCutAndEmptyOnesRefused )
 
 	LogOn();
 	m_server.EnableHeartbeats( true );
-	WaitForMessages( 4331 );
+	WaitForMessages( "AMGameServerUpdate" );
 	EXPECT_EQ( Fields( 4331, { "22.size", "21.size", "20.size", "18.size", "19", "7.size", "12" } ), "63 31 127 2047 1 31 0" );
 }
 
@@ -254,7 +254,7 @@ TEST_F( GameServer, TheFlatFunctionsRunAServerFromLogonToLogoff )
 	EXPECT_TRUE( Tavok_GSBLoggedOn( pServer ) && Tavok_GSBSecure( pServer ) );
 	EXPECT_EQ( std::to_string( Tavok_GSGetTavokID( pServer ) ), Service( "session account-id" ) );
 	m_server.EnableHeartbeats( true );
-	WaitForMessages( 4331 );
+	WaitForMessages( "AMGameServerUpdate" );
 	EXPECT_EQ( Fields( 4331, { "6", "3", "4", "5", "22", "21", "13" } ), "490 27030 27030 27030 Harbour docks 4" );
 
 	EXPECT_TRUE( Tavok_GSSendTavok3UserConnect( pServer, Player( 1 ).ToUint64(), k_unPlayerIP, "token", 5 ) );
@@ -278,18 +278,18 @@ TEST_F( GameServer, EachQuestionToTheServiceBringsItsRecord )
 	const CTavokID idClan( std::stoull( Service( "clan rowers" ) ) );
 	LogOn();
 
-	Service( "once 918 reply 919 struct u32:1 u32:2 u32:3 u32:4" );
+	Service( "once GSGetPlayStats reply GSGetPlayStatsResponse struct u32:1 u32:2 u32:3 u32:4" );
 	m_server.GetGameplayStats();
 	EXPECT_EQ( m_host.WaitForBytes( 207 ), Wire( 1, 2, 3, 4 ) );
 
-	Service( "once 936 reply 937 struct u32:1 u32:2 u8:3 u32:4 u16:5 u64:6 u32:7" );
+	Service( "once GSGetReputation reply GSGetReputationResponse struct u32:1 u32:2 u8:3 u32:4 u16:5 u64:6 u32:7" );
 	const auto reputation = m_host.WaitForResult< GSServerReputationResult_t >( m_server.GetServerReputation() );
 	EXPECT_EQ( Wire( reputation ), Wire( 1, 2, 3, 4, 5, uint64( 6 ), 7 ) );
 
 	EXPECT_EQ( m_host.WaitForResult< GSClanAssociationResult_t >( m_server.AssociateWithClan( idClan ) ).m_eResult, k_EResultOK );
 	EXPECT_EQ( m_host.WaitForResult< GSClanAssociationResult_t >( m_server.AssociateWithClan( Player( 1 ) ) ).m_eResult, 8 );
 
-	Service( "once 940 reply 941 2=1 4=2 5=3 6=4" );
+	Service( "once GSComputeNewPlayerCompatibility reply GSComputeNewPlayerCompatibilityResponse 2=1 4=2 5=3 6=4" );
 	const TavokAPICall_t hCall = m_server.ComputeNewPlayerCompatibility( Player( 1 ) );
 	EXPECT_EQ( Wire( m_host.WaitForResult< GSPlayerCompatibilityResult_t >( hCall ) ), Wire( 1, 2, 3, 4, Player( 1 ) ) );
 	EXPECT_EQ( m_host.WaitForBytes( 211 ), Wire( 1, 2, 3, 4, Player( 1 ) ) );
@@ -323,11 +323,11 @@ TEST_F( GameServer, AQuestionWithoutAReplyTellsWhyThereIsNone )
 	EXPECT_EQ( ResultOfPlayStats(), k_EResultFail );
 
 	LogOn();
-	Service( "mute 919 937" );
+	Service( "mute GSGetPlayStatsResponse 937" );
 	EXPECT_EQ( ResultOfReputation(), k_EResultTimeout );
 	EXPECT_EQ( ResultOfPlayStats(), k_EResultTimeout );
 
-	Service( "once 918 reply 757 1=6" );
+	Service( "once GSGetPlayStats reply ClientLoggedOff 1=6" );
 	m_server.GetGameplayStats();
 	EXPECT_EQ( m_host.WaitFor< GSGameplayStatsResult_t >().m_eResult, k_EResultNotLoggedOn );
 	m_host.WaitFor< TavokServersDisconnected_t >();
@@ -336,7 +336,7 @@ TEST_F( GameServer, AQuestionWithoutAReplyTellsWhyThereIsNone )
 TEST_F( GameServer, ARestartIsRequestedOnceAndOnlyByARejection )
 {
 	LogOn();
-	Service( "send 6407 2=0" );
+	Service( "send GameServerOutOfDate 2=0" );
 	Settle();
 	EXPECT_FALSE( m_server.WasRestartRequested() );
 
@@ -349,14 +349,14 @@ TEST_F( GameServer, ARestartIsRequestedOnceAndOnlyByARejection )
 TEST_F( GameServer, TheHardwareSurveyGoesOutAsAUsageEvent )
 {
 	m_server.SetModDir( "mod" );
-	Service( "amend 751 4=0x0A000001" );
+	Service( "amend ClientLogOnResponse 4=0x0A000001" );
 	OnEngine( [] { GTavokEngine().SetIPCountry( "DE" ); } );
 	LogOn();
-	Service( "send 5440 struct u32:0" );
-	WaitForMessages( 842 );
+	Service( "send GSPerformHardwareSurvey struct u32:0" );
+	WaitForMessages( "ClientTavokUsageEvent" );
 	EXPECT_EQ( Fields( 842, { "u32@0" } ), "2" );
 
-	const std::string strTree = GetService().AskBytes( "bytes 842 -1" ).substr( 8 );
+	const std::string strTree = GetService().AskBytes( "bytes ClientTavokUsageEvent -1" ).substr( 8 );
 	CUtlBuffer buf( DATA( strTree ), CUtlBuffer::READ_ONLY );
 	KeyValues survey( "" );
 	ASSERT_TRUE( survey.ReadAsBinary( buf ) );
@@ -380,7 +380,7 @@ TEST_F( GameServer, AClientUserIgnoresAMessageForGameServers )
 	CClient ui = CClient::Local();
 	ui.LogOn( "alice" );
 	CSpewCapture spew;
-	Service( "send 758 1=u64:5" );
+	Service( "send GSApprove 1=u64:5" );
 	Settle();
 	EXPECT_THAT( spew.Take(), HasSubstr( "CGSClientJob started for msg of type" ) );
 	EXPECT_FALSE( ui.BHasCallback( GSUserApproved_t::k_iCallback ) );

@@ -94,7 +94,7 @@ TEST_F( Players, ThoseWhoJoinedWhileTheServerWasOfflineAreJudgedAfterItsReconnec
 
 	// Meanwhile Bob joins, and a stranger who claims another account with Alice's token.
 	const std::string strBobBlob = BlobOf( bob );
-	Service( "once 5514 hold; usual" );
+	Service( "once ClientLogon hold; usual" );
 	Service( "forget" );
 	Service( "@server drop" );
 	m_host.WaitFor< TavokServersDisconnected_t >();
@@ -103,14 +103,14 @@ TEST_F( Players, ThoseWhoJoinedWhileTheServerWasOfflineAreJudgedAfterItsReconnec
 	EXPECT_EQ( Verdicts(), "1/0 0/0 0/0" );
 
 	m_server.LogOnAnonymous();
-	WaitForMessages( 5514 );
-	Service( "release 5514" );
+	WaitForMessages( "ClientLogon" );
+	Service( "release ClientLogon" );
 	const auto denied = m_host.WaitFor< GSUserDenied_t >();
 	EXPECT_EQ( denied.m_TavokID, Player( 7 ) );
 	EXPECT_STREQ( denied.m_rgchText, "Not logged on" );
 	Settle( "@server" );
 	EXPECT_THAT( Service( "@server log" ), HasSubstr( "908 909" ) );
-	EXPECT_EQ( Service( "count 905" ), "0" );
+	EXPECT_EQ( Service( "count GSUserPlaying" ), "0" );
 	EXPECT_EQ( Service( "server-players approved" ), "alice bob" );
 	EXPECT_EQ( Verdicts(), "1/0 1/0 2/3" );
 
@@ -136,7 +136,7 @@ TEST_F( Players, OneWithoutAVerdictIsDeniedOnceAfterFiveMinutes )
 	LogOn();
 	BConnect( m_idAlice );
 	BConnect( m_idBob );
-	Service( "send 758 1=id:bob" );
+	Service( "send GSApprove 1=id:bob" );
 	m_host.WaitFor< GSUserApproved_t >();
 
 	Advance( 240 );
@@ -192,7 +192,7 @@ TEST_F( Players, ASecondPlayerOfAnAccountIsAGuestUpToTheLimit )
 		WarningsOf( [&] { m_server.SendUserDisconnect( CTavokID() ); } ), HasSubstr( "not found in m_VecUserGameRecord" ) );
 	Settle();
 	EXPECT_FALSE( m_host.BHasCallback( 203 ) ) << "a bot is nobody's guest";
-	EXPECT_EQ( Service( "count 905" ) + Service( "count 901" ), "11" );
+	EXPECT_EQ( Service( "count GSUserPlaying" ) + Service( "count GSDisconnectNotice" ), "11" );
 }
 
 TEST_F( Players, ADamagedBlobLeavesNoRecord )
@@ -260,8 +260,8 @@ TEST_F( Players, APlayerAndAServerValidateEachOthersTickets )
 	m_server.EndAuthSession( m_idAlice );
 	m_server.CancelAuthTicket( hServerTicket );
 	game.User().EndAuthSession( idServer );
-	WaitForService( "@server field 5432 -1 4#", "0" );
-	WaitForService( "@alice field 5432 -1 4#", "0" );
+	WaitForService( "@server field ClientAuthList -1 4#", "0" );
+	WaitForService( "@alice field ClientAuthList -1 4#", "0" );
 	EXPECT_EQ( Verdicts(), "" );
 
 	// Each list was acknowledged, but a ticket is announced once.
@@ -288,7 +288,7 @@ TEST_F( Players, TheServersTicketIsWholeOrNotThere )
 			Hex(
 				Wire( 0, 52, 1, 1, m_server.GetTavokID(), strTime, unSequence, k_nApp, 2, 1, 0x0A000001, 27015, 27020, 2, 0 ) ) );
 	}
-	WaitForService( "field 5432 -1 4#", "2" );
+	WaitForService( "field ClientAuthList -1 4#", "2" );
 }
 
 TEST_F( Players, OneWhoLeavesByTheWrongCallIsPointedOut )

@@ -88,10 +88,10 @@ TEST_F( PlayerStats, TheServerChangesWhatTheSchemaGivesItOfThoseWhoPlayOnIt )
 TEST_F( PlayerStats, ChangesAreStoredWhenAPlayerLeavesByEitherCall )
 {
 	const std::string strTicket = Wire( 5, "token"s, 6, "header"s, 8, m_idBob );
-	Service( "on 5432 silence" );
+	Service( "on ClientAuthList silence" );
 	ASSERT_EQ( m_server.BeginAuthSession( DATA( strTicket ), m_idBob ), k_EBeginAuthSessionResultOK );
-	WaitForService( "field 5432 -1 4#", "1" );
-	Service( "send 5429 1=id:bob 2=u64:480 3=3 4=0 6=" + Fields( 5432, { "4[0].6" } ) );
+	WaitForService( "field ClientAuthList -1 4#", "1" );
+	Service( "send ClientTicketAuthComplete 1=id:bob 2=u64:480 3=3 4=0 6=" + Fields( 5432, { "4[0].6" } ) );
 	m_host.WaitForBytes( 143 );
 
 	for ( CTavokID tavokID : { m_idAlice, m_idBob } )
@@ -147,24 +147,24 @@ TEST_F( PlayerStats, ChangesOfAPlayerWhoHasLeftSurviveNewerValues )
 	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 10 );
 	Service( "user-stat alice 480 clicks 60" );
 	Service( "forget" );
-	Service( "once 5466 hold; usual" );
+	Service( "once ClientStoreUserStats2 hold; usual" );
 	Advance( 301 );  // stores are five minutes apart
 	m_stats.StoreUserStats( m_idAlice, k_gameID );
-	WaitForMessages( 5466 );
+	WaitForMessages( "ClientStoreUserStats2" );
 	m_server.SendUserDisconnect( m_idAlice );
-	Service( "release 5466" );
+	Service( "release ClientStoreUserStats2" );
 	WaitForService( "user-stat alice 480 kills", "10" );
 
 	// A notice has brought the newer values before the service refuses the store.
 	Join( m_idAlice );
 	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 11 );
 	Service( "forget" );
-	Service( "once 5466 hold; usual" );
+	Service( "once ClientStoreUserStats2 hold; usual" );
 	m_server.SendUserDisconnect( m_idAlice );
-	WaitForMessages( 5466 );
+	WaitForMessages( "ClientStoreUserStats2" );
 	Service( "user-stat alice 480 clicks 70 push=1" );
 	Settle();
-	Service( "release 5466" );
+	Service( "release ClientStoreUserStats2" );
 	WaitForService( "user-stat alice 480 kills", "11" );
 }
 
@@ -172,17 +172,17 @@ TEST_F( PlayerStats, ChangesOfAPlayerWhoHasLeftSurviveNewerValues )
 TEST_F( PlayerStats, ChangesWhoseStoreHasReportedSuccessSurviveNewerValues )
 {
 	Fetch( m_idAlice );
-	Service( "once 5466 hold; usual" );
-	Service( "once 5466 hold; usual" );
+	Service( "once ClientStoreUserStats2 hold; usual" );
+	Service( "once ClientStoreUserStats2 hold; usual" );
 	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 9 );
 	m_stats.StoreUserStats( m_idAlice, k_gameID );
-	WaitForMessages( 5466 );
+	WaitForMessages( "ClientStoreUserStats2" );
 	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 10 );
 	EXPECT_EQ( Store( m_idAlice ), k_EResultOK );
-	Service( "release 5466" );
-	WaitForMessages( 5466, 2 );
+	Service( "release ClientStoreUserStats2" );
+	WaitForMessages( "ClientStoreUserStats2", 2 );
 	Service( "user-stat alice 480 clicks 50" );
-	Service( "release 5466" );
+	Service( "release ClientStoreUserStats2" );
 	WaitForService( "user-stat alice 480 kills", "10" );
 }
 
@@ -192,12 +192,12 @@ TEST_F( PlayerStats, AnOutdatedStoreIsNotRepeatedWithoutNewerValues )
 	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 9 );
 	Service( "user-stat alice 480 clicks 50" );
 	Service( "forget" );
-	Service( "on 818 reply 819 2=20" );
+	Service( "on ClientGetUserStats reply ClientGetUserStatsResponse 2=20" );
 	m_server.SendUserDisconnect( m_idAlice );
-	WaitForMessages( 818 );
+	WaitForMessages( "ClientGetUserStats" );
 	for ( int i = 0; i < 5; i++ )
 		Settle();
-	EXPECT_EQ( Service( "count 5466" ) + " " + Service( "count 818" ), "1 1" );
+	EXPECT_EQ( Service( "count ClientStoreUserStats2" ) + " " + Service( "count ClientGetUserStats" ), "1 1" );
 }
 
 TEST_F( PlayerStats, ChangesOfAPlayerWhoLeavesDuringAnOutageAreStoredAfterIt )
@@ -216,7 +216,7 @@ TEST_F( PlayerStats, ChangesOfAPlayerWhoLeavesDuringAnOutageAreStoredAfterIt )
 	// This time the link breaks just after the store was sent, and is back before the store gives up.
 	Join( m_idAlice );
 	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 10 );
-	Service( "once 5466 drop" );
+	Service( "once ClientStoreUserStats2 drop" );
 	m_host.TakeCallbackIDs();
 	m_server.SendUserDisconnect( m_idAlice );
 	m_host.WaitFor< TavokServersDisconnected_t >();

@@ -49,7 +49,7 @@ TEST_F( Coordinator, MessagesWaitInOrderUntilTheGameHasRoomForThem )
 	EXPECT_EQ( m_game.WaitFor< GCMessageQueued_t >().m_cubOldestMessage, 5u );
 	EXPECT_EQ( m_game.WaitFor< GCMessageQueued_t >().m_cubOldestMessage, 5u );
 	EXPECT_FALSE( m_host.BHasCallback( 1701 ) );
-	EXPECT_EQ( Service( "fields 5452 0" ), "1 2 3" );
+	EXPECT_EQ( Service( "fields ClientToGC 0" ), "1 2 3" );
 
 	uint32 cubMessage = 0;
 	EXPECT_EQ( Retrieve( m_game, 0, 4 ), "2" );
@@ -89,7 +89,7 @@ TEST_F( Coordinator, AGameThatRepeatsItsMessageDoesNotFloodAServiceThatRefusesLo
 		return ulNow;
 	};
 	LogOn();
-	Service( "on 5514 reply 751 1=2" );
+	Service( "on ClientLogon reply ClientLogOnResponse 1=2" );
 	Service( "drop" );
 	m_host.WaitFor< TavokServersDisconnected_t >();
 	const uint64 ulStart = Now();
@@ -112,7 +112,7 @@ TEST_F( Coordinator, APlayersMessagesLastAsLongAsTheGameRuns )
 	CClient ui = CClient::Global();
 	ui.LogOn( "alice" );
 	auto Deliver = [&]( int nType ) {
-		Service( "@alice send 5453 1=490 3=\"x\" 2=" + std::to_string( nType ) );
+		Service( "@alice send ClientFromGC 1=490 3=\"x\" 2=" + std::to_string( nType ) );
 		Settle( "@alice" );
 	};
 
@@ -134,7 +134,7 @@ TEST_F( Coordinator, APlayersMessagesLastAsLongAsTheGameRuns )
 	ui.LogOff();
 	ui.LogOn( "bob" );
 	EXPECT_EQ( Retrieve( ui, 490 ), "1" );
-	Service( "@bob send 5453 1=490 2=4" );
+	Service( "@bob send ClientFromGC 1=490 2=4" );
 	Settle( "@bob" );
 	game.Tell( "quit" );
 	game.Join();
@@ -218,7 +218,7 @@ TEST_F( GameStats, ARowSurvivesNewSessionsAndIsDroppedAfterItsOwn )
 	EXPECT_EQ( m_stats.CommitRow( ulLateRow ), k_EResultFileNotFound );
 	EXPECT_EQ( m_stats.AddRowAttributeInt( ulLateRow, "more", 1 ), k_EResultFileNotFound );
 	Settle();
-	EXPECT_EQ( Service( "count 5494" ), "1" );
+	EXPECT_EQ( Service( "count ClientOGSWriteRow" ), "1" );
 }
 
 TEST_F( GameStats, ASessionThatIsNotCollectedSendsOnlyItsReports )
@@ -233,9 +233,9 @@ TEST_F( GameStats, ASessionThatIsNotCollectedSendsOnlyItsReports )
 	EXPECT_EQ( End( ulSession ), k_EResultOK );
 
 	Settle();
-	EXPECT_EQ( Service( "count 5494" ) + Service( "count 5492" ), "00" );
+	EXPECT_EQ( Service( "count ClientOGSWriteRow" ) + Service( "count ClientOGSEndSession" ), "00" );
 	EXPECT_EQ( Fields( 5556, { "1", "2", "3", "4" }, 0 ), "0 9001 3 %d by %s" );
-	EXPECT_EQ( GetService().AskBytes( "bytes 5556 0 5" ), Wire( 7, "bob" ) );
+	EXPECT_EQ( GetService().AskBytes( "bytes ClientOGSReportString 0 5" ), Wire( 7, "bob" ) );
 	EXPECT_EQ( Fields( 5556, { "1", "3", "5.size" }, 1 ), "1 4 0" );
 	EXPECT_EQ( Fields( 5557, { "1", "2", "3.size" } ), "9001 stuck 0" );
 }
@@ -274,20 +274,20 @@ TEST_F( GameStats, BadArgumentsAreRefused )
 TEST_F( GameStats, ASecondCallSupersedesOneThatWaits )
 {
 	LogOn();
-	Service( "once 5490 hold; usual" );
+	Service( "once ClientOGSBeginSession hold; usual" );
 	m_stats.GetNewSession( 1, 77, k_nApp, 1000 );
-	WaitForMessages( 5490 );
+	WaitForMessages( "ClientOGSBeginSession" );
 	EXPECT_EQ( Begin(), 9001u );
-	Service( "release 5490" );
+	Service( "release ClientOGSBeginSession" );
 	Settle();
 	EXPECT_EQ( m_host.TakeAllBytes( 2001 ).size(), 1u );
 	EXPECT_EQ( m_stats.AddSessionAttributeInt( 9002, "name", 1 ), k_EResultFileNotFound );
 
-	Service( "once 5492 hold; usual" );
+	Service( "once ClientOGSEndSession hold; usual" );
 	m_stats.EndSession( 9001, 2000, 0 );
-	WaitForMessages( 5492 );
+	WaitForMessages( "ClientOGSEndSession" );
 	End( Begin() );
-	Service( "release 5492" );
+	Service( "release ClientOGSEndSession" );
 	Settle();
 	EXPECT_EQ( m_host.TakeAllBytes( 2002 ).size(), 1u );
 	EXPECT_EQ( m_stats.AddSessionAttributeInt( 9001, "name", 1 ), k_EResultOK );
@@ -301,7 +301,7 @@ TEST_F( GameStats, WithoutAReplyNothingChanges )
 
 	LogOn();
 	const uint64 ulSession = Begin();
-	Service( "once 5492 silence" );
+	Service( "once ClientOGSEndSession silence" );
 	m_stats.EndSession( ulSession, 2000, 0 );
 	AdvanceUntil( [&] { return m_host.BHasCallback( 2002 ); }, 60, 3 );
 	EXPECT_EQ( m_host.WaitForBytes( 2002 ), Wire( ulSession, 20 ) );
@@ -312,7 +312,7 @@ TEST_F( GameStats, TheMemoryWalkClaimsEveryBlockOfABusyServerOnce )
 {
 	LogOn();
 	m_stats.AddRowAttributeString( NewRow( Begin(), "kills", 1 ), "who", "bob" );
-	Service( "send 5453 1=480 2=1 3=\"x\"" );
+	Service( "send ClientFromGC 1=480 2=1 3=\"x\"" );
 	BConnect( Player( 1 ) );
 	m_server.BUpdateUserData( Player( 1 ), "Alice", 1 );
 	m_server.SetServerName( "Harbour" );
@@ -356,10 +356,10 @@ TEST_F( ContentServer, AsksWhetherAUserMayHaveContent )
 	EXPECT_TRUE( server.BLoggedOn() && server.BConnected() );
 	EXPECT_TRUE( BAsk( 490, false ) );
 	EXPECT_EQ( host.WaitForBytes( 601 ), Wire( idAlice, 490 ) );
-	EXPECT_EQ( GetService().AskBytes( "bytes 652 -1" ), Wire( idAlice, 490 ) );
+	EXPECT_EQ( GetService().AskBytes( "bytes CSUserContentRequest -1" ), Wire( idAlice, 490 ) );
 	EXPECT_TRUE( BAsk( 500, true ) );
 	EXPECT_EQ( host.WaitForBytes( 602 ), Wire( idAlice, 500, 4 ) );
-	EXPECT_EQ( GetService().AskBytes( "bytes 652 -1" ), Wire( idAlice, 500, uint64( 9 ), true ) );
+	EXPECT_EQ( GetService().AskBytes( "bytes CSUserContentRequest -1" ), Wire( idAlice, 500, uint64( 9 ), true ) );
 
 	host.Release();
 	EXPECT_THAT( ReadWholeFile( BasePath( "logs/contentserver_log.txt" ) ),

@@ -146,7 +146,7 @@ TEST_F( Lobbies, ThreePlayersEndWithEqualData )
 		if ( nChange % 50 == 49 )
 			Flush();
 	}
-	EXPECT_EQ( Service( "count 6609" ), "10" );
+	EXPECT_EQ( Service( "count ClientMMSSetLobbyData" ), "10" );
 
 	ASSERT_TRUE( carol->SendLobbyChatMsg( idLobby, "ready?", 7 ) );
 	for ( Player_t *pPlayer : { &alice, &bob, &carol } )
@@ -216,11 +216,11 @@ TEST_F( Lobbies, CreatingAndJoiningReportEachOutcome )
 	EXPECT_STREQ( alice->GetLobbyData( idOther, "MAP" ), "docks" );
 	EXPECT_EQ( alice.Join( k_idUnknownLobby ), 2 );
 
-	Service( "once 6601 reply 6602 3=25" );
+	Service( "once ClientMMSCreateLobby reply ClientMMSCreateLobbyResponse 3=25" );
 	EXPECT_EQ( alice.m_game.WaitForResult< LobbyCreated_t >( alice->CreateLobby( k_ELobbyTypePublic, 4 ) ).m_eResult, 25 );
 
-	Service( "on 6601 silence" );
-	Service( "on 6603 silence" );
+	Service( "on ClientMMSCreateLobby silence" );
+	Service( "on ClientMMSJoinLobby silence" );
 	EXPECT_EQ( TimeOut< LobbyCreated_t >( alice->CreateLobby( k_ELobbyTypePublic, 4 ) ).m_eResult, k_EResultTimeout );
 	EXPECT_EQ( TimeOut< LobbyEnter_t >( alice->JoinLobby( idOther ) ).m_eResponse, k_EChatRoomEnterResponseError );
 	alice.m_ui.LogOff();
@@ -260,18 +260,18 @@ TEST_F( Lobbies, FiltersThatCompareGoFirstAndBelongToOneSearch )
 TEST_F( Lobbies, AReplacedOrUnansweredSearchLeavesTheListAlone )
 {
 	Service( "many-lobbies 480 3" );
-	Service( "once 6607 hold; usual" );
+	Service( "once ClientMMSGetLobbyList hold; usual" );
 	const TavokAPICall_t hReplaced = alice->RequestLobbyList();
-	WaitForMessages( 6607 );
+	WaitForMessages( "ClientMMSGetLobbyList" );
 	alice->AddRequestLobbyListResultCountFilter( 1 );
 	EXPECT_EQ( alice.Search(), 1u );
-	Service( "release 6607" );
+	Service( "release ClientMMSGetLobbyList" );
 	Settle();
 
 	bool bHasNoResult = false;
 	alice.m_game.Utils().IsAPICallCompleted( hReplaced, &bHasNoResult );
 	EXPECT_TRUE( bHasNoResult );
-	Service( "on 6607 silence" );
+	Service( "on ClientMMSGetLobbyList silence" );
 	EXPECT_EQ( TimeOut< LobbyMatchList_t >( alice->RequestLobbyList() ).m_nLobbiesMatching, 0u );
 	EXPECT_NE( alice->GetLobbyByIndex( 0 ), CTavokID() );
 	EXPECT_EQ( alice->GetLobbyByIndex( 1 ), CTavokID() );
@@ -285,7 +285,7 @@ TEST_F( Lobbies, ChangesToOneTreeShareAMessageAndSurviveWhatArrivesMeanwhile )
 	alice->SetLobbyData( idLobby, "Area", "2" );
 	Service( "lobby-set " + strLobby + " data={ stale=1 }" );
 	Settle();
-	EXPECT_EQ( Service( "count 6609" ), "0" );
+	EXPECT_EQ( Service( "count ClientMMSSetLobbyData" ), "0" );
 
 	alice->SetLobbyMemberData( idLobby, "team", "red" );
 	WaitForService( "lobby-get " + strLobby + " data", "Area=2 zone=1" );
@@ -296,13 +296,13 @@ TEST_F( Lobbies, ChangesToOneTreeShareAMessageAndSurviveWhatArrivesMeanwhile )
 	EXPECT_TRUE( alice->SetLobbyData( idLobby, "zone", "1" ) );
 	EXPECT_FALSE( alice->DeleteLobbyData( idLobby, "missing" ) );
 	Flush();
-	EXPECT_EQ( Service( "count 6609" ), "2" );
+	EXPECT_EQ( Service( "count ClientMMSSetLobbyData" ), "2" );
 
 	// A message with settings takes the waiting change along.
 	alice->SetLobbyData( idLobby, "zone", "3" );
 	EXPECT_TRUE( alice->SetLobbyMemberLimit( idLobby, 9 ) );
 	Flush();
-	EXPECT_EQ( Service( "count 6609" ) + Service( "lobby-get " + strLobby + " limit" ), "39" );
+	EXPECT_EQ( Service( "count ClientMMSSetLobbyData" ) + Service( "lobby-get " + strLobby + " limit" ), "39" );
 	EXPECT_STREQ( alice->GetLobbyData( idLobby, "zone" ), "3" );
 }
 
@@ -313,27 +313,27 @@ TEST_F( Lobbies, AnOlderStateFromTheServiceUndoesNoNewerChange )
 	const std::string strLobby = Decimal( idLobby );
 	for ( const char *pchScript :
 		{ "hold; usual", "hold; usual", "hold; hold; usual", "hold; hold; usual", "hold; hold; usual", "hold; usual" } )
-		Service( "once 6609 "s + pchScript );
+		Service( "once ClientMMSSetLobbyData "s + pchScript );
 
 	alice->SetLobbyData( idLobby, "map", "harbour" );
 	alice->SetLobbyMemberData( idLobby, "team", "red" );
 	StepClocks( 0.006 );
-	WaitForMessages( 6609, 2 );
+	WaitForMessages( "ClientMMSSetLobbyData", 2 );
 	alice->SetLobbyData( idLobby, "mode", "duel" );
 	alice->SetLobbyMemberData( idLobby, "team", "blue" );
 	EXPECT_TRUE( alice->SetLobbyJoinable( idLobby, false ) );
 	StepClocks( 0.006 );
-	WaitForMessages( 6609, 5 );
+	WaitForMessages( "ClientMMSSetLobbyData", 5 );
 
 	// The service takes the first two changes, and tells the members of the state after each.
-	Service( "release 6609" );
+	Service( "release ClientMMSSetLobbyData" );
 	Settle();
 	EXPECT_EQ( Service( "lobby-get " + strLobby + " data" ), "map=harbour" );
 	EXPECT_STREQ( alice->GetLobbyMemberData( idLobby, alice.m_id, "team" ), "blue" );
 	alice->SetLobbyData( idLobby, "round", "1" );
 	StepClocks( 0.006 );
-	WaitForMessages( 6609, 6 );
-	Service( "release 6609" );
+	WaitForMessages( "ClientMMSSetLobbyData", 6 );
+	Service( "release ClientMMSSetLobbyData" );
 	Settle();
 	EXPECT_EQ( Service( "lobby-get " + strLobby + " data" ), "map=harbour mode=duel round=1" );
 	EXPECT_EQ( Service( "lobby-get " + strLobby + " flags" ), "8" );
@@ -350,7 +350,7 @@ TEST_F( Lobbies, ARefusedChangeIsTakenBack )
 	const CTavokID idLobby = LobbyOfBob( "data={ map=docks }" );
 	alice.Join( idLobby );
 	StepClocks( 0 );
-	Service( "on 6609 reply 6610 1=480 2=u64:" + Decimal( idLobby ) + " 3=15" );
+	Service( "on ClientMMSSetLobbyData reply ClientMMSSetLobbyDataResponse 1=480 2=u64:" + Decimal( idLobby ) + " 3=15" );
 	EXPECT_TRUE( alice->SetLobbyData( idLobby, "map", "harbour" ) );
 	alice->SetLobbyMemberData( idLobby, "team", "red" );
 	Flush();
@@ -363,7 +363,7 @@ TEST_F( Lobbies, AfterAChangeThatIsNeverAnsweredTheLobbysDataIsAskedFor )
 	const CTavokID idLobby = LobbyOfBob( "data={ map=docks }" );
 	alice.Join( idLobby );
 	StepClocks( 0 );
-	Service( "on 6609 silence" );
+	Service( "on ClientMMSSetLobbyData silence" );
 	EXPECT_TRUE( alice->SetLobbyData( idLobby, "map", "harbour" ) );
 	Flush();
 	StepClocks( 6 );
@@ -378,7 +378,7 @@ TEST_F( Lobbies, AfterAChangeThatIsNeverAnsweredTheLobbysDataIsAskedFor )
 	EXPECT_STREQ( alice->GetLobbyMemberData( idLobby, alice.m_id, "team" ), "red" );
 	StepClocks( 6 );
 	WaitUntil( [&] { return alice->GetLobbyMemberData( idLobby, alice.m_id, "team" ) == ""s; } );
-	EXPECT_EQ( Service( "count 6611" ), "2" );
+	EXPECT_EQ( Service( "count ClientMMSGetLobbyData" ), "2" );
 }
 
 TEST_F( Lobbies, BadKeysAndTooMuchDataChangeNothing )
@@ -401,7 +401,7 @@ TEST_F( Lobbies, BadKeysAndTooMuchDataChangeNothing )
 	EXPECT_EQ( alice.Tree( idLobby ), ( Tree_t{ { "k", "old" } } ) );
 	EXPECT_STREQ( alice->GetLobbyMemberData( idLobby, alice.m_id, "k" ), "" );
 	Flush();
-	EXPECT_EQ( Service( "count 6609" ), "1" );
+	EXPECT_EQ( Service( "count ClientMMSSetLobbyData" ), "1" );
 	for ( const LobbyDataUpdate_t &update : alice.m_game.TakeAll< LobbyDataUpdate_t >() )
 		EXPECT_EQ( update.m_tavokIDMember, idLobby );
 
@@ -480,24 +480,24 @@ TEST_F( Lobbies, AChangeThatIsLostWithTheLinkIsSentAgain )
 	const CTavokID idLobby = Host();
 
 	// The link is dead for a while before it breaks.
-	Service( "once 6609 silence" );
-	Service( "once 6611 silence" );
+	Service( "once ClientMMSSetLobbyData silence" );
+	Service( "once ClientMMSGetLobbyData silence" );
 	alice->SetLobbyMemberData( idLobby, "team", "red" );
 	Flush();
 	StepClocks( 11 );
-	WaitForMessages( 6611 );
+	WaitForMessages( "ClientMMSGetLobbyData" );
 
-	Service( "once 6609 drop" );
-	Service( "once 5514 hold; usual" );
+	Service( "once ClientMMSSetLobbyData drop" );
+	Service( "once ClientLogon hold; usual" );
 	alice->SetLobbyData( idLobby, "map", "harbour" );
 	EXPECT_TRUE( alice->SetLobbyJoinable( idLobby, false ) );
 	alice.m_ui.WaitFor< TavokServersDisconnected_t >();
 
 	// The connection is up, but the service takes nothing before the logon.
 	alice.m_ui.BeginLogOn( "alice" );
-	WaitForMessages( 5514, 2 );
+	WaitForMessages( "ClientLogon", 2 );
 	EXPECT_FALSE( alice->SendLobbyChatMsg( idLobby, "hello", 6 ) );
-	Service( "release 5514" );
+	Service( "release ClientLogon" );
 	alice.m_ui.WaitFor< TavokServersConnected_t >();
 	Settle();
 	StepClocks( 1.1 );
@@ -573,7 +573,7 @@ TEST_F( Lobbies, AnotherAccountTakesOverNoLobby )
 	Settle( "@bob" );
 	EXPECT_EQ( alice->GetLobbyMemberByIndex( idLobby, 0 ), CTavokID() );
 	EXPECT_EQ( alice->GetLobbyOwner( idLobby ), CTavokID() );
-	EXPECT_EQ( Service( "count 6609" ), "0" );
+	EXPECT_EQ( Service( "count ClientMMSSetLobbyData" ), "0" );
 }
 
 TEST_F( Lobbies, MisuseIsExplainedOnlyWhileAPIDebuggingIsOn )
@@ -655,7 +655,7 @@ TEST_F( Lobbies, SettingsGameServerLinkAndInvitationReachTheService )
 	EXPECT_TRUE( alice->InviteUserToLobby( idLobby, idBob ) );
 	Flush();
 	EXPECT_EQ( Service( "lobby-get " + Decimal( idLobby ) + " linked" ), Decimal( idOther ) );
-	EXPECT_EQ( Service( "count 6621" ) + "|" + Fields( 6621, { "3" } ), "1|" + Decimal( idBob ) );
+	EXPECT_EQ( Service( "count ClientMMSInviteToLobby" ) + "|" + Fields( 6621, { "3" } ), "1|" + Decimal( idBob ) );
 }
 
 TEST_F( Lobbies, DataAreRequestedAgainOnlyAfterFiveSeconds )
@@ -667,7 +667,7 @@ TEST_F( Lobbies, DataAreRequestedAgainOnlyAfterFiveSeconds )
 		StepClocks( flWait );
 		EXPECT_TRUE( alice->RequestLobbyData( idLobby ) );
 		EXPECT_TRUE( alice.m_game.WaitFor< LobbyDataUpdate_t >().m_bSuccess );
-		EXPECT_EQ( Service( "count 6611" ), pchRequests );
+		EXPECT_EQ( Service( "count ClientMMSGetLobbyData" ), pchRequests );
 	}
 	EXPECT_STREQ( alice->GetLobbyData( idLobby, "map" ), "docks" );
 	EXPECT_EQ( alice->GetLobbyMemberByIndex( idLobby, 0 ), CTavokID() );
@@ -691,7 +691,7 @@ TEST_F( Lobbies, AnAppLeavesItsLobbiesWithItsLastPipeAndTheLastAppDeregisters )
 	{
 		pPipe->Release();
 		Settle();
-		EXPECT_EQ( Service( "count 6605" ) + " " + Service( "count 5511" ), pchCounts );
+		EXPECT_EQ( Service( "count ClientMMSLeaveLobby" ) + " " + Service( "count ClientDeregisterWithServer" ), pchCounts );
 	}
 	EXPECT_EQ( Fields( 5511, { "header.3", "1", "2" } ), "500|42|0" );
 }
@@ -699,18 +699,18 @@ TEST_F( Lobbies, AnAppLeavesItsLobbiesWithItsLastPipeAndTheLastAppDeregisters )
 TEST_F( Lobbies, AGameThatEndsWhileItEntersALobbyIsTakenOut )
 {
 	const CTavokID idLobby = LobbyOfBob();
-	Service( "once 6601 hold; usual" );
-	Service( "once 6603 hold; usual" );
+	Service( "once ClientMMSCreateLobby hold; usual" );
+	Service( "once ClientMMSJoinLobby hold; usual" );
 	alice->CreateLobby( k_ELobbyTypePublic, 4 );
 	alice->JoinLobby( idLobby );
-	WaitForMessages( 6601 );
-	WaitForMessages( 6603 );
+	WaitForMessages( "ClientMMSCreateLobby" );
+	WaitForMessages( "ClientMMSJoinLobby" );
 	alice.m_game.Release();
 
-	Service( "release 6601" );
-	Service( "release 6603" );
+	Service( "release ClientMMSCreateLobby" );
+	Service( "release ClientMMSJoinLobby" );
 	Settle();
-	EXPECT_EQ( Service( "count 6605" ), "2" );
+	EXPECT_EQ( Service( "count ClientMMSLeaveLobby" ), "2" );
 	EXPECT_EQ( Service( "lobbies-of 480" ), Decimal( idLobby ) );
 	EXPECT_EQ( Service( "lobby-get " + Decimal( idLobby ) + " members" ), Service( "get bob id" ) );
 }
@@ -720,16 +720,16 @@ TEST_F( Lobbies, AJoinWithoutAReplyDoesNotEndTheNextOne )
 {
 	const CTavokID idLobby = LobbyOfBob();
 	Service( "lobby-join " + Decimal( idLobby ) + " alice" );
-	Service( "once 6603 silence" );
-	Service( "once 6603 hold; reply 6604 1=480 3=1 2=u64:" + Decimal( idLobby ) );
+	Service( "once ClientMMSJoinLobby silence" );
+	Service( "once ClientMMSJoinLobby hold; reply ClientMMSJoinLobbyResponse 1=480 3=1 2=u64:" + Decimal( idLobby ) );
 	const TavokAPICall_t hFirst = alice->JoinLobby( idLobby );
-	WaitForMessages( 6603 );
+	WaitForMessages( "ClientMMSJoinLobby" );
 	Advance( 15 );
 	const TavokAPICall_t hSecond = alice->JoinLobby( idLobby );
-	WaitForMessages( 6603, 2 );
+	WaitForMessages( "ClientMMSJoinLobby", 2 );
 
 	EXPECT_EQ( TimeOut< LobbyEnter_t >( hFirst ).m_eResponse, k_EChatRoomEnterResponseError );
-	Service( "release 6603" );
+	Service( "release ClientMMSJoinLobby" );
 	EXPECT_EQ( alice.m_game.WaitForResult< LobbyEnter_t >( hSecond ).m_eResponse, k_EChatRoomEnterResponseSuccess );
 	Settle();
 	EXPECT_THAT( Service( "lobby-get " + Decimal( idLobby ) + " members" ), HasSubstr( Decimal( alice.m_id ) ) );
@@ -775,7 +775,7 @@ TEST_F( Lobbies, AGameSeesItsLobbyThroughTheFriendsInterfaceAndFriendsSeeAJoinab
 	WaitForService( "persona-of alice lobby", Decimal( idLobby ) );
 
 	// The service's details of a stranger have not come, so only the lobby knows him.
-	Service( "mute 766" );
+	Service( "mute ClientPersonaState" );
 	Service( "lobby-join " + Decimal( idLobby ) + " bob" );
 	alice.m_game.WaitFor< LobbyChatUpdate_t >();
 	EXPECT_STREQ( alice.Friends().GetFriendPersonaName( idBob ), "Bobby" );

@@ -234,7 +234,8 @@ TEST_F( ServerLists, AListFromTheSessionCorrectsPlayerCountsAndMaySendASurvey )
 	EXPECT_EQ( m_nResult, k_EServerListNoneListed );
 
 	Service( "queried 1 app=480 players=20 bots=2 max-players=32" );
-	Service( "once 6403 reply 6404 1={ 1=0x7F000001 2=" + std::to_string( PortOf( 0 ) ) + " 3=10 }" );
+	Service( "once ClientGMSServerQuery reply GMSClientServerQueryResponse 1={ 1=0x7F000001 2=" + std::to_string( PortOf( 0 ) ) +
+		" 3=10 }" );
 	ASSERT_THAT( ListNames( k_Internet, k_nAppOverCM ), ElementsAre( "Server 0" ) );
 	EXPECT_EQ( m_browser.GetServerQueryItem( m_hList, 0 )->m_cPlayers, 12 );
 
@@ -253,7 +254,7 @@ TEST_F( ServerLists, AListFromTheSessionCorrectsPlayerCountsAndMaySendASurvey )
 		m_browser.StopServerQuery( pList );
 		m_browser.ReleaseServerQuery( pList );
 		Settle();
-		EXPECT_EQ( Service( "count 5581" ), pchSurveys );
+		EXPECT_EQ( Service( "count ClientOGSGameServerPingSample" ), pchSurveys );
 	}
 	EXPECT_EQ( Fields( 5581, { "2", "3#", "3[0].2", "3[0].3" } ), "480|10|50|100" );
 }
@@ -296,8 +297,8 @@ TEST_F( ServerLists, FavoritesHistoryAndFriendsNameTheirServers )
 	{
 		Service( "account " + strFriend );
 		Service( "friends alice " + strFriend );
-		Service( "send 766 1=0x115 2={ 1=id:" + strFriend + " 2=1 3=1010 4=0x7F000001 5=" + std::to_string( PortOf( 3 ) ) +
-			" 20=" + strQueryPort + " 56=u64:1010 }" );
+		Service( "send ClientPersonaState 1=0x115 2={ 1=id:" + strFriend +
+			" 2=1 3=1010 4=0x7F000001 5=" + std::to_string( PortOf( 3 ) ) + " 20=" + strQueryPort + " 56=u64:1010 }" );
 	}
 	Settle();
 	EXPECT_THAT( ListNames( &IClientMatchmakingServers::BeginFriendsServerQuery, 0 ), ElementsAre( "Server 3" ) );
@@ -312,7 +313,7 @@ TEST_F( ServerLists, ARefreshListsNoServerTwice )
 	LoadMasters();
 	LogOn();
 	AddFavorites( "all" );
-	Service( "on 6403 reply 6404 1={ 1=0x7F000001 2=" + std::to_string( PortOf( 0 ) ) +
+	Service( "on ClientGMSServerQuery reply GMSClientServerQueryResponse 1={ 1=0x7F000001 2=" + std::to_string( PortOf( 0 ) ) +
 		" } 1={ 1=0x7F000001 2=" + std::to_string( PortOf( 1 ) ) + " }" );
 	for ( auto [pfnBegin, nAppID] : { std::pair( k_Favorites, AppId_t( 0 ) ), { k_Internet, k_nAppOverCM } } )
 	{
@@ -356,7 +357,7 @@ TEST_F( ServerLists, ARefreshAsksTheKnownServersEvenIfTheServiceListsNone )
 	ASSERT_EQ( reports.m_vecReplied.size(), 3u );
 
 	Service( "queried-set all silent=1" );
-	Service( "once 6403 reply 6404" );
+	Service( "once ClientGMSServerQuery reply GMSClientServerQueryResponse" );
 	m_browser.RequeryServerQuery( hList );
 	Settle();
 	Step( 0 );
@@ -531,7 +532,7 @@ TEST_F( ServerLists, TheFirstVersionRestartsOneListOfEachKind )
 TEST_F( ServerLists, TheBrowserForgetsAReleasedUserAndServesTheNext )
 {
 	Service( "queried 1" );
-	Service( "on 6403 silence" );
+	Service( "on ClientGMSServerQuery silence" );
 	LoadMasters();
 	LogOn();
 	AddFavorites( "all" );
@@ -552,7 +553,7 @@ TEST_F( ServerLists, TheBrowserForgetsAReleasedUserAndServesTheNext )
 
 TEST_F( ServerLists, OtherThreadsMayReleaseTheirPipesWhileFramesRun )
 {
-	Service( "on 6403 silence" );
+	Service( "on ClientGMSServerQuery silence" );
 	LoadMasters();
 	LogOn();
 	m_game.Release();
@@ -595,7 +596,8 @@ TEST( ServerListsOfAnAttachedGame, ComeFromTheSessionAndFromTheMasters )
 	world.Service( "master qv2 servers=0" );
 	world.Service( "master-file " + strMasterFile );
 	world.Service( "queried 1 name=OverCM app=480" );
-	world.Service( "on 6403 reply 6404 1={ 1=0x7F000001 2=" + world.Service( "queried-ports 1" ) + " }" );
+	world.Service( "on ClientGMSServerQuery reply GMSClientServerQueryResponse 1={ 1=0x7F000001 2=" +
+		world.Service( "queried-ports 1" ) + " }" );
 	CClient ui = CClient::Global();
 	ui.LogOn( "alice" );
 	world.Settle();

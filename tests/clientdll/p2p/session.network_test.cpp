@@ -105,7 +105,7 @@ protected:
 	void CloseAndWaitForReport( int cReports = 1 )
 	{
 		ASSERT_TRUE( m_alice.Net().CloseP2PSessionWithUser( m_idBob ) );
-		WaitForService( "@alice count 7002", std::to_string( cReports ) );
+		WaitForService( "@alice count ClientUDSP2PSessionEnded", std::to_string( cReports ) );
 	}
 
 	const CTavokID m_idAlice = MakeAccount( *this, "alice" );
@@ -140,11 +140,12 @@ TEST_F( P2PBetweenProcesses, DeliversQueuedUnreliableAndLargePacketsInOrderAndRe
 
 	CloseAndWaitForReport();
 	const int cubQueued = k_cQueued * 1024 + 342 * 1 + 683 * 5;
-	EXPECT_EQ( Service( "@alice field 7002 -1 7" ), std::to_string( cubQueued + cubEchoed + cLarge * ( k_cubMiB + 1 ) ) );
-	EXPECT_EQ( Service( "@alice field 7002 -1 6" ), std::to_string( cubEchoed ) );
-	EXPECT_EQ( Service( "@alice field 7002 -1 8" ), "0" );
-	EXPECT_NE( Service( "@alice field 7002 -1 10" ), "0" );
-	EXPECT_EQ( Service( "@alice field 7001 -1 1" ), std::to_string( m_idBob.ToUint64() ) );
+	EXPECT_EQ( Service( "@alice field ClientUDSP2PSessionEnded -1 7" ),
+		std::to_string( cubQueued + cubEchoed + cLarge * ( k_cubMiB + 1 ) ) );
+	EXPECT_EQ( Service( "@alice field ClientUDSP2PSessionEnded -1 6" ), std::to_string( cubEchoed ) );
+	EXPECT_EQ( Service( "@alice field ClientUDSP2PSessionEnded -1 8" ), "0" );
+	EXPECT_NE( Service( "@alice field ClientUDSP2PSessionEnded -1 10" ), "0" );
+	EXPECT_EQ( Service( "@alice field ClientUDSP2PSessionStarted -1 1" ), std::to_string( m_idBob.ToUint64() ) );
 	EXPECT_FALSE( m_alice.m_game.BHasCallback( P2PSessionConnectionFailed_t::k_iCallback ) );
 	m_bob->Join();
 }
@@ -161,9 +162,9 @@ TEST_F( P2PBetweenProcesses, GoesThroughTheRelayWhenThereIsNoOtherWay )
 	EXPECT_GT( std::stoi( Service( "get relayed" ) ), k_cubMiB / 1400 );
 
 	CloseAndWaitForReport();
-	EXPECT_EQ( Service( "@alice field 7002 -1 7" ), "0" );
-	EXPECT_EQ( Service( "@alice field 7002 -1 8" ), std::to_string( 6 + 1215 + k_cubMiB + 1 ) );
-	EXPECT_EQ( Service( "@alice field 7002 -1 9" ), "1215" );
+	EXPECT_EQ( Service( "@alice field ClientUDSP2PSessionEnded -1 7" ), "0" );
+	EXPECT_EQ( Service( "@alice field ClientUDSP2PSessionEnded -1 8" ), std::to_string( 6 + 1215 + k_cubMiB + 1 ) );
+	EXPECT_EQ( Service( "@alice field ClientUDSP2PSessionEnded -1 9" ), "1215" );
 	m_bob->Join();
 }
 
@@ -173,7 +174,7 @@ TEST_F( P2PBetweenProcesses, SurvivesAKilledPeerAndConnectsToItAgain )
 	m_bob->Kill();
 	EXPECT_TRUE( m_alice.Send( m_idBob, RandomBytes( k_cubMiB ) ) );
 	AdvanceUntil( [&] { return !m_alice.GetStatus( m_idBob ); }, 200, 30 );
-	WaitForService( "@alice count 7002", "1" );
+	WaitForService( "@alice count ClientUDSP2PSessionEnded", "1" );
 
 	// Nobody answers now.
 	EXPECT_TRUE( m_alice.Send( m_idBob, "anybody there?" ) );

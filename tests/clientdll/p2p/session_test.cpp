@@ -46,7 +46,8 @@ protected:
 
 	void SendCandidateBytes( CTavokID idFrom, const std::string &strBytes )
 	{
-		Service( "send 5434 1=id:alice 2=u64:" + std::to_string( idFrom.ToUint64() ) + " 3=480 4=hex:" + Hex( strBytes ) );
+		Service( "send ClientP2PConnectionInfo 1=id:alice 2=u64:" + std::to_string( idFrom.ToUint64() ) +
+			" 3=480 4=hex:" + Hex( strBytes ) );
 		Settle();
 	}
 
@@ -117,8 +118,8 @@ TEST_F( P2PSession, RunsFourAttemptsAtOnceButNeverKeepsAWaitingUserWaiting )
 
 	// An attempt that is closed makes room for the oldest one that waits.
 	m_alice.Net().CloseP2PSessionWithUser( Stranger( 1 ) );
-	WaitForMessages( 7001, 5 );
-	EXPECT_EQ( Service( "field 7001 -1 1" ), std::to_string( Stranger( 5 ).ToUint64() ) );
+	WaitForMessages( "ClientUDSP2PSessionStarted", 5 );
+	EXPECT_EQ( Service( "field ClientUDSP2PSessionStarted -1 1" ), std::to_string( Stranger( 5 ).ToUint64() ) );
 
 	SendCandidate( Stranger( 7 ) );
 	m_alice.Net().AllowP2PPacketRelay( false );
@@ -175,12 +176,13 @@ TEST_F( P2PSession, RefusesForAnAppThatIsNotRunningAndHearsSuchARefusal )
 	IClientNetworking &net = otherGame.Get( &IClientEngine::GetIClientNetworking );
 	net.SendP2PPacket( idBob, "x", 1, k_EP2PSendTypeReliable, 0 );
 
-	Service( "@bob send 5434 1=id:bob 2=id:alice 3=999 4=hex:00" );
-	WaitForMessages( 5435 );
-	EXPECT_EQ( Service( "field 5435 0 1" ) + " " + Service( "field 5435 0 header.3" ) + " " + Service( "field 5435 0 4" ),
+	Service( "@bob send ClientP2PConnectionInfo 1=id:bob 2=id:alice 3=999 4=hex:00" );
+	WaitForMessages( "ClientP2PConnectionFailInfo" );
+	EXPECT_EQ( Service( "field ClientP2PConnectionFailInfo 0 1" ) + " " +
+			Service( "field ClientP2PConnectionFailInfo 0 header.3" ) + " " + Service( "field ClientP2PConnectionFailInfo 0 4" ),
 		std::to_string( m_idAlice.ToUint64() ) + " 999 1" );
 
-	Service( "@alice send 5435 1=id:alice 2=id:bob 3=570 4=1" );
+	Service( "@alice send ClientP2PConnectionFailInfo 1=id:alice 2=id:bob 3=570 4=1" );
 	const auto failed = otherGame.WaitFor< P2PSessionConnectionFailed_t >();
 	EXPECT_EQ( failed.m_tavokIDRemote, idBob );
 	EXPECT_EQ( failed.m_eSessionError, k_EP2PSessionErrorNotRunningApp );
@@ -199,14 +201,14 @@ TEST_F( P2PSession, TimesOutAndLetsThatUserReturnWithoutAsking )
 		CMemoryChannel::At( 0 ).m_listener.OnChannelMessage( MakeCandidate( "10.0.0.1" ) );
 		CMemoryChannel::At( 0 ).m_listener.OnChannelMessage( MakeCandidate( "198.51.100.1", "stun" ) );
 	} );
-	WaitForMessages( 5434, 2 );
-	EXPECT_EQ( Service( "bytes 5434 0 4" ), Hex( BytesOf( MakeCandidate( "10.0.0.1" ) ) ) );
+	WaitForMessages( "ClientP2PConnectionInfo", 2 );
+	EXPECT_EQ( Service( "bytes ClientP2PConnectionInfo 0 4" ), Hex( BytesOf( MakeCandidate( "10.0.0.1" ) ) ) );
 
 	Advance( 16 );
 	EXPECT_EQ( m_alice.m_game.WaitFor< P2PSessionConnectionFailed_t >().m_eSessionError, k_EP2PSessionErrorTimeout );
 	Advance( 106 );
-	WaitForMessages( 7002 );
-	EXPECT_EQ( Service( "field 7002 0 4" ) + " " + Service( "field 7002 0 5" ), "4 7" );
+	WaitForMessages( "ClientUDSP2PSessionEnded" );
+	EXPECT_EQ( Service( "field ClientUDSP2PSessionEnded 0 4" ) + " " + Service( "field ClientUDSP2PSessionEnded 0 5" ), "4 7" );
 	EXPECT_EQ( CountChannels(), 0 );
 
 	SendCandidate( Stranger( 1 ) );
@@ -315,15 +317,15 @@ TEST_F( P2PSession, SendsItsCandidatesAgainWhenThePeerIsBackAfterAFailure )
 {
 	m_alice.Send( Stranger( 1 ), "hello" );
 	OnEngine( [] { CMemoryChannel::At( 0 ).m_listener.OnChannelMessage( MakeCandidate( "10.0.0.1" ) ); } );
-	WaitForMessages( 5434 );
-	Service( "send 5435 1=id:alice 2=u64:" + std::to_string( Stranger( 1 ).ToUint64() ) + " 3=480 4=1" );
+	WaitForMessages( "ClientP2PConnectionInfo" );
+	Service( "send ClientP2PConnectionFailInfo 1=id:alice 2=u64:" + std::to_string( Stranger( 1 ).ToUint64() ) + " 3=480 4=1" );
 	EXPECT_EQ( m_alice.m_game.WaitFor< P2PSessionConnectionFailed_t >().m_eSessionError, k_EP2PSessionErrorNotRunningApp );
 
 	Advance( 13 );
 	SendCandidate( Stranger( 1 ) );
 	SendCandidate( Stranger( 1 ) );
-	EXPECT_EQ( Service( "count 5434" ), "2" );
-	EXPECT_EQ( Service( "bytes 5434 1 4" ), Hex( BytesOf( MakeCandidate( "10.0.0.1" ) ) ) );
+	EXPECT_EQ( Service( "count ClientP2PConnectionInfo" ), "2" );
+	EXPECT_EQ( Service( "bytes ClientP2PConnectionInfo 1 4" ), Hex( BytesOf( MakeCandidate( "10.0.0.1" ) ) ) );
 
 	// The 15 seconds of the session begin anew, and so do the 20 of the socket.
 	Advance( 8 );
@@ -384,7 +386,7 @@ TEST_F( P2PSession, EndsWhenAnotherAccountLogsOn )
 
 TEST_F( P2PSession, CountsItsDirectAndRelayedConnectionsInTheClientStatistics )
 {
-	Service( "send 5480 1={ 1=0 2=1 } 1={ 1=1 2=1 } 1={ 1=2 2=1 }" );
+	Service( "send ClientRequestedClientStats 1={ 1=0 2=1 } 1={ 1=1 2=1 } 1={ 1=2 2=1 }" );
 	Settle();
 	Plat_MoveClocks( 0, 0 );
 	ConnectAndReceive( Stranger( 1 ), {} );
@@ -398,11 +400,11 @@ TEST_F( P2PSession, CountsItsDirectAndRelayedConnectionsInTheClientStatistics )
 
 	// Each record is "statistic:total". 0 counts the direct connections, 1 the relayed ones, and 2 both.
 	Advance( 15 );
-	WaitForMessages( 5482 );
+	WaitForMessages( "ClientStat2" );
 	std::string strRecords;
-	for ( int i = 0, cRecords = std::stoi( Service( "field 5482 0 1#" ) ); i < cRecords; i++ )
+	for ( int i = 0, cRecords = std::stoi( Service( "field ClientStat2 0 1#" ) ); i < cRecords; i++ )
 	{
-		const std::string strField = "field 5482 0 1[" + std::to_string( i ) + "].";
+		const std::string strField = "field ClientStat2 0 1[" + std::to_string( i ) + "].";
 		strRecords += Service( strField + "1" ) + ":" + Service( strField + "2:signed" ) + " ";
 	}
 	EXPECT_EQ( strRecords, "2:1 0:1 0:0 1:1 1:0 2:0 " );
@@ -418,7 +420,7 @@ TEST_F( P2PSession, ClosingAChannelDropsItsPacketsAndTheLastOneEndsTheConnection
 
 	EXPECT_TRUE( m_alice.Net().CloseP2PChannelWithUser( Stranger( 1 ), 1 ) );
 	EXPECT_FALSE( m_alice.GetStatus( Stranger( 1 ) ) );
-	WaitForMessages( 7002 );
+	WaitForMessages( "ClientUDSP2PSessionEnded" );
 }
 
 TEST_F( P2PSession, LivesAsLongAsAPipeOfItsAppAndShowsInTheConsole )
@@ -446,6 +448,6 @@ TEST_F( P2PSession, LivesAsLongAsAPipeOfItsAppAndShowsInTheConsole )
 	} );
 
 	secondPipe.Release();
-	WaitForMessages( 7002 );
+	WaitForMessages( "ClientUDSP2PSessionEnded" );
 	EXPECT_THAT( Dump(), HasSubstr( "library hasn't been initialized" ) );
 }

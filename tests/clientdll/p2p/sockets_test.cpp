@@ -132,7 +132,7 @@ protected:
 	{
 		const std::string strLength = std::to_string( cubClaimed ? cubClaimed : strPayload.size() );
 		strPayload.resize( 1450 );
-		Service( "send 813 struct u64:0 u32:2 hex:" + Hex( strPayload ) + " u32:" + strLength );
+		Service( "send ClientP2PIntroducerMessage struct u64:0 u32:2 hex:" + Hex( strPayload ) + " u32:" + strLength );
 		Settle();
 	}
 

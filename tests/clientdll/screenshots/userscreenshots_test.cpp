@@ -490,7 +490,8 @@ TEST_F( Screenshots, AShortcutIsUploadedUnderItsName )
 	alice.UI().SetShortcutDisplayName( k_gameIDShortcut, "Solitaire" );
 	const ScreenshotHandle hShot = alice.BeginWrite( Scene( 64, 48 ), k_gameIDShortcut );
 	EXPECT_EQ( alice.Result( alice.Batch( { hShot }, k_gameIDShortcut ).UploadBatch( 2 ) ), Counts_t( 1, 1 ) );
-	EXPECT_EQ( Service( "field 7301 -1 9" ) + " " + Service( "field 7301 -1 1" ), "Solitaire absent" );
+	EXPECT_EQ( Service( "field ClientUCMAddScreenshot -1 9" ) + " " + Service( "field ClientUCMAddScreenshot -1 1" ),
+		"Solitaire absent" );
 	EXPECT_EQ( alice.UI().GetGameWithLocalScreenshots( 0 ), k_gameIDShortcut );
 	EXPECT_FALSE( alice.m_ui.BHasCallback( ScreenshotSaved_t::k_iCallback ) );
 }
@@ -499,8 +500,10 @@ TEST_F( Screenshots, AFailedUploadIsTakenBackUnlessTheScreenshotIsPublished )
 {
 	CPhotographer alice;
 	const ScreenshotHandle hShot = alice.Write();
-	for ( const char *pchFault : { "once 5213 reply 5214 1=15", "once 5202 reply 5203 1=25", "after 1 5202 reply 5203 1=25",
-			  "once 7301 reply 7302 1=15" } )
+	for ( const char *pchFault : { "once ClientUFSLoginRequest reply ClientUFSLoginResponse 1=15",
+			  "once ClientUFSUploadFileRequest reply ClientUFSUploadFileResponse 1=25",
+			  "after 1 5202 reply ClientUFSUploadFileResponse 1=25",
+			  "once ClientUCMAddScreenshot reply ClientUCMAddScreenshotResponse 1=15" } )
 	{
 		Service( pchFault );
 		EXPECT_EQ( alice.Upload( { hShot } ), Counts_t( 1, 0 ) ) << pchFault;
@@ -508,9 +511,9 @@ TEST_F( Screenshots, AFailedUploadIsTakenBackUnlessTheScreenshotIsPublished )
 		EXPECT_FALSE( alice.UI().IsPersisted( k_gameID, hShot ) ) << pchFault;
 	}
 
-	Service( "after 1 7301 reply 7302 1=15" );
+	Service( "after 1 7301 reply ClientUCMAddScreenshotResponse 1=15" );
 	EXPECT_EQ( alice.Upload( { hShot, hShot } ), Counts_t( 2, 1 ) );
-	Service( "once 7301 reply 7302 1=15" );
+	Service( "once ClientUCMAddScreenshot reply ClientUCMAddScreenshotResponse 1=15" );
 	EXPECT_EQ( alice.Upload( { hShot } ), Counts_t( 1, 0 ) );
 	EXPECT_TRUE( alice.UI().IsPersisted( k_gameID, hShot ) );
 	for ( const char *pchFile : { "image", "thumbnail" } )
@@ -523,16 +526,16 @@ TEST_F( Screenshots, OneBatchRunsAtATimeAndACancelledOneStopsAfterItsScreenshot 
 	EXPECT_FALSE( alice.UI().CancelBatch() );
 	EXPECT_EQ( alice.Upload( {} ), Counts_t( 0, 0 ) );
 
-	Service( "once 7301 hold; usual" );
+	Service( "once ClientUCMAddScreenshot hold; usual" );
 	const TavokAPICall_t hCall = alice.Batch( { alice.Write(), alice.Write() } ).UploadBatch( 2 );
-	WaitForMessages( 7301 );
+	WaitForMessages( "ClientUCMAddScreenshot" );
 	EXPECT_EQ( alice.UI().UploadBatch( 2 ), k_uAPICallInvalid );
 	EXPECT_EQ( alice.UI().DeleteBatch( true ), k_uAPICallInvalid );
 	EXPECT_TRUE( alice.UI().CancelBatch() );
-	Service( "release 7301" );
+	Service( "release ClientUCMAddScreenshot" );
 	EXPECT_EQ( alice.Result( hCall ), Counts_t( 2, 1 ) );
 	EXPECT_EQ( alice.Result( alice.UI().UploadBatch( 2 ) ), Counts_t( 2, 2 ) );
-	EXPECT_EQ( Service( "count 5202" ), "4" ) << "no file is sent twice";
+	EXPECT_EQ( Service( "count ClientUFSUploadFileRequest" ), "4" ) << "no file is sent twice";
 }
 
 TEST_F( Screenshots, DeletingAsksTheServiceOnlyAboutUploadedOnesAndOnlyIfWanted )
@@ -544,7 +547,7 @@ TEST_F( Screenshots, DeletingAsksTheServiceOnlyAboutUploadedOnesAndOnlyIfWanted 
 		std::to_string( alice.Listed( 0 ).m_hUploaded ) + " " + std::to_string( alice.Listed( 3 ).m_hUploaded );
 	Service( "screenshot-delete " + std::to_string( alice.Listed( 1 ).m_hUploaded ) );
 
-	Service( "once 7309 reply 7310 1=15" );
+	Service( "once ClientUCMDeleteScreenshot reply ClientUCMDeleteScreenshotResponse 1=15" );
 	const ScreenshotHandle hFresh = alice.BeginWrite();
 	EXPECT_EQ( alice.Result( alice.Batch( { hRefused, hGone, hPlain, hFresh } ).DeleteBatch( true ) ), Counts_t( 4, 3 ) );
 	for ( const ScreenshotDeleted_t &deleted : alice.m_ui.TakeAll< ScreenshotDeleted_t >() )
@@ -558,7 +561,7 @@ TEST_F( Screenshots, DeletingAsksTheServiceOnlyAboutUploadedOnesAndOnlyIfWanted 
 	EXPECT_EQ( alice.UI().UploadBatch( 2 ), k_uAPICallInvalid );
 
 	EXPECT_EQ( alice.Result( alice.Batch( { hRefused, hKept } ).DeleteBatch( false ) ), Counts_t( 2, 2 ) );
-	EXPECT_EQ( Service( "count 7309" ), "3" );
+	EXPECT_EQ( Service( "count ClientUCMDeleteScreenshot" ), "3" );
 	EXPECT_EQ( Service( "screenshot-list alice" ), strRemaining );
 	EXPECT_EQ( alice.UI().GetNumGamesWithLocalScreenshots(), 1u );
 	EXPECT_EQ( alice.UI().GetGameWithLocalScreenshots( 0 ), CGameID() );
@@ -569,7 +572,7 @@ TEST_F( Screenshots, OnceDeletedOnTheServiceTheyAreNoCloudFilesAnyMore )
 	CPhotographer alice;
 	EXPECT_EQ( alice.Upload( { alice.Write(), alice.Write() } ), Counts_t( 2, 2 ) );
 	EXPECT_EQ( alice.Result( alice.Batch( { alice.Listed( 0 ).m_hScreenshot } ).DeleteBatch( true ) ), Counts_t( 1, 1 ) );
-	Service( "send 5543" );
+	Service( "send ClientScreenshotsChanged" );
 	Settle();
 	alice.m_ui.TakeCallbackIDs();
 	alice.Storage().EvaluateRemoteStorageSyncState( k_nLibraryApp );
@@ -584,7 +587,7 @@ TEST_F( Screenshots, DeletingInOfflineModeDoesNotAskTheService )
 	alice.m_ui.Utils().SetOfflineMode( true );
 	EXPECT_EQ( alice.Result( alice.UI().DeleteBatch( true ) ), Counts_t( 1, 1 ) );
 	EXPECT_EQ( alice.Count(), 0 );
-	EXPECT_EQ( Service( "count 7309" ), "0" );
+	EXPECT_EQ( Service( "count ClientUCMDeleteScreenshot" ), "0" );
 }
 
 TEST_F( Screenshots, EachBatchHasOneResultWhenTheServiceIsSilentOrGone )
@@ -598,16 +601,16 @@ TEST_F( Screenshots, EachBatchHasOneResultWhenTheServiceIsSilentOrGone )
 		return alice.Result( hCall );
 	};
 
-	Service( "on 7301 silence" );
-	Service( "on 7309 silence" );
+	Service( "on ClientUCMAddScreenshot silence" );
+	Service( "on ClientUCMDeleteScreenshot silence" );
 	TavokAPICall_t hCall = alice.Batch( { hLocal } ).UploadBatch( 2 );
-	WaitForMessages( 7301, 2 );
+	WaitForMessages( "ClientUCMAddScreenshot", 2 );
 	Advance( 30 );  // one step, because the files are now taken back
 	EXPECT_EQ( alice.Result( hCall ), Counts_t( 1, 0 ) );
 	EXPECT_THAT( ReadWholeFile( BasePath( "logs/cloud_log.txt" ) ), HasSubstr( "metadata finished with result Timeout" ) );
 
 	hCall = alice.Batch( { hPublished } ).DeleteBatch( true );
-	WaitForMessages( 7309 );
+	WaitForMessages( "ClientUCMDeleteScreenshot" );
 	EXPECT_EQ( ResultAfterTimeout( hCall ), Counts_t( 1, 0 ) );
 	EXPECT_EQ( alice.m_ui.WaitFor< ScreenshotDeleted_t >().m_eResult, k_EResultFail );
 
@@ -628,21 +631,21 @@ TEST_F( Screenshots, ALateReplyIsNotTakenForTheNextScreenshots )
 		Service( "release " + std::to_string( nMsg ) );
 	};
 
-	Service( "once 7301 hold; usual" );
-	Service( "once 7301 hold; usual" );
+	Service( "once ClientUCMAddScreenshot hold; usual" );
+	Service( "once ClientUCMAddScreenshot hold; usual" );
 	TavokAPICall_t hCall = alice.Batch( { hFirst, hSecond } ).UploadBatch( 2 );
 	HoldUntilTheNextIsAsked( 7301, 0 );
 	EXPECT_EQ( alice.Result( hCall ), Counts_t( 2, 1 ) );
 	EXPECT_NE( OnService( alice.Listed( 1 ).m_hUploaded, "image" ), "absent" );
 
-	Service( "once 5202 hold; usual" );
-	const int cBefore = std::stoi( Service( "count 5202" ) );
+	Service( "once ClientUFSUploadFileRequest hold; usual" );
+	const int cBefore = std::stoi( Service( "count ClientUFSUploadFileRequest" ) );
 	hCall = alice.Batch( { hFirst, hThird } ).UploadBatch( 2 );
 	HoldUntilTheNextIsAsked( 5202, cBefore );
 	EXPECT_EQ( alice.Result( hCall ), Counts_t( 2, 1 ) );
 
-	Service( "once 7309 hold; reply 7310 1=1" );
-	Service( "once 7309 hold; reply 7310 1=15" );
+	Service( "once ClientUCMDeleteScreenshot hold; reply ClientUCMDeleteScreenshotResponse 1=1" );
+	Service( "once ClientUCMDeleteScreenshot hold; reply ClientUCMDeleteScreenshotResponse 1=15" );
 	hCall = alice.Batch( { hSecond, hThird } ).DeleteBatch( true );
 	HoldUntilTheNextIsAsked( 7309, 0 );
 	EXPECT_EQ( alice.Result( hCall ), Counts_t( 2, 0 ) );
@@ -656,11 +659,11 @@ TEST_F( Screenshots, ANoticeOfChangesMakesTheNextEvaluationAskAgain )
 		alice.Storage().EvaluateRemoteStorageSyncState( k_nLibraryApp );
 		while ( alice.m_ui.WaitFor< RemoteStorageAppSyncStatusCheck_t >().m_nAppID != k_nLibraryApp )
 			continue;
-		return std::stoi( Service( "count 5206" ) );
+		return std::stoi( Service( "count ClientUFSGetFileListForApp" ) );
 	};
 	const int cLists = ListsAfterEvaluation();
 	EXPECT_EQ( ListsAfterEvaluation(), cLists );
-	Service( "send 5543" );
+	Service( "send ClientScreenshotsChanged" );
 	Settle();
 	EXPECT_EQ( ListsAfterEvaluation(), cLists + 1 );
 }
@@ -697,9 +700,9 @@ TEST_F( Screenshots, TheNextAccountInheritsNothing )
 	client.LogOn( "alice" );
 	EXPECT_EQ( client.Listed( 0 ).m_hScreenshot, hAlices ) << "the same account keeps its handles";
 
-	Service( "once 5202 silence" );
+	Service( "once ClientUFSUploadFileRequest silence" );
 	const TavokAPICall_t hUpload = client.Batch( { hAlices, hAlices } ).UploadBatch( 2 );
-	WaitForMessages( 5202 );
+	WaitForMessages( "ClientUFSUploadFileRequest" );
 	client.m_ui.LogOff();
 	client.Game().SetLocation( k_gameIDOfCaller, hAlices, "alice's place" );
 	client.LogOn( "bob" );
@@ -713,7 +716,7 @@ TEST_F( Screenshots, TheNextAccountInheritsNothing )
 	EXPECT_FALSE( client.UI().SetLocalScreenshotCaption( k_gameID, hAlices, "through an old handle" ) );
 	EXPECT_EQ( client.Upload( { hBobs } ), Counts_t( 1, 1 ) );
 	EXPECT_TRUE( HexBytes( OnService( client.Listed( 0 ).m_hUploaded, "image" ) ) == ReadWholeFile( client.Path( hBobs ) ) );
-	EXPECT_EQ( Service( "count 7301" ), "1" );
+	EXPECT_EQ( Service( "count ClientUCMAddScreenshot" ), "1" );
 	EXPECT_THAT( ReadWholeFile( LibraryPath( "screenshots.vdf", 1002 ) ), Not( HasSubstr( "alice" ) ) );
 
 	client.m_ui.LogOff();

@@ -59,7 +59,7 @@ TEST_F( Leaderboards, AreFoundOrCreatedAndTakeScoresAndFiles )
 		Stats().FindOrCreateLeaderboard( "laps", k_ELeaderboardSortMethodAscending, k_ELeaderboardDisplayTypeSeconds ) );
 	ASSERT_TRUE( created.m_bFound );
 	const TavokLeaderboard_t hLaps = created.m_hLeaderboard;
-	EXPECT_EQ( Service( "field 5416 -1 header.3" ), "10" );
+	EXPECT_EQ( Service( "field ClientLBSFindOrCreateLB -1 header.3" ), "10" );
 	EXPECT_STREQ( Stats().GetLeaderboardName( hLaps ), "laps" );
 	EXPECT_EQ( Stats().GetLeaderboardSortMethod( hLaps ), k_ELeaderboardSortMethodAscending );
 	EXPECT_EQ( Stats().GetLeaderboardDisplayType( hLaps ), k_ELeaderboardDisplayTypeSeconds );
@@ -76,7 +76,7 @@ TEST_F( Leaderboards, AreFoundOrCreatedAndTakeScoresAndFiles )
 	EXPECT_EQ( Attach( hLaps, 77 ), k_EResultOK );
 	EXPECT_EQ( Service( "score 1 alice" ), "1 40 0100000002000000 77" );
 
-	Service( "once 5414 reply 5415 1=25" );
+	Service( "once ClientLBSSetScore reply ClientLBSSetScoreResponse 1=25" );
 	EXPECT_THAT( WarningsOf( [&] { EXPECT_FALSE( Upload( hLaps, 1 ).m_bSuccess ); } ),
 		HasSubstr( "rate limit has been exceeded for leaderboard laps" ) );
 }
@@ -90,9 +90,9 @@ TEST_F( Leaderboards, AHandleThatWasNotFoundSendsNothing )
 	EXPECT_THAT( WarningsOf( [&] { EXPECT_STREQ( Stats().GetLeaderboardName( 1 ), "" ); } ),
 		HasSubstr( "Unknown leaderboard handle 1 passed to GetLeaderboardName()" ) );
 	Settle();
-	EXPECT_EQ( Service( "count 5414" ) + Service( "count 5529" ), "00" );
+	EXPECT_EQ( Service( "count ClientLBSSetScore" ) + Service( "count ClientLBSSetUGC" ), "00" );
 
-	Service( "once 5416 reply 5417 1=1 2=-2" );
+	Service( "once ClientLBSFindOrCreateLB reply ClientLBSFindOrCreateLBResponse 1=1 2=-2" );
 	EXPECT_EQ( Find( "far" ).m_hLeaderboard, uint64( -2 ) );
 }
 
@@ -160,13 +160,13 @@ TEST_F( GlobalStats, ThePlayerCountIsAskedOnceInFiveMinutes )
 		const auto result = m_game.WaitForResult< CurrentPlayerCountResult_t >( hCall );
 		return std::pair( result.m_bSuccess, result.m_cPlayers );
 	};
-	Service( "once 5592 reply 5593 1=2 2=5" );
+	Service( "once ClientGetNumberOfCurrentPlayersDP reply ClientGetNumberOfCurrentPlayersDPResponse 1=2 2=5" );
 	EXPECT_EQ( Players( Stats().GetNumberOfCurrentPlayers() ), std::pair( false, 5 ) );
 
 	Service( "player-count 10 42" );
 	for ( TavokAPICall_t hCall : { Stats().GetNumberOfCurrentPlayers(), Stats().GetNumberOfCurrentPlayers() } )
 		EXPECT_EQ( Players( hCall ), std::pair( true, 42 ) );
-	EXPECT_EQ( Service( "count 5592" ), "2" );
+	EXPECT_EQ( Service( "count ClientGetNumberOfCurrentPlayersDP" ), "2" );
 
 	Service( "player-count 10 43" );
 	Advance( 200 );
@@ -235,15 +235,17 @@ TEST_F( GlobalStats, TheHistoryMovesWithTheServicesDay )
 	EXPECT_THAT( History< double >( "speed", 2 ), ElementsAre( 0.25, 0 ) );
 
 	// Day 1001 stands twice in this reply.
-	Service( "once 7901 reply 7902 1=1 2=u32:5 3=1001 4={ 1=1001 2={ 1=2 2=1 } } 4={ 1=1001 2={ 1=1 2=9 } }" );
+	Service( "once ClientUGSGetGlobalStats reply ClientUGSGetGlobalStatsResponse 1=1 2=u32:5 3=1001 4={ 1=1001 2={ 1=2 2=1 } } "
+			 "4={ 1=1001 2={ 1=1 2=9 } }" );
 	EXPECT_EQ( RequestDays( 1 ), k_EResultOK );
-	EXPECT_EQ( Service( "field 7901 -1 4" ) + ' ' + Service( "field 7901 -1 5" ), "1000 4" );
+	EXPECT_EQ(
+		Service( "field ClientUGSGetGlobalStats -1 4" ) + ' ' + Service( "field ClientUGSGetGlobalStats -1 5" ), "1000 4" );
 	EXPECT_THAT( History( "kills" ), ElementsAre( 9, 0, 0, 7 ) );
 	EXPECT_THAT( History< double >( "speed", 2 ), ElementsAre( 0, 0.25 ) );
 
-	Service( "once 7901 reply 7902 1=1 2=u32:5 3=2000000000" );
+	Service( "once ClientUGSGetGlobalStats reply ClientUGSGetGlobalStatsResponse 1=1 2=u32:5 3=2000000000" );
 	EXPECT_EQ( RequestDays( 90 ), k_EResultOK );
-	EXPECT_EQ( Service( "field 7901 -1 2" ), "60" );
+	EXPECT_EQ( Service( "field ClientUGSGetGlobalStats -1 2" ), "60" );
 	EXPECT_EQ( History( "kills" ), std::vector< int64 >( 60 ) );
 }
 

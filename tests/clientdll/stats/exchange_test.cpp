@@ -17,14 +17,15 @@ using StatsOfGameProcess = CStatsWorld;
 class StatsStore : public CPlayingWorld
 {
 protected:
-	// The reply to the first store is held back, so the job makes a second pass for "EXPLORER" after "release 5466".
+	// The reply to the first store is held back, so the job makes a second pass for "EXPLORER" after "release
+	// ClientStoreUserStats2".
 	void BeginTwoPasses()
 	{
 		ASSERT_EQ( m_game.Request(), k_EResultOK );
-		Service( "once 5466 hold; usual" );
+		Service( "once ClientStoreUserStats2 hold; usual" );
 		m_game.Unlock( "WINNER" );
 		Stats().StoreStats( k_gameID );
-		WaitForMessages( 5466 );
+		WaitForMessages( "ClientStoreUserStats2" );
 		m_game.Unlock( "EXPLORER" );
 		Stats().StoreStats( k_gameID );
 	}
@@ -54,14 +55,14 @@ TEST_F( StatsRequest, TellsWhatIsHeldAndFollowsANewSchema )
 	Service( "user-stat alice 10 kills 7" );
 	Service( "user-stat alice 10 coins 3" );
 	ASSERT_EQ( m_game.Request(), k_EResultOK );
-	EXPECT_EQ( Service( "field 818 0 3:signed" ), "-1" );
+	EXPECT_EQ( Service( "field ClientGetUserStats 0 3:signed" ), "-1" );
 	m_game.Set( "speed", 1.5f );
 
 	Service( "drop-stat 10 coins" );
 	Service( "stat 10 5 gems default=4" );
 	ASSERT_EQ( m_game.Request(), k_EResultOK );
-	EXPECT_EQ( Service( "field 818 1 2" ), Service( "stats-crc alice 10" ) );
-	EXPECT_EQ( Service( "field 818 1 3" ), "8" );
+	EXPECT_EQ( Service( "field ClientGetUserStats 1 2" ), Service( "stats-crc alice 10" ) );
+	EXPECT_EQ( Service( "field ClientGetUserStats 1 3" ), "8" );
 	EXPECT_EQ( m_game.Stat( "kills" ), 7 );
 	EXPECT_EQ( m_game.Stat< float >( "speed" ), 1.5f );
 	EXPECT_EQ( m_game.Stat( "gems" ), 4 );
@@ -76,7 +77,7 @@ TEST_F( StatsRequest, AnAnswerAboutAnotherUserServesForTenSeconds )
 	Service( "user-stat bob 10 kills 4" );
 	Service( "forget" );
 	EXPECT_EQ( RequestOf( m_game, m_idBob ), k_EResultOK );
-	EXPECT_EQ( Service( "count 818" ), "0" );
+	EXPECT_EQ( Service( "count ClientGetUserStats" ), "0" );
 
 	Advance( 11 );
 	EXPECT_EQ( RequestOf( m_game, m_idBob ), k_EResultOK );
@@ -93,11 +94,11 @@ TEST_F( StatsRequest, AnAnswerAboutAnotherUserServesForTenSeconds )
 
 TEST_F( StatsRequest, ARefusalOfOwnStatsHoldsUntilTheConnectionEnds )
 {
-	Service( "once 818 reply 819 2=15" );
+	Service( "once ClientGetUserStats reply ClientGetUserStatsResponse 2=15" );
 	EXPECT_EQ( m_game.Request( k_gameID ), k_EResultAccessDenied );
 	Advance( 11 );
 	EXPECT_EQ( RequestOf( m_game, m_idAlice ), k_EResultAccessDenied );
-	EXPECT_EQ( Service( "count 818" ), "1" );
+	EXPECT_EQ( Service( "count ClientGetUserStats" ), "1" );
 
 	m_ui.LogOff();
 	m_ui.LogOn( "alice" );
@@ -107,17 +108,18 @@ TEST_F( StatsRequest, ARefusalOfOwnStatsHoldsUntilTheConnectionEnds )
 TEST_F( StatsRequest, FaultyRepliesAreReportedAndLeaveWhatWasHeld )
 {
 	CSpewCapture spew;
-	Service( "once 818 reply 819 2=1" );
+	Service( "once ClientGetUserStats reply ClientGetUserStatsResponse 2=1" );
 	EXPECT_EQ( m_game.Request(), k_EResultFail );
 	EXPECT_THAT( spew.Take(), HasSubstr( "Missing schema in server response" ) );
 
 	ASSERT_EQ( m_game.Request(), k_EResultOK );
-	Service( "once 818 reply 819 2=1 4=hex:00ff" );
+	Service( "once ClientGetUserStats reply ClientGetUserStatsResponse 2=1 4=hex:00ff" );
 	EXPECT_EQ( m_game.Request(), k_EResultFail );
 	EXPECT_THAT( spew.Take(), HasSubstr( "Failed to init schema from server response" ) );
 	EXPECT_EQ( m_game.Stat( "kills" ), 0 );
 
-	Service( "once 818 reply 819 2=1 3=9 5={ 1=77 2=1 } 5={ 1=8 2=1 } 6={ 1=1 2=u32:5*32 } 6={ 1=8 2=u32:5*31 }" );
+	Service( "once ClientGetUserStats reply ClientGetUserStatsResponse 2=1 3=9 5={ 1=77 2=1 } 5={ 1=8 2=1 } 6={ 1=1 2=u32:5*32 } "
+			 "6={ 1=8 2=u32:5*31 }" );
 	EXPECT_EQ( m_game.Request(), k_EResultOK );
 	EXPECT_THAT( spew.Take(),
 		testing::AllOf( HasSubstr( "Unexpected StatID 77" ), HasSubstr( "The Stat's type is actually 1" ),
@@ -134,7 +136,8 @@ TEST_F( StatsRequest, KeepsTheUnlockTimeOfAnAchievementThatWasNotSentYet )
 	ASSERT_GT( rtWinner, 1500000000u );
 
 	// The checksum is unchanged, so the reply has no values. Its block has a new time for EXPLORER, and none for WINNER.
-	Service( "once 818 reply 819 2=1 3=" + Service( "stats-crc alice 10" ) + " 6={ 1=8 2=u32:0 2=u32:1400000000 2=u32:0*30 }" );
+	Service( "once ClientGetUserStats reply ClientGetUserStatsResponse 2=1 3=" + Service( "stats-crc alice 10" ) +
+		" 6={ 1=8 2=u32:0 2=u32:1400000000 2=u32:0*30 }" );
 	ASSERT_EQ( m_game.Request(), k_EResultOK );
 	EXPECT_EQ( m_game.UnlockTime( "EXPLORER" ), 1400000000u );
 	EXPECT_EQ( m_game.UnlockTime( "WINNER" ), rtWinner );
@@ -171,7 +174,7 @@ TEST_F( StatsStore, OnlyAchievementsBreakTheFiveMinuteRule )
 	EXPECT_FALSE( Stats().StoreStats( k_gameID ) );
 	ASSERT_EQ( m_game.Request(), k_EResultOK );
 	EXPECT_EQ( m_game.Store(), k_EResultOK );
-	EXPECT_EQ( Service( "count 5466" ), "0" );
+	EXPECT_EQ( Service( "count ClientStoreUserStats2" ), "0" );
 
 	auto StoreKills = [&]( int32 nKills ) {
 		m_game.Set( "kills", nKills );
@@ -220,14 +223,14 @@ TEST_F( StatsStore, TakesOverRevertedValuesAndKeepsWhatWasNotConfirmed )
 	EXPECT_EQ( m_game.Store(), k_EResultInvalidParameter );
 	EXPECT_EQ( m_game.Stat( "coins" ), 3 );
 
-	Service( "once 5466 silence" );
+	Service( "once ClientStoreUserStats2 silence" );
 	m_game.Unlock( "EXPLORER" );
 	Stats().StoreStats( k_gameID );
-	WaitForMessages( 5466, 2 );
+	WaitForMessages( "ClientStoreUserStats2", 2 );
 	AdvanceUntil( [&] { return m_game.BHasCallback( UserStatsCommitted_t::k_iCallback ); }, 40, 5 );
 	EXPECT_EQ( m_game.WaitFor< UserStatsCommitted_t >().m_eResult, k_EResultTimeout );
 
-	Service( "once 5466 reply 821 2=20" );
+	Service( "once ClientStoreUserStats2 reply ClientStoreUserStatsResponse 2=20" );
 	m_game.Unlock( "COLLECTOR" );
 	EXPECT_EQ( m_game.Store(), EResult( 20 ) );
 	Advance( 301 );
@@ -243,7 +246,7 @@ TEST_F( StatsStore, OutOfDateLeadsToAMergeAndASecondStore )
 	m_game.Unlock( "WINNER" );
 	EXPECT_EQ( m_game.Store(), k_EResultOK );
 
-	EXPECT_EQ( Service( "count 5466" ), "2" );
+	EXPECT_EQ( Service( "count ClientStoreUserStats2" ), "2" );
 	EXPECT_EQ( Service( "unlocked alice 10" ), "EXPLORER WINNER" );
 	EXPECT_EQ( m_game.Unlocked(), "EXPLORER WINNER" );
 	EXPECT_THAT( TakeAnnouncements( m_game ), ElementsAre( "WINNER" ) );
@@ -260,11 +263,11 @@ TEST_F( StatsStore, ChangesNoticesAndAResetWhileAStoreWaits )
 	Service( "set check-crc=0" );
 	ASSERT_EQ( m_game.Request(), k_EResultOK );
 
-	Service( "once 5466 hold; usual" );
+	Service( "once ClientStoreUserStats2 hold; usual" );
 	m_game.Set( "kills", 5 );
 	m_game.Unlock( "WINNER" );
 	Stats().StoreStats( k_gameID );
-	WaitForMessages( 5466 );
+	WaitForMessages( "ClientStoreUserStats2" );
 
 	// The notices overwrite a number that was not sent, but not an achievement.
 	m_game.Set( "kills", 6 );
@@ -279,25 +282,25 @@ TEST_F( StatsStore, ChangesNoticesAndAResetWhileAStoreWaits )
 
 	m_game.Unlock( "COLLECTOR" );
 	EXPECT_EQ( m_game.Store(), k_EResultOK ) << "joins the store that waits";
-	EXPECT_EQ( Service( "count 5466" ), "1" );
-	Service( "once 5466 hold; usual" );
-	Service( "release 5466" );
+	EXPECT_EQ( Service( "count ClientStoreUserStats2" ), "1" );
+	Service( "once ClientStoreUserStats2 hold; usual" );
+	Service( "release ClientStoreUserStats2" );
 	EXPECT_EQ( m_game.WaitFor< UserStatsCommitted_t >().m_eResult, k_EResultOK );
-	WaitForMessages( 5466, 2 );
+	WaitForMessages( "ClientStoreUserStats2", 2 );
 	EXPECT_EQ( Service( "user-stat alice 10 kills" ), "5" );
 
-	Service( "mute 821" );
-	Service( "release 5466" );
-	Service( "unmute 821" );
+	Service( "mute ClientStoreUserStatsResponse" );
+	Service( "release ClientStoreUserStats2" );
+	Service( "unmute ClientStoreUserStatsResponse" );
 	ExpectEqualToService();
 
 	// The service has taken the second pass, but its confirmation is still on the way. "kills" can fall only with the flag.
 	EXPECT_TRUE( Stats().ResetAllStats( k_gameID, true ) );
 	EXPECT_EQ( m_game.WaitFor< UserStatsCommitted_t >().m_eResult, k_EResultOK );
-	Service( "answer 5466 1 821 2=1" );
-	WaitForMessages( 5466, 3 );
+	Service( "answer ClientStoreUserStats2 1 821 2=1" );
+	WaitForMessages( "ClientStoreUserStats2", 3 );
 	Settle();
-	EXPECT_EQ( Service( "field 5466 1 5" ) + Service( "field 5466 2 5" ), "01" );
+	EXPECT_EQ( Service( "field ClientStoreUserStats2 1 5" ) + Service( "field ClientStoreUserStats2 2 5" ), "01" );
 	EXPECT_EQ( Service( "user-stats alice 10" ), "1=0 3=0 8=0" );
 	ExpectEqualToService();
 	EXPECT_THAT( m_game.TakeAll< UserStatsCommitted_t >(), IsEmpty() ) << "further passes report nothing";
@@ -306,14 +309,14 @@ TEST_F( StatsStore, ChangesNoticesAndAResetWhileAStoreWaits )
 TEST_F( StatsStore, AFurtherPassThatFailsIsRepeatedAfterTheNextRequest )
 {
 	BeginTwoPasses();
-	Service( "once 5466 reply 821 2=20" );
-	Service( "release 5466" );
-	WaitForMessages( 5466, 2 );
+	Service( "once ClientStoreUserStats2 reply ClientStoreUserStatsResponse 2=20" );
+	Service( "release ClientStoreUserStats2" );
+	WaitForMessages( "ClientStoreUserStats2", 2 );
 	Settle();
 	EXPECT_EQ( Service( "unlocked alice 10" ), "WINNER" );
 
 	Advance( 301 );
-	Service( "once 818 reply 819 2=1 3=" + Service( "stats-crc alice 10" ) );
+	Service( "once ClientGetUserStats reply ClientGetUserStatsResponse 2=1 3=" + Service( "stats-crc alice 10" ) );
 	ASSERT_EQ( m_game.Request(), k_EResultOK );
 	WaitForService( "unlocked alice 10", "EXPLORER WINNER" );
 }
@@ -323,7 +326,7 @@ TEST_F( StatsStore, AFurtherPassGoesOutInTheNextSession )
 	BeginTwoPasses();
 	{
 		CBlockedPool disk;
-		Service( "release 5466" );
+		Service( "release ClientStoreUserStats2" );
 		Settle();
 		Service( "drop" );
 		m_ui.WaitFor< TavokServersDisconnected_t >();
@@ -335,7 +338,7 @@ TEST_F( StatsStore, AFurtherPassGoesOutInTheNextSession )
 TEST_F( StatsStore, WhatAnOutageHasHeldBackIsSentAfterTheNextLogon )
 {
 	ASSERT_EQ( m_game.Request(), k_EResultOK );
-	Service( "once 5466 drop" );
+	Service( "once ClientStoreUserStats2 drop" );
 	m_game.Unlock( "WINNER" );
 	Stats().StoreStats( k_gameID );
 	m_ui.WaitFor< TavokServersDisconnected_t >();
@@ -367,11 +370,11 @@ TEST_F( StatsStore, WhatAnOutageHasHeldBackIsSentAfterTheNextLogon )
 TEST_F( StatsStore, WhatAnOutageHasHeldBackIsSentEvenIfTheServiceHasNewerValues )
 {
 	ASSERT_EQ( m_game.Request(), k_EResultOK );
-	Service( "mute 821" );
+	Service( "mute ClientStoreUserStatsResponse" );
 	m_game.Unlock( "WINNER" );
 	Stats().StoreStats( k_gameID );
-	WaitForMessages( 5466 );
-	Service( "unmute 821" );
+	WaitForMessages( "ClientStoreUserStats2" );
+	Service( "unmute ClientStoreUserStatsResponse" );
 	Service( "drop" );
 	m_ui.WaitFor< TavokServersDisconnected_t >();
 
@@ -385,19 +388,20 @@ TEST_F( StatsStore, WhatAnOutageHasHeldBackIsSentEvenIfTheServiceHasNewerValues 
 TEST_F( StatsStore, AnAchievementCrossesANoticeAndIsSentAgain )
 {
 	ASSERT_EQ( m_game.Request(), k_EResultOK );
-	Service( "once 5466 hold; usual" );
+	Service( "once ClientStoreUserStats2 hold; usual" );
 	m_game.Unlock( "WINNER" );
 	Stats().StoreStats( k_gameID );
-	WaitForMessages( 5466 );
+	WaitForMessages( "ClientStoreUserStats2" );
 	Service( "user-stat alice 10 kills 5 push=1" );
 	m_game.WaitFor< UserStatsFetched_t >();
-	Service( "release 5466" );
+	Service( "release ClientStoreUserStats2" );
 	WaitForService( "unlocked alice 10", "WINNER" );
 }
 
 TEST_F( StatsStore, ANoticeAboutStatsThatAreNotLoadedIsIgnored )
 {
-	const std::string strNotice = "send 5467 1=u64:" + std::to_string( m_idAlice.ToUint64() ) + " 2=u64:10 3=5 4={ 1=1 2=9 }";
+	const std::string strNotice =
+		"send ClientStatsUpdated 1=u64:" + std::to_string( m_idAlice.ToUint64() ) + " 2=u64:10 3=5 4={ 1=1 2=9 }";
 	Service( strNotice );
 	Settle();
 	EXPECT_FALSE( m_game.BHasCallback( UserStatsFetched_t::k_iCallback ) );
@@ -434,7 +438,7 @@ TEST_F( StatsStore, SurvivesARequestThatReplacesTheValuesDuringItsSave )
 		Stats().StoreStats( k_gameID );
 		Stats().RequestCurrentStats( k_gameIDOfPipe );
 		WaitUntil( [&] { return m_game.Stat( "kills" ) == 9; } );
-		EXPECT_EQ( Service( "count 5466" ), "0" );
+		EXPECT_EQ( Service( "count ClientStoreUserStats2" ), "0" );
 	}
 	EXPECT_STREQ( m_game.WaitFor< UserAchievementStored_t >().m_szName, "WINNER" );
 	WaitForService( "unlocked alice 10", "WINNER" );
@@ -449,19 +453,19 @@ TEST_F( StatsStore, ARequestThatReplacesTheValuesStartsNoSecondStoreBesideTheFir
 {
 	ASSERT_EQ( m_game.Request(), k_EResultOK );
 	Service( "set check-crc=0" );
-	Service( "once 5466 hold; usual" );
+	Service( "once ClientStoreUserStats2 hold; usual" );
 	m_game.Unlock( "WINNER" );
 	Stats().StoreStats( k_gameID );
-	WaitForMessages( 5466 );
+	WaitForMessages( "ClientStoreUserStats2" );
 
 	for ( const char *pchStat : { "kills", "coins", "speed" } )
 		Service( std::string( "user-stat alice 10 " ) + pchStat + " 9" );
 	ASSERT_EQ( m_game.Request(), k_EResultOK );
 	EXPECT_EQ( m_game.Stat( "kills" ), 9 );
 	Settle();
-	EXPECT_EQ( Service( "count 5466" ), "1" );
-	Service( "release 5466" );
-	WaitForMessages( 5466, 2 );
+	EXPECT_EQ( Service( "count ClientStoreUserStats2" ), "1" );
+	Service( "release ClientStoreUserStats2" );
+	WaitForMessages( "ClientStoreUserStats2", 2 );
 	EXPECT_EQ( Service( "unlocked alice 10" ), "WINNER" );
 }
 
@@ -485,7 +489,7 @@ TEST_F( StatsAccounts, TheNextAccountGetsNothingOfTheFormer )
 	m_game.Unlock( "EXPLORER" );
 	EXPECT_EQ( m_game.Store(), k_EResultOK );
 	EXPECT_EQ( Service( "user-stats bob 10" ), "8=2" );
-	EXPECT_EQ( Service( "count 5466" ), "1" );
+	EXPECT_EQ( Service( "count ClientStoreUserStats2" ), "1" );
 
 	m_ui.LogOff();
 	m_ui.LogOn( "alice" );
@@ -513,9 +517,9 @@ TEST_F( StatsAccounts, ARequestWhoseReplyIsLostFetchesForWhoeverLogsOn )
 {
 	Service( "user-stat bob 10 kills 2" );
 	ASSERT_EQ( m_game.Request(), k_EResultOK );
-	Service( "once 818 silence" );
+	Service( "once ClientGetUserStats silence" );
 	Stats().RequestCurrentStats( k_gameIDOfPipe );
-	WaitForMessages( 818, 2 );
+	WaitForMessages( "ClientGetUserStats", 2 );
 	m_ui.LogOff();
 	m_ui.LogOn( "bob" );
 	Settle();
@@ -529,19 +533,19 @@ TEST_F( StatsAccounts, ALogonWithAPasswordInterruptsNoGame )
 {
 	ASSERT_EQ( m_game.Request(), k_EResultOK );
 	m_ui.LogOff();
-	Service( "on 5514 hold; usual" );
+	Service( "on ClientLogon hold; usual" );
 	m_ui.BeginLogOn( "alice" );
-	WaitForMessages( 5514, 2 );
+	WaitForMessages( "ClientLogon", 2 );
 	EXPECT_TRUE( m_game.Unlock( "WINNER" ) );
 
 	CClient second = CClient::Local();
 	second.BeginLogOn( "bob" );
 	CGame secondGame( second );
-	WaitForMessages( 5514, 3 );
+	WaitForMessages( "ClientLogon", 3 );
 	for ( const CGame *pGame : { &m_game, &secondGame } )
 		pGame->Stats().RequestCurrentStats( k_gameIDOfPipe );
 	WaitForFrame();
-	Service( "release 5514" );
+	Service( "release ClientLogon" );
 
 	EXPECT_EQ( m_game.WaitFor< UserStatsFetched_t >().m_tavokIDUser, m_idAlice );
 	EXPECT_EQ( m_game.Unlocked(), "WINNER" );
@@ -558,14 +562,14 @@ TEST_F( StatsAccounts, AGameWaitsForASlowLogon )
 {
 	ASSERT_EQ( m_game.Request(), k_EResultOK );
 	Service( "user-stat alice 10 coins 50" );
-	Service( "on 5514 hold; usual" );
+	Service( "on ClientLogon hold; usual" );
 	Service( "drop" );
 	m_ui.WaitFor< TavokServersDisconnected_t >();
 	Stats().RequestCurrentStats( k_gameIDOfPipe );
 	for ( int nSecond = 0; nSecond < 30; nSecond++ )
 		Advance( 1 );
-	Service( "on 5514" );
-	Service( "release 5514" );
+	Service( "on ClientLogon" );
+	Service( "release ClientLogon" );
 	AdvanceUntil( [&] { return m_game.BHasCallback( UserStatsFetched_t::k_iCallback ); }, 60 );
 	EXPECT_EQ( m_game.Stat( "coins" ), 50 );
 }
@@ -638,7 +642,7 @@ TEST_F( StatsOffline, WhatWasEarnedSurvivesAKillAndMergesWithTheService )
 	std::vector< int > vecIDs = game.TakeCallbackIDs();
 	std::erase_if( vecIDs, []( int iCallback ) { return iCallback / 100 != 11; } );
 	EXPECT_THAT( vecIDs, ElementsAre( 1101, 1103, 1102 ) );
-	EXPECT_EQ( Service( "count 5466" ), "1" );
+	EXPECT_EQ( Service( "count ClientStoreUserStats2" ), "1" );
 	EXPECT_EQ( Service( "user-stats alice 10" ), "1=50 2=1075838976 8=11" );
 	EXPECT_EQ( game.Stat( "kills" ), 50 );
 	EXPECT_EQ( game.Stat< float >( "speed" ), 2.5f );

@@ -102,7 +102,7 @@ TEST_F( ChunkSources, AFlippedChunkInTheDepotCacheIsDownloadedAgain )
 {
 	const Tree_t tree = { { "game", Chunks( { 1, 2, 3, 1 } ) }, { "empty", "" } };
 	const std::string strManifest = Publish( tree );
-	Service( "on 5438 reply 5439 1=15" );
+	Service( "on ClientGetDepotDecryptionKey reply ClientGetDepotDecryptionKeyResponse 1=15" );
 	CAppClient client;
 
 	EXPECT_EQ( client.Install(), k_EAppUpdateErrorMissingDecryptionKey );
@@ -115,7 +115,7 @@ TEST_F( ChunkSources, AFlippedChunkInTheDepotCacheIsDownloadedAgain )
 	WriteWholeFile( BasePath( "depotcache/11_depotcache_1.csd" ), strStore );
 	const std::string strFlipped = Hex( ReadWholeFile( BasePath( "depotcache/11_depotcache_1.csm" ) ).substr( 16, 20 ) );
 
-	Service( "on 5438" );
+	Service( "on ClientGetDepotDecryptionKey" );
 	client.Apps().ChangeAppPriority( k_nApp, k_EAppDownloadPriorityFirst );
 	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError ) << ContentLogText();
 	EXPECT_TRUE( HasTree( InstallPath(), tree ) );

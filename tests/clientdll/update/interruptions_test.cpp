@@ -209,13 +209,13 @@ TEST_F( UpdateFailure, MissingManifestLeavesNoInstallAndNoReport )
 	Service( "http /depot/*/manifest/* hold=1" );
 	client.BeginInstall();
 	WaitForService( "http-count /depot/*/manifest/*", "1" );
-	WaitForMessages( 5438 );
+	WaitForMessages( "ClientGetDepotDecryptionKey" );
 	Settle();  // the depot's key has come
 	AdvanceUntil( [&] { return client.State() == k_EAppStateUninstalled; }, 300, 10 );
 
 	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorConnectionTimeout );
 	Settle();
-	EXPECT_EQ( Service( "count 1625" ), "0" );
+	EXPECT_EQ( Service( "count ClientDPUpdateAppJobReport" ), "0" );
 }
 
 // The depot cache is gone, as with a container that was made anew, and the service has dropped the old build.
@@ -501,14 +501,14 @@ class Preload : public CUpdateWorld
 TEST_F( Preload, CompletePreloadInstallsWithoutADownload )
 {
 	const std::string strManifest = Publish( k_newTree );
-	Service( "on 5438 reply 5439 1=15" );
+	Service( "on ClientGetDepotDecryptionKey reply ClientGetDepotDecryptionKeyResponse 1=15" );
 	CAppClient client;
 	EXPECT_EQ( client.Install(), k_EAppUpdateErrorMissingDecryptionKey );
 	EXPECT_TRUE( client.State() & k_EAppStateEncrypted );
 	EXPECT_FALSE( fs::exists( InstallPath() ) );
 	EXPECT_EQ( TakeFetchedChunks(), ChunksOf( strManifest ) );
 
-	Service( "on 5438" );
+	Service( "on ClientGetDepotDecryptionKey" );
 	Advance( 200 );
 	EXPECT_FALSE( client.BHasCallback( AppEventStateChange_t::k_iCallback ) );
 	Advance( 101 );
@@ -520,7 +520,7 @@ TEST_F( Preload, CompletePreloadInstallsWithoutADownload )
 TEST_F( Preload, InterruptedPreloadIsCompletedByTheInstall )
 {
 	Publish( TreeOfChunks( 10 ) );
-	Service( "on 5438 reply 5439 1=15" );
+	Service( "on ClientGetDepotDecryptionKey reply ClientGetDepotDecryptionKeyResponse 1=15" );
 	HoldChunksAfter( 4 );
 	CAppClient client;
 	client.BeginInstall();
@@ -533,7 +533,7 @@ TEST_F( Preload, InterruptedPreloadIsCompletedByTheInstall )
 	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorPaused );
 	const Digests_t preloaded = ReleaseChunks();
 
-	Service( "on 5438" );
+	Service( "on ClientGetDepotDecryptionKey" );
 	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError );
 	EXPECT_TRUE( HasTree( InstallPath(), TreeOfChunks( 10 ) ) );
 	EXPECT_TRUE( FetchedOnce( preloaded ) );
@@ -550,9 +550,9 @@ TEST_F( Preload, LostKeyReplyIsRetriedAndStartsNoPreload )
 	TakeFetchedChunks();
 
 	CSpewCapture spew;
-	Service( "once 5438 silence" );
+	Service( "once ClientGetDepotDecryptionKey silence" );
 	client.BeginUpdate();
-	WaitForMessages( 5438 );
+	WaitForMessages( "ClientGetDepotDecryptionKey" );
 	AdvanceUntil( [&] { return !( client.State() & k_EAppStateUpdateRunning ); }, 60 );
 	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorConnectionTimeout );
 	EXPECT_NE( spew.Take().find( "Couldn't get decryption key for depot: 12" ), std::string::npos );
@@ -589,7 +589,7 @@ protected:
 	void ExpectNextUserToReach( const Tree_t &tree )
 	{
 		CAppClient client;
-		EXPECT_EQ( Service( "count 1625" ), "0" );
+		EXPECT_EQ( Service( "count ClientDPUpdateAppJobReport" ), "0" );
 		client.Apps().SetDownloadingEnabled( true );
 		EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorNoError );
 		EXPECT_TRUE( HasTree( InstallPath(), tree ) );

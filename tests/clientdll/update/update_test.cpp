@@ -42,12 +42,13 @@ TEST_F( AppUpdate, FirstInstallFetchesEachChunkOnceAndReports )
 	EXPECT_EQ( uint64( progress.m_cbDownloadDone ), uint64( progress.m_cbDownloadTotal ) );
 
 	Settle();
-	ASSERT_EQ( Service( "count 1625" ), "1" );
+	ASSERT_EQ( Service( "count ClientDPUpdateAppJobReport" ), "1" );
 	const std::pair< const char *, uint64 > k_rgFields[] = { { "1", k_nApp }, { "2", k_unDepot },
 		{ "3", k_EAppStateFullyInstalled }, { "4", 0 }, { "8", uint64( progress.m_cbDownloadTotal ) }, { "9", 4003 },
 		{ "10", 4003 }, { "11", k_EAppStateUpdateRequired } };
 	for ( const auto &[pchField, ulValue] : k_rgFields )
-		EXPECT_EQ( Service( std::string( "field 1625 0 " ) + pchField ), std::to_string( ulValue ) ) << "field " << pchField;
+		EXPECT_EQ( Service( std::string( "field ClientDPUpdateAppJobReport 0 " ) + pchField ), std::to_string( ulValue ) )
+			<< "field " << pchField;
 	EXPECT_EQ( TakeFetchedChunks(), ChunksOf( strManifest ) );
 }
 

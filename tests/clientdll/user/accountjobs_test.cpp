@@ -83,8 +83,8 @@ TEST_F( AccountJobs, OnlyAnAcceptedPasswordServesTheNextConnection )
 
 	Service( "drop" );
 	m_ui.WaitFor< TavokServersDisconnected_t >();
-	AdvanceUntil( [&] { return Service( "count 5514" ) == "2"; }, 120 );
-	EXPECT_EQ( Service( "field 5514 -1 51" ), "accepted" );
+	AdvanceUntil( [&] { return Service( "count ClientLogon" ) == "2"; }, 120 );
+	EXPECT_EQ( Service( "field ClientLogon -1 51" ), "accepted" );
 }
 
 TEST_F( AccountJobs, OnlyAFinalEmailChangeBecomesTheUsersAddress )
@@ -96,15 +96,16 @@ TEST_F( AccountJobs, OnlyAFinalEmailChangeBecomesTheUsersAddress )
 		return std::string( rgchEmail );
 	};
 	LogOn( "alice" );
-	Service( "on 5544 reply 5545 1=1" );
+	Service( "on ClientEmailChange4 reply ClientEmailChangeResponse4 1=1" );
 	User().ChangeEmailWithCode( "secret", "", "first@example.org", false );
 	EXPECT_FALSE( m_ui.WaitFor< ChangeEmailResult_t >().m_bFinal );
-	EXPECT_EQ( Service( "fields 5544 -1" ) + " new=" + Service( "field 5544 -1 5" ), "1 2 4 5 new=1" );
+	EXPECT_EQ(
+		Service( "fields ClientEmailChange4 -1" ) + " new=" + Service( "field ClientEmailChange4 -1 5" ), "1 2 4 5 new=1" );
 	EXPECT_EQ( Email(), "alice@example.org" );
 
 	User().ChangeEmail( NULL, "second@example.org" );
 	EXPECT_TRUE( m_ui.WaitFor< ChangeEmailResult_t >().m_bFinal );
-	EXPECT_EQ( Service( "fields 5544 -1" ) + " new=" + Service( "field 5544 -1 5" ), "2 4 5 new=0" );
+	EXPECT_EQ( Service( "fields ClientEmailChange4 -1" ) + " new=" + Service( "field ClientEmailChange4 -1 5" ), "2 4 5 new=0" );
 	EXPECT_EQ( Email(), "second@example.org" );
 }
 
@@ -118,14 +119,14 @@ TEST_F( AccountJobs, CreatingAnAccountLogsTheUserOffAndOnAnonymously )
 		EXPECT_EQ( m_ui.WaitFor< CreateAccountResult_t >().m_eResult, k_EResultOK );
 		EXPECT_THAT( spew.Take(), HasSubstr( "GetLogonState() == k_ELogonStateNotLoggedOn" ) );
 	}
-	WaitForMessages( 706, 2 );
+	WaitForMessages( "ClientLogOff", 2 );
 	EXPECT_EQ( Story( 5462 ), "off on ask off " );
-	EXPECT_EQ( Service( "@anonymous count 5462" ), "1" );
+	EXPECT_EQ( Service( "@anonymous count ClientCreateAccount3" ), "1" );
 	EXPECT_EQ( Request( 5462 ), "|carol|Pass|carol@example.org|Who?|Me|" );
 
-	Service( "once 5462 silence" );
+	Service( "once ClientCreateAccount3 silence" );
 	User().CreateAccount( "dave", NULL, NULL, 0, NULL, NULL );
-	WaitForMessages( 5462, 2 );
+	WaitForMessages( "ClientCreateAccount3", 2 );
 	Advance( 21 );
 	EXPECT_EQ( m_ui.WaitFor< CreateAccountResult_t >().m_eResult, k_EResultTimeout );
 	m_ui.TakeCallbackIDs();
@@ -140,16 +141,17 @@ TEST_F( AccountJobs, AnAccountCanBeCreatedAlthoughTheCMHasVanished )
 	Service( "hang" );
 	CSpewCapture spew;
 	User().CreateAccount( "carol", "pass", "carol@example.org", 0, "Who?", "Me" );
-	AdvanceUntil( [&] { return Service( "count 5462" ) == "1"; }, 40 );
+	AdvanceUntil( [&] { return Service( "count ClientCreateAccount3" ) == "1"; }, 40 );
 	EXPECT_EQ( m_ui.WaitFor< CreateAccountResult_t >().m_eResult, k_EResultOK );
-	EXPECT_EQ( Service( "@anonymous count 5462" ), "1" );
+	EXPECT_EQ( Service( "@anonymous count ClientCreateAccount3" ), "1" );
 }
 
 TEST_F( AccountJobs, AForgottenPasswordIsHandledWithoutALogon )
 {
 	for ( auto [strFlag, bExpected] : { std::pair( ""s, true ), { " u32:0", false }, { " u32:256", true } } )
 	{
-		Service( "once 5461 reply 5402 struct u32:1" + strFlag );
+		Service( "once ClientRequestForgottenPasswordEmail3 reply ClientRequestForgottenPasswordEmailResponse struct u32:1" +
+			strFlag );
 		User().RequestForgottenPasswordEmail( "alice", "guess" );
 		ForgottenPasswordEmailResult_t result = m_ui.WaitFor< ForgottenPasswordEmailResult_t >();
 		EXPECT_EQ( result.m_eResult, k_EResultOK );
@@ -166,17 +168,17 @@ TEST_F( AccountJobs, AForgottenPasswordIsHandledWithoutALogon )
 
 TEST_F( AccountJobs, ALookUpLogsOnOnlyIfNobodyIs )
 {
-	Service( "once 5549 reply 5550 2=14 5=one 7=" + std::string( 70, 'x' ) );
+	Service( "once ClientRequestAccountData reply ClientRequestAccountDataResponse 2=14 5=one 7=" + std::string( 70, 'x' ) );
 	User().IsAccountNameInUse( "alice" );
 	AccountNameInUseResult_t name = m_ui.WaitFor< AccountNameInUseResult_t >();
 	EXPECT_EQ( name.m_eResult, k_EResultDuplicateName );
 	EXPECT_THAT( name.m_rgrgchSuggestions, ElementsAre( "one"s, ""s, std::string( 63, 'x' ) ) );
-	WaitForMessages( 706 );
+	WaitForMessages( "ClientLogOff" );
 
 	m_ui.TakeCallbackIDs();
 	LogOn( "bob" );
-	Service( "once 5549 reply 5550 2=1 4=2" );
-	Service( "once 5549 reply 5550 2=1 4=2 hex:1aff" );
+	Service( "once ClientRequestAccountData reply ClientRequestAccountDataResponse 2=1 4=2" );
+	Service( "once ClientRequestAccountData reply ClientRequestAccountDataResponse 2=1 4=2 hex:1aff" );
 	User().FindAccountsByEmailAddress( "a@example.org" );
 	EXPECT_THAT( m_ui.WaitFor< AccountSearchResult_t >(), testing::FieldsAre( k_EResultOK, 2u, 1u ) );
 	CSpewCapture spew;
@@ -187,7 +189,7 @@ TEST_F( AccountJobs, ALookUpLogsOnOnlyIfNobodyIs )
 
 TEST_F( AccountJobs, LookUpsAtOnceDoNotEndEachOthersSession )
 {
-	Service( "on 5549 reply 5550 2=1 4=2" );
+	Service( "on ClientRequestAccountData reply ClientRequestAccountDataResponse 2=1 4=2" );
 	User().FindAccountsByEmailAddress( "a@example.org" );
 	User().GetNumAccountsWithEmailAddress( "a@example.org" );
 	EXPECT_EQ( m_ui.WaitFor< AccountSearchResult_t >().m_eResult, k_EResultOK );
@@ -198,7 +200,7 @@ TEST_F( AccountJobs, LookUpsAtOnceDoNotEndEachOthersSession )
 TEST_F( AccountJobs, ALookUpWhileTheSessionReconnectsLeavesItToItsAccount )
 {
 	LogOn( "alice" );
-	Service( "on 5549 reply 5550 2=1" );
+	Service( "on ClientRequestAccountData reply ClientRequestAccountDataResponse 2=1" );
 	Service( "drop" );
 	m_ui.WaitFor< TavokServersDisconnected_t >();
 	User().IsAccountNameInUse( "carol" );
@@ -209,9 +211,9 @@ TEST_F( AccountJobs, ALookUpWhileTheSessionReconnectsLeavesItToItsAccount )
 
 TEST_F( AccountJobs, TheEndOfARequestDoesNotLogOffAPersonWhoLoggedOnMeanwhile )
 {
-	Service( "on 5549 silence" );
+	Service( "on ClientRequestAccountData silence" );
 	User().IsAccountNameInUse( "carol" );
-	WaitForMessages( 5549 );
+	WaitForMessages( "ClientRequestAccountData" );
 	m_ui.LogOff();
 	m_ui.TakeCallbackIDs();
 	LogOn( "alice" );

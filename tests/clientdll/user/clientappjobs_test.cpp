@@ -25,7 +25,7 @@ TEST_F( RemoteManagement, DetailsDescribeTheMachineAndItsGames )
 	OnUser(
 		[]( CUser &user ) { user.GetRunningGames().AddGameForPipe( getppid(), CGameID::FromAppID( 480 ), "A Game", NULL, 0 ); } );
 	Advance( 7 );
-	Service( "send 5515 source=77" );
+	Service( "send ClientGetClientDetails source=77" );
 	EXPECT_EQ( Reply( 5516, { "target", "1", "8", "5", "6#", "6[0].1", "6[0].2" } ), "77 absent 65576 127.0.0.1 1 480 A Game " );
 	EXPECT_GE( std::stoi( Reply( 5516, { "6[0].3" } ) ), 7 );
 	EXPECT_GT( std::stoull( Reply( 5516, { "7" } ) ), 0u );
@@ -33,9 +33,9 @@ TEST_F( RemoteManagement, DetailsDescribeTheMachineAndItsGames )
 
 TEST_F( RemoteManagement, EachActionOnAnAppGetsTheUserInterfacesAnswerOrATimeout )
 {
-	Service( "send 5520 source=71 1=10" );
-	Service( "send 5522 source=72 1=20" );
-	Service( "send 5524 source=73 1=30 2=1" );
+	Service( "send ClientInstallClientApp source=71 1=10" );
+	Service( "send ClientUninstallClientApp source=72 1=20" );
+	Service( "send ClientSetClientAppUpdateState source=73 1=30 2=1" );
 	auto install = m_ui.WaitFor< ClientAppInstallRequest_t >();
 	auto update = m_ui.WaitFor< ClientAppUpdateStateRequest_t >();
 	EXPECT_EQ( install.m_nAppID, 10u );
@@ -49,7 +49,7 @@ TEST_F( RemoteManagement, EachActionOnAnAppGetsTheUserInterfacesAnswerOrATimeout
 	User().PostUIResultToClientJob( install.m_jobID, k_EResultOK );
 	EXPECT_EQ( Reply( 5521, { "target", "1" } ), "71 1 " );
 	EXPECT_EQ( Reply( 5525, { "target", "1" } ), "73 10 " );
-	EXPECT_EQ( Service( "count 5523" ), "0" );
+	EXPECT_EQ( Service( "count ClientUninstallClientAppResponse" ), "0" );
 	EXPECT_EQ( Reply( 5523, { "target", "1" } ), "72 16 " );
 }
 
@@ -74,9 +74,9 @@ TEST_F( RemoteManagement, TheUserInterfaceFillsOneAppListAtATime )
 		Reply( 5519, { "target", "2", "1#", "1[0].2", "1[0].7", "1[0].12", "1[0].13", "1[0].9#", "1[1].1", "1[1].9[0].1" } ),
 		"71 6000000000 2 Toys 5000000000 1 0 0 20 21 " );
 	Settle();
-	EXPECT_EQ( Service( "count 5519" ), "1" );
+	EXPECT_EQ( Service( "count ClientGetClientAppListResponse" ), "1" );
 	EXPECT_THAT( m_ui.TakeAll< ClientAppListRequest_t >(), IsEmpty() );
 
-	Service( "send 5518 source=73" );
+	Service( "send ClientGetClientAppList source=73" );
 	m_ui.WaitFor< ClientAppListRequest_t >();
 }

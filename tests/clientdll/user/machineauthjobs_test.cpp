@@ -23,7 +23,7 @@ protected:
 
 	EResult ChangeLock( uint32 unOption, int nResult = k_EResultOK )
 	{
-		Service( "once 5541 reply 5542 1=" + std::to_string( nResult ) );
+		Service( "once ClientRequestMachineAuth reply ClientRequestMachineAuthResponse 1=" + std::to_string( nResult ) );
 		User().ChangeTwoFactorAuthOptions( unOption );
 		return m_ui.WaitFor< TwoFactorAuthOptionsResult_t >().m_eResult;
 	}
@@ -34,18 +34,18 @@ TEST_F( MachineAuth, ASentryFileWrittenInPartsReplacesTheGuardCode )
 {
 	LogOn( "alice" );
 	const std::string strDigest = Service( "sentry alice content=hex:0011aabb*100 parts=2" );
-	WaitForMessages( 5538, 2 );
-	EXPECT_EQ( Service( "bytes 5538 1 4" ), strDigest );
+	WaitForMessages( "ClientUpdateMachineAuthResponse", 2 );
+	EXPECT_EQ( Service( "bytes ClientUpdateMachineAuthResponse 1 4" ), strDigest );
 	EXPECT_EQ( fs::file_size( BasePath( "sentry" ) ), 400u );
 	EXPECT_EQ( fs::status( BasePath( "sentry" ) ).permissions(), fs::perms( 0600 ) );
 
 	EXPECT_EQ( Ask( 5539, "1=sentry 2=5 3=1" ), "2 3 4" );
-	EXPECT_EQ( Service( "bytes 5540 0 4" ), strDigest );
+	EXPECT_EQ( Service( "bytes ClientReadMachineAuthResponse 0 4" ), strDigest );
 
 	m_ui.LogOff();
 	Service( "account alice guard-code=ABCDE" );
 	m_ui.LogOn( "alice" );
-	EXPECT_EQ( Service( "bytes 5514 -1 83" ), strDigest );
+	EXPECT_EQ( Service( "bytes ClientLogon -1 83" ), strDigest );
 }
 
 TEST_F( MachineAuth, RefusesNamesAndRangesOutOfBounds )
@@ -66,25 +66,28 @@ TEST_F( MachineAuth, RefusesNamesAndRangesOutOfBounds )
 	EXPECT_EQ( Ask( 5537, "1=x 2=1 3=2 4=EFG" ), "2 3 4 7" );
 	EXPECT_EQ( Ask( 5537, "1=x 2=8 3=4 4=ab" ), "2 3 4 7" );
 	EXPECT_EQ( ReadWholeFile( BasePath( "x" ) ), std::string( "bEFore\0\0ab\0\0", 12 ) );
-	EXPECT_EQ( Service( "field 5538 0 3" ) + ' ' + Service( "field 5538 0 7" ), "12 4" );
+	EXPECT_EQ(
+		Service( "field ClientUpdateMachineAuthResponse 0 3" ) + ' ' + Service( "field ClientUpdateMachineAuthResponse 0 7" ),
+		"12 4" );
 }
 
 TEST_F( MachineAuth, LockingNamesTheSentryFileAndChangesFlagsOnlyOnSuccess )
 {
 	LogOn( "alice" );
 	EXPECT_EQ( ChangeLock( 1, k_EResultAccessDenied ), k_EResultAccessDenied );
-	EXPECT_EQ( Service( "fields 5541 -1" ) + " result=" + Service( "field 5541 -1 2" ), "1 2 6 result=2" );
+	EXPECT_EQ( Service( "fields ClientRequestMachineAuth -1" ) + " result=" + Service( "field ClientRequestMachineAuth -1 2" ),
+		"1 2 6 result=2" );
 	EXPECT_FALSE( User().BAccountLocked() );
 
 	Ask( 5537, "1=key 3=3 4=abc" );
 	EXPECT_EQ( ChangeLock( 1 ), k_EResultOK );
-	EXPECT_EQ( Service( "field 5541 -1 1" ), "key" );
-	EXPECT_EQ( Service( "bytes 5541 -1 4" ), "a9993e364706816aba3e25717850c26c9cd0d89d" );
+	EXPECT_EQ( Service( "field ClientRequestMachineAuth -1 1" ), "key" );
+	EXPECT_EQ( Service( "bytes ClientRequestMachineAuth -1 4" ), "a9993e364706816aba3e25717850c26c9cd0d89d" );
 	EXPECT_TRUE( User().BAccountLocked() );
 
 	fs::remove( BasePath( "key" ) );
 	EXPECT_EQ( ChangeLock( 2 ), k_EResultOK );
-	EXPECT_EQ( Service( "field 5541 -1 2" ), "9" );
+	EXPECT_EQ( Service( "field ClientRequestMachineAuth -1 2" ), "9" );
 	EXPECT_FALSE( User().BAccountLocked() );
 	EXPECT_TRUE( User().BAccountShouldShowLockUI() );
 
@@ -99,10 +102,12 @@ TEST_F( MachineAuth, OneTimePasswordsNeedThePretendedProvider )
 	User().ChangeTwoFactorAuthOptions( 8 );
 	EXPECT_EQ( m_ui.WaitFor< OTPSetupResult_t >().m_eResult, k_EResultHardwareNotCapableOfIPT );
 	Settle();
-	EXPECT_EQ( Service( "count 5541" ), "0" );
+	EXPECT_EQ( Service( "count ClientRequestMachineAuth" ), "0" );
 
 	EXPECT_EQ( Ask( 5537, "1=x 3=1 4=a 5=0 6=device 7=hex:73656300726574ff" ), "2 8 9 10" );
-	EXPECT_EQ( Service( "field 5538 0 10" ) + ' ' + Service( "field 5538 0 9" ), "device 0" );
+	EXPECT_EQ(
+		Service( "field ClientUpdateMachineAuthResponse 0 10" ) + ' ' + Service( "field ClientUpdateMachineAuthResponse 0 9" ),
+		"device 0" );
 	EXPECT_EQ( m_ui.WaitFor< OTPState_t >().m_unStateFlags, k_EOTPStateDataStored | k_EOTPStateNoProvider );
 	EXPECT_FALSE( fs::exists( BasePath( "x" ) ) );
 	Advance( 1 );
@@ -115,7 +120,8 @@ TEST_F( MachineAuth, OneTimePasswordsNeedThePretendedProvider )
 	{
 		SetCommandLine( std::string( "-tcp -pretend_ipt " ) + pchSwitches );
 		EXPECT_EQ( ChangeLock( 8 ), k_EResultOK );
-		EXPECT_EQ( Service( "field 5541 -1 8" ) + ' ' + Service( "field 5541 -1 7" ) + ' ' + Service( "field 5541 -1 10" ),
+		EXPECT_EQ( Service( "field ClientRequestMachineAuth -1 8" ) + ' ' + Service( "field ClientRequestMachineAuth -1 7" ) +
+				' ' + Service( "field ClientRequestMachineAuth -1 10" ),
 			pchExpected );
 	}
 	EXPECT_TRUE( User().BAccountHasIPTConfig() );

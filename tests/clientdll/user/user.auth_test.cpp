@@ -25,7 +25,7 @@ protected:
 
 	void SendTokens( const std::string &strFields )
 	{
-		Service( "send 779 " + strFields );
+		Service( "send ClientGameConnectTokens " + strFields );
 		Settle();
 	}
 
@@ -58,8 +58,8 @@ protected:
 	// A field of the first game in the next report of the games played.
 	std::string NextReported( const std::string &strField )
 	{
-		WaitForMessages( 5410, ++m_cReports );
-		return Service( "field 5410 -1 1[0]." + strField );
+		WaitForMessages( "ClientGamesPlayedWithDataBlob", ++m_cReports );
+		return Service( "field ClientGamesPlayedWithDataBlob -1 1[0]." + strField );
 	}
 
 	CClient m_game = m_ui.NewPipe( 480 );
@@ -94,17 +94,17 @@ TEST_F( UserAuth, APlayerOnAnotherMachineHasTheTicketConfirmed )
 		},
 		strTicket, m_idAlice );
 	ASSERT_EQ( bob.Hear(), "confirmed" );
-	EXPECT_EQ( Service( "@bob field 5432 -1 4[0].6" ), Service( "@alice field 5432 -1 4[0].6" ) );
+	EXPECT_EQ( Service( "@bob field ClientAuthList -1 4[0].6" ), Service( "@alice field ClientAuthList -1 4[0].6" ) );
 
 	// The list without tickets still names the app. Once the service has acknowledged that, the next one does not.
 	m_game.User().CancelAuthTicket( hTicket );
-	WaitForService( "@alice field 5432 -1 4#", "0" );
-	EXPECT_EQ( Service( "@alice field 5432 -1 5" ), "480" );
+	WaitForService( "@alice field ClientAuthList -1 4#", "0" );
+	EXPECT_EQ( Service( "@alice field ClientAuthList -1 5" ), "480" );
 	Settle( "@alice" );
 	Service( "@alice send 5431 struct u32:5" );
-	WaitForService( "@alice field 5432 -1 5#", "0" );
+	WaitForService( "@alice field ClientAuthList -1 5#", "0" );
 
-	WaitForService( "@bob field 5432 -1 4#", "0" );
+	WaitForService( "@bob field ClientAuthList -1 4#", "0" );
 	bob.Join();
 }
 
@@ -121,8 +121,8 @@ TEST_F( UserAuth, TicketAndBlobEndWithTheOwnerAndNeedRoomForThat )
 	EXPECT_NE( Ticket(), strTicket );
 
 	// The service gets the ticket without its owner.
-	WaitForMessages( 5432 );
-	EXPECT_EQ( GetService().AskBytes( "bytes 5432 0 4[0].7" ), strTicket.substr( 0, 36 ) );
+	WaitForMessages( "ClientAuthList" );
+	EXPECT_EQ( GetService().AskBytes( "bytes ClientAuthList 0 4[0].7" ), strTicket.substr( 0, 36 ) );
 
 	SendTokens( "2=token" );
 	EXPECT_EQ( Blob( 20 ), "" );
@@ -183,7 +183,8 @@ TEST_F( UserAuth, TheServiceLearnsWhichServerAGamePlaysOn )
 
 	// The service names the server, but only for the token that was shown to it.
 	auto ServerAfterUpdateWith = [&]( const std::string &strToken ) {
-		Service( "send 5411 1=u64:" + std::to_string( k_idServer.ToUint64() ) + " 2=u64:480 3=9 4=27015 5=" + strToken );
+		Service( "send ClientUpdateUserGameInfo 1=u64:" + std::to_string( k_idServer.ToUint64() ) +
+			" 2=u64:480 3=9 4=27015 5=" + strToken );
 		Settle();
 		CTavokID idServer;
 		OnUser( [&]( CUser &user ) { idServer = user.GetRunningGames().GetCurrentGameServerID(); } );
@@ -198,9 +199,9 @@ TEST_F( UserAuth, TheServiceLearnsWhichServerAGamePlaysOn )
 	// With a ticket, the verdict names the server, and cancelling the ticket leaves it.
 	HAuthTicket hTicket = k_hAuthTicketInvalid;
 	Ticket( 100, &hTicket );
-	WaitForMessages( 5432 );
-	Service( "send 5429 1=u64:" + std::to_string( k_idServer.ToUint64() ) +
-		" 2=u64:480 3=2 4=0 6=" + Service( "field 5432 -1 4[0].6" ) );
+	WaitForMessages( "ClientAuthList" );
+	Service( "send ClientTicketAuthComplete 1=u64:" + std::to_string( k_idServer.ToUint64() ) +
+		" 2=u64:480 3=2 4=0 6=" + Service( "field ClientAuthList -1 4[0].6" ) );
 	EXPECT_EQ( NextReported( "1" ), std::to_string( k_idServer.ToUint64() ) );
 	m_game.User().CancelAuthTicket( hTicket );
 	EXPECT_EQ( NextReported( "1" ), "0" );
@@ -220,11 +221,11 @@ TEST_F( UserAuth, TheTicketsOfAGameOrAModEndWithItsProcess )
 			client.User().GetAuthSessionTicket( rgchTicket, sizeof( rgchTicket ), &cubTicket );
 			HearParent();
 		} );
-		WaitForMessages( 5432 );
-		WaitForService( "field 5432 -1 4#", "1" );
+		WaitForMessages( "ClientAuthList" );
+		WaitForService( "field ClientAuthList -1 4#", "1" );
 		EXPECT_EQ( User().GetRunningGameID( 0 ), gameID );
 		game.Kill();
-		WaitForService( "field 5432 -1 4#", "0" );
+		WaitForService( "field ClientAuthList -1 4#", "0" );
 	}
 }
 
@@ -243,10 +244,10 @@ TEST_F( UserAuth, TheTicketsOfAnEarlierPipeEndWithTheGameToo )
 				HearParent();
 		}
 	} );
-	WaitForMessages( 5432 );
-	WaitForService( "field 5432 -1 4#", "2" );
+	WaitForMessages( "ClientAuthList" );
+	WaitForService( "field ClientAuthList -1 4#", "2" );
 	game.Kill();
-	WaitForService( "field 5432 -1 4#", "0" );
+	WaitForService( "field ClientAuthList -1 4#", "0" );
 }
 
 TEST_F( UserAuth, ATicketIssuedWhileLoggedOffIsReportedAfterTheLogon )

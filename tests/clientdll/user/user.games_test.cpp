@@ -44,7 +44,7 @@ protected:
 	void GrantApps( const std::string &strAppIDs )
 	{
 		Service( "package 100 apps={ " + strAppIDs + " }" );
-		Service( R"(send 780 1=1 2={ 1=0 } 2={ 1=100 2=u32:1700000000 8="DE" })" );
+		Service( R"(send ClientLicenseList 1=1 2={ 1=0 } 2={ 1=100 2=u32:1700000000 8="DE" })" );
 		m_ui.WaitFor< LicensesUpdated_t >();
 	}
 
@@ -61,16 +61,16 @@ protected:
 
 TEST_F( UserGames, ALaunchedGameIsReportedFromItsStartToItsEnd )
 {
-	Service( "send 5507 1={ 1=480 2=100 3=10 }" );
+	Service( "send ClientAppMinutesPlayedData 1={ 1=480 2=100 3=10 }" );
 	m_ui.WaitFor< AppMinutesPlayedChanged_t >();
 
 	uint32 unProcessID = StartGame();
 	EXPECT_EQ( User().GetRunningGameID( 0 ), k_game );
 	EXPECT_EQ( User().GetRunningGameID( 1 ), CGameID() );
-	WaitForMessages( 5410 );
-	EXPECT_EQ( Service( "fields 5410 0 1[0]" ), "1 2 3 4 5 6 7 9" );
-	EXPECT_EQ( Service( "field 5410 0 1[0].7" ), "Unknown App 480" );
-	EXPECT_EQ( Service( "field 5410 0 1[0].9" ), std::to_string( unProcessID ) );
+	WaitForMessages( "ClientGamesPlayedWithDataBlob" );
+	EXPECT_EQ( Service( "fields ClientGamesPlayedWithDataBlob 0 1[0]" ), "1 2 3 4 5 6 7 9" );
+	EXPECT_EQ( Service( "field ClientGamesPlayedWithDataBlob 0 1[0].7" ), "Unknown App 480" );
+	EXPECT_EQ( Service( "field ClientGamesPlayedWithDataBlob 0 1[0].9" ), std::to_string( unProcessID ) );
 
 	auto MinutesPlayed = [&] {
 		std::pair< int32, int32 > minutes;
@@ -83,8 +83,8 @@ TEST_F( UserGames, ALaunchedGameIsReportedFromItsStartToItsEnd )
 	EndGame( unProcessID );
 	EXPECT_EQ( m_ui.WaitFor< AppMinutesPlayedChanged_t >().m_nAppID, 480u );
 	EXPECT_FALSE( User().BIsAnyGameRunning() );
-	WaitForMessages( 5410, 2 );
-	EXPECT_EQ( Service( "field 5410 1 1#" ), "0" );
+	WaitForMessages( "ClientGamesPlayedWithDataBlob", 2 );
+	EXPECT_EQ( Service( "field ClientGamesPlayedWithDataBlob 1 1#" ), "0" );
 	Advance( 120 );
 	EXPECT_EQ( MinutesPlayed(), std::pair( 102, 12 ) );
 }
@@ -111,20 +111,20 @@ TEST_F( UserGames, ABurstOfChangesBecomesOneReportAfterFiftyMilliseconds )
 	OnUser( []( CUser &user ) { user.GetRunningGames().SetGameDataBlob( k_game, "blob", 4 ); } );
 	Plat_MoveClocks( 0, 0.049 );
 	User().AcknowledgeMessageByGID( "at 49 ms" );
-	WaitForMessages( 735 );
-	EXPECT_EQ( Service( "count 5410" ), "0" );
+	WaitForMessages( "ClientAckMessageByGID" );
+	EXPECT_EQ( Service( "count ClientGamesPlayedWithDataBlob" ), "0" );
 
 	Plat_MoveClocks( 0, 0.002 );
-	WaitForMessages( 5410 );
-	EXPECT_EQ( Service( "field 5410 0 1[0].3" ), "2" );
-	EXPECT_EQ( Service( "field 5410 0 1[0].8" ), "blob" );
+	WaitForMessages( "ClientGamesPlayedWithDataBlob" );
+	EXPECT_EQ( Service( "field ClientGamesPlayedWithDataBlob 0 1[0].3" ), "2" );
+	EXPECT_EQ( Service( "field ClientGamesPlayedWithDataBlob 0 1[0].8" ), "blob" );
 
 	// The next logon tells the service again.
 	Plat_MoveClocks( 1, 0 );
 	m_ui.LogOff();
 	m_ui.LogOn( "alice" );
-	WaitForMessages( 5410, 2 );
-	EXPECT_EQ( Service( "field 5410 1 1#" ), "1" );
+	WaitForMessages( "ClientGamesPlayedWithDataBlob", 2 );
+	EXPECT_EQ( Service( "field ClientGamesPlayedWithDataBlob 1 1#" ), "1" );
 }
 
 TEST_F( UserGames, TheEnvironmentTellsAGameItsAppAccountAndOverlay )
@@ -246,7 +246,7 @@ TEST_F( UserGames, AModIsReportedUnderItsOwnNameAndNeverUnderThatOfItsApp )
 		uint32 unProcessID = m_ui.WaitFor< GameRunningChanged_t >().m_unProcessID;
 		Advance( 0.1 );
 		Settle();
-		EXPECT_EQ( Service( "field 5410 -1 1[0].7" ), pchReported );
+		EXPECT_EQ( Service( "field ClientGamesPlayedWithDataBlob -1 1[0].7" ), pchReported );
 		EndGame( unProcessID );
 	}
 }
@@ -325,7 +325,7 @@ TEST_F( UserGames, AGameGoesOnWhenAToolOfItsAppEnds )
 
 	EXPECT_TRUE( User().BIsGameRunning( k_game ) );
 	EXPECT_EQ( m_ui.TakeAll< GameRunningChanged_t >().size(), 1u );
-	WaitForService( "field 5410 -1 1[0].3", "1" );
+	WaitForService( "field ClientGamesPlayedWithDataBlob -1 1[0].3", "1" );
 
 	game.Kill();
 	EXPECT_TRUE( m_ui.WaitFor< GameRunningChanged_t >().m_bEnded );

@@ -29,7 +29,7 @@ protected:
 	{
 		Service( "package 10" );
 		Service( "package 20" );
-		Service( "mute 780" );
+		Service( "mute ClientLicenseList" );
 		LogOn( "alice" );
 	}
 };
@@ -38,50 +38,50 @@ protected:
 TEST_F( UserLicenses, AnnouncesExactlyThePackagesThatChanged )
 {
 	LogOnWithoutLicenses();
-	Service( "send 780 1=1 2={ 1=20 } 2={ 1=0 } 2={ 1=10 5=7 }" );
+	Service( "send ClientLicenseList 1=1 2={ 1=20 } 2={ 1=0 } 2={ 1=10 5=7 }" );
 	EXPECT_EQ( WaitForNews(), "updated 0 10 20" );
 
-	Service( "send 780 1=1 2={ 1=10 5=7 } 2={ 1=20 } 2={ 1=0 } 2={ 1=0 }" );
+	Service( "send ClientLicenseList 1=1 2={ 1=10 5=7 } 2={ 1=20 } 2={ 1=0 } 2={ 1=0 }" );
 	EXPECT_EQ( TakeNews(), "" );
 	EXPECT_EQ( Billing().GetLicensePackageID( 0 ), 20u );
 
-	Service( "send 780 1=1 2={ 1=10 5=8 } 2={ 1=20 } 2={ 1=0 }" );
+	Service( "send ClientLicenseList 1=1 2={ 1=10 5=8 } 2={ 1=20 } 2={ 1=0 }" );
 	EXPECT_EQ( WaitForNews(), "updated 10" );
 
 	{
 		CSpewCapture spew;
-		Service( "send 780 1=1 2={ 1=0 } 2={ 1=10 5=9 } cut=1" );
-		Service( "send 780 1=2 2={ 1=0 }" );
+		Service( "send ClientLicenseList 1=1 2={ 1=0 } 2={ 1=10 5=9 } cut=1" );
+		Service( "send ClientLicenseList 1=2 2={ 1=0 }" );
 		EXPECT_EQ( TakeNews(), "" );
 	}
 	EXPECT_EQ( Billing().GetNumLicenses(), 3u );
 
-	Service( "send 780 1=1 2={ 1=0 } 2={ 1=10 5=8 }" );
+	Service( "send ClientLicenseList 1=1 2={ 1=0 } 2={ 1=10 5=8 }" );
 	EXPECT_EQ( WaitForNews(), "updated 20" );
 
 	// The first list after a logon is announced although it is the stored one.
 	m_ui.LogOff();
 	LogOn( "alice" );
-	Service( "send 780 1=1 2={ 1=0 } 2={ 1=10 5=8 }" );
+	Service( "send ClientLicenseList 1=1 2={ 1=0 } 2={ 1=10 5=8 }" );
 	EXPECT_EQ( WaitForNews(), "updated" );
 }
 
 TEST_F( UserLicenses, AChangeThatWasNeverAnnouncedIsNotAnnouncedToAnotherAccount )
 {
 	LogOnWithoutLicenses();
-	Service( "send 780 1=1 2={ 1=10 }" );  // a list without the base package is incomplete
+	Service( "send ClientLicenseList 1=1 2={ 1=10 }" );  // a list without the base package is incomplete
 	EXPECT_EQ( TakeNews(), "" );
 	m_ui.LogOff();
 
 	LogOn( "bob" );
-	Service( "send 780 1=1 2={ 1=0 } 2={ 1=20 }" );
+	Service( "send ClientLicenseList 1=1 2={ 1=0 } 2={ 1=20 }" );
 	EXPECT_EQ( WaitForNews(), "updated 0 20" );
 }
 
 TEST_F( UserLicenses, EveryFieldSurvivesTheStore )
 {
 	LogOnWithoutLicenses();
-	Service( R"(send 780 1=1 2={ 1=10 2=u32:4000000000 3=u32:1800000000 4=600 5=45 6=2 7=64 8="DEU" 9=2 10=7 })" );
+	Service( R"(send ClientLicenseList 1=1 2={ 1=10 2=u32:4000000000 3=u32:1800000000 4=600 5=45 6=2 7=64 8="DEU" 9=2 10=7 })" );
 	Settle();
 	m_ui.LogOff();
 	LogOn( "bob" );
@@ -123,13 +123,13 @@ TEST_F( UserLicenses, OnlyActiveLicensesMarkACyberCafeOrAnAcademicAccount )
 	};
 	for ( const auto &[strLicense, bCafe, bAcademic] : rgCases )
 	{
-		Service( "send 780 1=1 2={ 1=0 } 2={ " + strLicense + " }" );
+		Service( "send ClientLicenseList 1=1 2={ 1=0 } 2={ " + strLicense + " }" );
 		WaitForNews();
 		EXPECT_EQ( std::pair( User().BIsCyberCafe(), User().BIsAcademicAccount() ), std::pair( bCafe, bAcademic ) ) << strLicense;
 	}
 
 	SetCommandLine( "-tcp -cybercafe" );
-	Service( "send 780 1=1 2={ 1=0 }" );
+	Service( "send ClientLicenseList 1=1 2={ 1=0 }" );
 	WaitForNews();
 	EXPECT_TRUE( User().BIsCyberCafe() );
 }
@@ -139,7 +139,8 @@ TEST_F( UserLicenses, ACyberCafesAccountLeavesNothingToTheNext )
 	Service( "package " + std::string( g_PackageIDCyberCafe.GetString() ) );
 	Service( "package 900004" );
 	LogOnWithoutLicenses();
-	Service( "send 780 1=1 2={ 1=0 } 2={ 1=900004 } 2={ 1=" + std::string( g_PackageIDCyberCafe.GetString() ) + " }" );
+	Service(
+		"send ClientLicenseList 1=1 2={ 1=0 } 2={ 1=900004 } 2={ 1=" + std::string( g_PackageIDCyberCafe.GetString() ) + " }" );
 	WaitForNews();
 	ASSERT_TRUE( User().BIsCyberCafe() && User().BIsAcademicAccount() );
 
@@ -154,12 +155,12 @@ TEST_F( UserLicenses, AnAnonymousUserGrantsItselfTheAnonymousPackage )
 	m_ui.LogOnAnonymously();
 	EXPECT_EQ( WaitForNews(), std::string( "updated " ) + g_PackageIDAnonymous.GetString() );
 	EXPECT_EQ( Billing().GetNumLicenses(), 1u );
-	EXPECT_EQ( Service( "count 5597" ), "0" );
+	EXPECT_EQ( Service( "count ClientCurrentUIMode" ), "0" );
 }
 
 TEST_F( UserLicenses, EveryAnonymousLogonIsAnnouncedEvenWithinOneSecond )
 {
-	Service( "amend 751 5=u32:1700000000" );  // the service's clock, which dates the license
+	Service( "amend ClientLogOnResponse 5=u32:1700000000" );  // the service's clock, which dates the license
 	for ( int iLogon = 0; iLogon < 2; iLogon++ )
 	{
 		m_ui.LogOnAnonymously();
@@ -173,6 +174,6 @@ TEST_F( UserLicenses, CancellingNeedsALogon )
 	EXPECT_FALSE( Billing().CancelLicense( 10, 3 ) );
 	LogOn( "alice" );
 	EXPECT_TRUE( Billing().CancelLicense( 10, 3 ) );
-	WaitForMessages( 729 );
-	EXPECT_EQ( Service( "bytes 729 0" ), "0a00000003000000" );
+	WaitForMessages( "ClientCancelLicense" );
+	EXPECT_EQ( Service( "bytes ClientCancelLicense 0" ), "0a00000003000000" );
 }

@@ -53,7 +53,7 @@ TEST_F( UserLogon, BeginsWithAProvisionalIDAndEndsWithTheAccounts )
 	User().LogOnWithPassword( false, "alice", "secret" );
 	m_ui.WaitFor< TavokServersConnected_t >();
 	EXPECT_EQ( User().GetTavokID(), m_idAlice );
-	EXPECT_EQ( Service( "field 5514 0 6" ), "german" );
+	EXPECT_EQ( Service( "field ClientLogon 0 6" ), "german" );
 
 	char rgchName[6];
 	EXPECT_FALSE( User().GetAccountName( rgchName, 5 ) );
@@ -74,7 +74,7 @@ TEST_F( UserLogon, BeginsWithAProvisionalIDAndEndsWithTheAccounts )
 			  std::pair( k_EResultInvalidPassword, idForgotten ), std::pair( k_EResultInvalidTavokID, idForgotten ) } )
 	{
 		OnUser( [&]( CUser &user ) { user.SaveTavokIDForAccountName( "alice", m_idAlice ); } );
-		Service( "once 5514 reply 751 1=" + std::to_string( eResult ) );
+		Service( "once ClientLogon reply ClientLogOnResponse 1=" + std::to_string( eResult ) );
 		m_ui.BeginLogOn( "alice" );
 		EXPECT_EQ( m_ui.WaitFor< TavokServerConnectFailure_t >().m_eResult, eResult );
 		User().SetLoginInformation( "alice", "secret", false );
@@ -110,15 +110,15 @@ TEST_F( UserLogon, NamingAnotherAccountEndsTheSessionAndNothingElseChangesItsAcc
 	User().LogOff();
 	m_ui.LogOn( "alice" );
 	EXPECT_EQ( User().GetTavokID(), m_idAlice );
-	WaitForMessages( 706, 2 );
+	WaitForMessages( "ClientLogOff", 2 );
 	EXPECT_EQ( m_ui.TakeAll< TavokServersDisconnected_t >().size(), 2u );
 }
 
 TEST_F( UserLogon, AResponseForTheFormerAccountDoesNotLogOnTheNext )
 {
-	Service( "once 5514 silence" );
+	Service( "once ClientLogon silence" );
 	m_ui.BeginLogOn( "alice" );
-	WaitForMessages( 5514 );
+	WaitForMessages( "ClientLogon" );
 	User().SetLoginInformation( "bob", "secret", false );
 	EXPECT_FALSE( User().BConnected() );
 	m_ui.TakeCallbackIDs();
@@ -142,14 +142,14 @@ TEST_F( UserLogon, TheCredentialsOfOneAccountAreNotTriedForTheNext )
 	Service( "account alice guard-code=K7X2P" );
 	User().Set2ndFactorAuthCode( "K7X2P", false );
 	m_ui.LogOn( "alice", "secret", true );
-	WaitForMessages( 5464 );
+	WaitForMessages( "ClientNewLoginKeyAccepted" );
 	m_ui.LogOff();
 
 	// The service mails a code only if none was given. Nobody has asked to remember Bob.
 	Service( "account bob guard-code=ABCDE" );
 	User().LogOnWithPassword( false, "bob", "secret" );
 	EXPECT_EQ( m_ui.WaitFor< TavokServerConnectFailure_t >().m_eResult, k_EResultAccountLogonDenied );
-	EXPECT_EQ( Service( "field 5514 -1 8" ), "absent" );
+	EXPECT_EQ( Service( "field ClientLogon -1 8" ), "absent" );
 
 	// A code may be set ahead of the account's name.
 	User().SetLoginInformation( "alice", "", false );
@@ -162,7 +162,7 @@ TEST_F( UserLogon, TheCredentialsOfOneAccountAreNotTriedForTheNext )
 	Service( "account carol" );
 	Service( "account dave" );
 	m_ui.LogOn( "carol", "secret", true );
-	WaitForMessages( 5464, 2 );
+	WaitForMessages( "ClientNewLoginKeyAccepted", 2 );
 	m_ui.LogOff();
 	User().SetAccountNameForCachedCredentialLogin( "dave", true );
 	EXPECT_FALSE( User().SetPasswordFromTavok2( "secret" ) );
@@ -175,11 +175,11 @@ TEST_F( UserLogon, AsksForANewAccountOnlyOnce )
 	// Without a name the session does not connect, so the wish goes out with the next logon.
 	User().LogOnAndCreateNewTavokAccountIfNeeded( false );
 	m_ui.LogOn( "alice" );
-	EXPECT_EQ( Service( "field 5514 0 92" ), "1" );
+	EXPECT_EQ( Service( "field ClientLogon 0 92" ), "1" );
 
 	m_ui.LogOff();
 	m_ui.LogOn( "alice" );
-	EXPECT_EQ( Service( "field 5514 1 92" ), "absent" );
+	EXPECT_EQ( Service( "field ClientLogon 1 92" ), "absent" );
 }
 
 TEST_F( UserRestart, LoadsTheAccountsSettingsAfterAWrongPassword )
@@ -194,7 +194,7 @@ TEST_F( UserRestart, LoadsTheAccountsSettingsAfterAWrongPassword )
 		ui.WaitFor< LicensesUpdated_t >();
 	} );
 
-	Service( "mute 780" );
+	Service( "mute ClientLicenseList" );
 	CClient ui = CClient::Global();
 	ui.BeginLogOn( "alice", "wrong" );
 	EXPECT_EQ( ui.WaitFor< TavokServerConnectFailure_t >().m_eResult, k_EResultInvalidPassword );
@@ -235,7 +235,7 @@ TEST_F( UserLogon, GamesOfOldAndNewVersionsSeeTheSameUserAndCannotDisturbIt )
 
 	Settle();
 	EXPECT_EQ( User().GetTavokID(), m_idAlice );
-	EXPECT_EQ( Service( "count 5514" ), "1" );
+	EXPECT_EQ( Service( "count ClientLogon" ), "1" );
 	EXPECT_THAT( TakeIDs( m_ui ), IsEmpty() );
 	Service( "licence alice 10" );
 	m_ui.WaitFor< LicensesUpdated_t >();
@@ -267,24 +267,25 @@ TEST_F( UserLogon, NothingOfOneAccountReachesTheNext )
 	};
 
 	// The service no longer repeats the values, so what is there has been kept.
-	Service( "mute 768 5456 5430 5528 5507 850" );
+	Service( "mute ClientAccountInfo 5456 5430 5528 5507 850" );
 	m_ui.LogOff();
 	LogOn( "alice" );
 	EXPECT_EQ( DescribeValues(), "alice@example.org wallet limited minutes web oauth session ticket" );
 
 	// A request that Alice's game made is answered when Bob is logged on.
-	Service( "on 5590 silence" );
+	Service( "on ClientRequestOAuthTokenForApp silence" );
 	Advance( 60 );
 	TavokAPICall_t hLateCall = game.User().RequestOAuthTokenForApp( "write" );
-	WaitForMessages( 5590, 2 );
+	WaitForMessages( "ClientRequestOAuthTokenForApp", 2 );
 	m_ui.LogOff();
 	User().SetLoginInformation( "alice", "secret", false );
 	User().AcknowledgeMessageByGID( "of Alice" );
 	LogOn( "bob" );
-	Service( "send 5591 2=1 3=late target=" + Service( "field 5590 1 source" ) );
+	Service( "send ClientRequestOAuthTokenForAppResponse 2=1 3=late target=" +
+		Service( "field ClientRequestOAuthTokenForApp 1 source" ) );
 	game.WaitForResult< OAuthTokenResult_t >( hLateCall );
 	EXPECT_EQ( DescribeValues(), "" );
-	EXPECT_EQ( Service( "count 735" ), "0" );
+	EXPECT_EQ( Service( "count ClientAckMessageByGID" ), "0" );
 
 	// An address that is set between two accounts is meant for the second.
 	m_ui.LogOff();
@@ -305,28 +306,28 @@ TEST_F( UserRestart, RemembersTheLoginKeyInPlaceOfThePassword )
 		// From now on the service may know this key only, so it would also survive a crash.
 		EXPECT_THAT( ReadWholeFile( BasePath( "config/config.vdf" ) ), HasSubstr( "\"88241ba72\"" ) );
 	} );
-	WaitForMessages( 5464 );
+	WaitForMessages( "ClientNewLoginKeyAccepted" );
 	const std::string strKey = Service( "get Gamer login-key" );
 
-	Service( "mute 5463" );
+	Service( "mute ClientNewLoginKey" );
 	CClient ui = CClient::Global();
 	ASSERT_TRUE( ui.User().SetAccountNameForCachedCredentialLogin( "Gamer", false ) );
 	ui.User().LogOn( false, ui.WaitFor< LoginInformationSet_t >().m_tavokID );
 	ui.WaitFor< TavokServersConnected_t >();
-	EXPECT_EQ( Service( "field 5514 1 60.str@0" ), strKey );
-	EXPECT_EQ( Service( "field 5514 1 51" ), "absent" );
+	EXPECT_EQ( Service( "field ClientLogon 1 60.str@0" ), strKey );
+	EXPECT_EQ( Service( "field ClientLogon 1 51" ), "absent" );
 
 	// A damaged or empty new key must not cost the one that works.
 	{
 		CSpewCapture spew;
-		Service( "send 5463 1=9 2=\"another key\" cut=3" );
-		Service( "send 5463 1=9" );
+		Service( "send ClientNewLoginKey 1=9 2=\"another key\" cut=3" );
+		Service( "send ClientNewLoginKey 1=9" );
 		Settle();
 	}
 	Service( "drop" );
 	AdvanceUntil( [&] { return ui.BHasCallback( TavokServersConnected_t::k_iCallback ); }, 600 );
-	EXPECT_EQ( Service( "field 5514 -1 60.str@0" ), strKey );
-	EXPECT_EQ( Service( "count 5464" ), "1" );
+	EXPECT_EQ( Service( "field ClientLogon -1 60.str@0" ), strKey );
+	EXPECT_EQ( Service( "count ClientNewLoginKeyAccepted" ), "1" );
 
 	// Typing a password deletes the cached key.
 	ui.LogOff();
@@ -394,9 +395,9 @@ TEST_F( UserLogon, HoldsMessagesUntilTheLogonAndSendsThemInOrder )
 	LogOn( "alice" );
 
 	EXPECT_THAT( Service( "log" ), HasSubstr( "735 5597 735 5597" ) );
-	EXPECT_EQ( Service( "field 735 1 str@8" ), "second" );
-	EXPECT_EQ( Service( "field 735 1 u64@0" ), std::to_string( k_GIDNil ) );
-	EXPECT_EQ( Service( "field 5597 1 1" ), "2" );
+	EXPECT_EQ( Service( "field ClientAckMessageByGID 1 str@8" ), "second" );
+	EXPECT_EQ( Service( "field ClientAckMessageByGID 1 u64@0" ), std::to_string( k_GIDNil ) );
+	EXPECT_EQ( Service( "field ClientCurrentUIMode 1 1" ), "2" );
 
 	// Whose logon it is shows only when the service accepts it.
 	m_ui.LogOff();
@@ -404,7 +405,7 @@ TEST_F( UserLogon, HoldsMessagesUntilTheLogonAndSendsThemInOrder )
 	m_ui.BeginLogOn( "bob", "wrong" );
 	EXPECT_EQ( m_ui.WaitFor< TavokServerConnectFailure_t >().m_eResult, k_EResultInvalidPassword );
 	LogOn( "alice" );
-	EXPECT_EQ( Service( "field 735 2 str@8" ), "third" );
+	EXPECT_EQ( Service( "field ClientAckMessageByGID 2 str@8" ), "third" );
 }
 
 TEST_F( UserLogon, TheEarlierChatDestinationTakesOverWhenThePrimaryOneGoes )
@@ -491,7 +492,7 @@ TEST_F( UserRestart, NoSecretReachesALogOrAFileThatOthersCanRead )
 
 		ui.User().Set2ndFactorAuthCode( "MARKcode", false );
 		ui.LogOn( "alice", "MARKpassword", true );
-		WaitForMessages( 5464 );
+		WaitForMessages( "ClientNewLoginKeyAccepted" );
 		vecSecrets.push_back( Service( "get alice login-key" ) );
 
 		ui.WaitForResult< WebAuthTokenResult_t >( ui.User().RequestWebAuthToken() );

@@ -60,13 +60,13 @@ private:
 
 TEST_F( UserRequests, AnOAuthTokenIsReusedAndRenewedAtMostOnceAMinute )
 {
-	Service( "once 5590 hold; usual" );
+	Service( "once ClientRequestOAuthTokenForApp hold; usual" );
 	TavokAPICall_t hFirst = m_game.User().RequestOAuthTokenForApp( NULL );
-	WaitForMessages( 5590 );
-	EXPECT_EQ( Service( "fields 5590 0" ), "1 2" );
+	WaitForMessages( "ClientRequestOAuthTokenForApp" );
+	EXPECT_EQ( Service( "fields ClientRequestOAuthTokenForApp 0" ), "1 2" );
 	EXPECT_EQ( RequestOAuth( NULL ), k_EResultDuplicateRequest );
 	EXPECT_EQ( OAuthToken( m_game ), "(none)" );
-	Service( "release 5590" );
+	Service( "release ClientRequestOAuthTokenForApp" );
 	EXPECT_EQ( m_game.WaitForResult< OAuthTokenResult_t >( hFirst ).m_eResult, k_EResultOK );
 	EXPECT_EQ( OAuthToken( m_game ), "oauth-480-1" );
 	EXPECT_EQ( OAuthToken( m_ui.NewPipe( 481 ) ), "(none)" );
@@ -81,10 +81,10 @@ TEST_F( UserRequests, AnOAuthTokenIsReusedAndRenewedAtMostOnceAMinute )
 	m_game.User().InvalidateOAuthTokenForApp();
 	EXPECT_EQ( OAuthToken( m_game ), "(none)" );
 	EXPECT_EQ( RequestOAuth( "" ), k_EResultLimitExceeded );
-	EXPECT_EQ( Service( "count 5590" ), "1" );
+	EXPECT_EQ( Service( "count ClientRequestOAuthTokenForApp" ), "1" );
 
 	Advance( 60 );
-	Service( "once 5590 unavailable" );
+	Service( "once ClientRequestOAuthTokenForApp unavailable" );
 	EXPECT_EQ( RequestOAuth( "write" ), k_EResultNoConnection );
 	EXPECT_EQ( RequestOAuth( "write" ), k_EResultOK );
 	EXPECT_EQ( OAuthToken( m_game ), "oauth-480-2" );
@@ -98,7 +98,7 @@ TEST_F( UserRequests, AWebTokenFetchesANewNonceWhenTheOldOneIsUsedUp )
 		std::string strToken = Request().m_rgchToken;
 		EXPECT_EQ( strToken, Service( "web-token alice" ) );
 		EXPECT_EQ( StringFrom( m_ui, &IClientUser::GetCurrentWebAuthToken ), strToken );
-		EXPECT_EQ( Service( "count 5585" ), pchNonceRequests );
+		EXPECT_EQ( Service( "count ClientRequestWebAPIAuthenticateUserNonce" ), pchNonceRequests );
 	}
 
 	BSetRegistryValueUint( k_ERegKeyRootCurrentUser, "Software\\Zorvo\\Tavok", "Offline", 1 );
@@ -113,7 +113,8 @@ TEST_F( UserRequests, AWebTokenFetchesANewNonceWhenTheOldOneIsUsedUp )
 
 TEST_F( UserRequests, APurchaseInAGameFromItsDetailsToTheGamesNotice )
 {
-	Service( OneLine( std::string( "on 5508 reply 5509 struct u32:1 u8:0" ) + k_pchTransaction ) );
+	Service( OneLine(
+		std::string( "on ClientGetMicroTxnInfo reply ClientGetMicroTxnInfoResponse struct u32:1 u8:0" ) + k_pchTransaction ) );
 	EXPECT_EQ( m_ui.WaitForResult< MicroTxnInfoResult_t >( User().RequestMicroTxnInfo( 77 ) ).m_gidTransaction + 0, 77u );
 	EXPECT_EQ( User().GetMicroTxnAppID( 77 ), 480u );
 	EXPECT_EQ( User().GetMicroTxnOrderID( 77 ), 5000000000u );
@@ -133,10 +134,10 @@ TEST_F( UserRequests, APurchaseInAGameFromItsDetailsToTheGamesNotice )
 	ASSERT_TRUE( User().BGetMicroTxnLineItem( 77, 0, &amt, &unQuantity, rgchItem, 6 ) );
 	EXPECT_EQ( std::tuple( std::string( rgchItem ), amt.m_nAmount, unQuantity ), std::tuple( "A hat", 200, 2u ) );
 
-	Service( std::string( "on 5505 reply 5506 struct u32:1 u8:1" ) + k_pchWallet );
+	Service( std::string( "on ClientMicroTxnAuthorize reply ClientMicroTxnAuthorizeResponse struct u32:1 u8:1" ) + k_pchWallet );
 	TavokAPICall_t hCall = User().AuthorizeMicroTxn( 77, k_EMicroTxnAuthResponseAuthorize );
 	EXPECT_EQ( m_ui.WaitForResult< AuthorizeMicroTxnResult_t >( hCall ).m_eResult, k_EResultOK );
-	EXPECT_EQ( Service( "bytes 5505 0" ), "4d0000000000000001000000" );
+	EXPECT_EQ( Service( "bytes ClientMicroTxnAuthorize 0" ), "4d0000000000000001000000" );
 	m_ui.WaitFor< WalletChanged_t >();
 	User().BGetWalletBalance( &bFlag, &amt );
 	EXPECT_EQ( amt.m_nAmount, 750 );
@@ -151,13 +152,14 @@ TEST_F( UserRequests, DetailsOfAPurchaseFailUnlessTheWholeReplyIsGood )
 	CSpewCapture spew;
 	const std::pair< std::string, const char * > rgCases[] = {
 		{ "unavailable", "" },
-		{ std::string( "reply 5509 struct u32:15 u8:0" ) + k_pchTransaction, "" },
-		{ "reply 5509 struct u32:1 u8:0 hex:00ff", "Could not read microtransaction info from message" },
-		{ std::string( "reply 5509 struct u32:1 u8:1" ) + k_pchTransaction, "Could not read wallet info from message" },
+		{ std::string( "reply ClientGetMicroTxnInfoResponse struct u32:15 u8:0" ) + k_pchTransaction, "" },
+		{ "reply ClientGetMicroTxnInfoResponse struct u32:1 u8:0 hex:00ff", "Could not read microtransaction info from message" },
+		{ std::string( "reply ClientGetMicroTxnInfoResponse struct u32:1 u8:1" ) + k_pchTransaction,
+			"Could not read wallet info from message" },
 	};
 	for ( const auto &[strScript, pchReport] : rgCases )
 	{
-		Service( "on 5508 " + OneLine( strScript ) );
+		Service( "on ClientGetMicroTxnInfo " + OneLine( strScript ) );
 		auto result = m_ui.WaitForResult< MicroTxnInfoResult_t >( User().RequestMicroTxnInfo( 77 ) );
 		EXPECT_EQ( std::pair( result.m_eResult, result.m_gidTransaction + 0 ), std::pair( k_EResultFail, k_GIDNil + 0 ) )
 			<< strScript;
@@ -199,8 +201,8 @@ TEST_F( UserRequests, ReceiptsAreReadWithinTheirBuffersAndAcknowledged )
 	EXPECT_TRUE( Billing().AcknowledgePurchaseReceipt( 0 ) );
 	EXPECT_TRUE( Billing().GetReceiptAcknowledged( 0 ) );
 	EXPECT_TRUE( Billing().AcknowledgePurchaseReceipt( 1 ) );
-	WaitForMessages( 737 );
-	EXPECT_EQ( Service( "field 737 0 u64@0" ), "77" );
+	WaitForMessages( "ClientAckPurchaseReceipt" );
+	EXPECT_EQ( Service( "field ClientAckPurchaseReceipt 0 u64@0" ), "77" );
 
 	CSpewCapture spew;
 	EXPECT_FALSE( Billing().AcknowledgePurchaseReceipt( 2 ) );
@@ -210,7 +212,8 @@ TEST_F( UserRequests, ReceiptsAreReadWithinTheirBuffersAndAcknowledged )
 
 TEST_F( UserRequests, SurveysCarryATokenOfExactlySixteenBytes )
 {
-	Service( R"(on 1620 reply 1621 1=1 2=3 3="Hardware" 4="http://survey.test" 5=1 6=hex:ab*16)" );
+	Service(
+		R"(on ClientDPCheckSpecialSurvey reply ClientDPCheckSpecialSurveyResponse 1=1 2=3 3="Hardware" 4="http://survey.test" 5=1 6=hex:ab*16)" );
 	auto survey = m_ui.WaitForResult< SpecialSurveyResult_t >( User().RequestSpecialSurvey( 9 ) );
 	EXPECT_EQ(
 		std::tuple( survey.m_unSurveyID, survey.m_eResult, survey.m_unState, survey.m_bIncludeSoftware, survey.m_Token[15] ),
@@ -218,13 +221,13 @@ TEST_F( UserRequests, SurveysCarryATokenOfExactlySixteenBytes )
 	EXPECT_STREQ( survey.m_rgchCustomURL, "http://survey.test" );
 
 	CSpewCapture spew;
-	Service( "on 1622 reply 1623 1=1 2=hex:ab*20" );
+	Service( "on ClientDPSendSpecialSurveyResponse reply ClientDPSendSpecialSurveyResponseReply 1=1 2=hex:ab*20" );
 	auto sent = m_ui.WaitForResult< SpecialSurveyResponseResult_t >( User().SendSpecialSurveyResponse( 9, "a\0b", 3 ) );
 	EXPECT_EQ( std::pair( sent.m_eResult, int( sent.m_Token[0] ) ), std::pair( k_EResultOK, 0 ) );
-	EXPECT_EQ( Service( "bytes 1622 0 2" ), "610062" );
+	EXPECT_EQ( Service( "bytes ClientDPSendSpecialSurveyResponse 0 2" ), "610062" );
 	EXPECT_THAT( spew.Take(), HasSubstr( "token().size() == sizeof( callback.m_Token )" ) );
 
-	Service( "on 1622 unavailable" );
+	Service( "on ClientDPSendSpecialSurveyResponse unavailable" );
 	sent = m_ui.WaitForResult< SpecialSurveyResponseResult_t >( User().SendSpecialSurveyResponse( 9, NULL, 0 ) );
 	EXPECT_EQ( sent.m_eResult, k_EResultFail );
 }
@@ -236,15 +239,15 @@ TEST_F( UserRequests, NotificationsAreRequestedOnceAtATime )
 		user.RequestNotifications();
 	} );
 	Settle();
-	EXPECT_EQ( Service( "count 5577" ), "1" );
+	EXPECT_EQ( Service( "count ClientRequestItemAnnouncements" ), "1" );
 	User().RequestNotifications();
-	WaitForMessages( 5583, 2 );
+	WaitForMessages( "ClientRequestCommentNotifications", 2 );
 }
 
 TEST_F( UserRequests, TheInfoOfThePackageOfAGuestPassIsFetched )
 {
 	Service( "package 30 name=Trial" );
-	Service( "send 798 struct u32:1 u32:0 u32:1 kv:{ MessageObject={ GID=u64:2 PackageID=30 } }" );
+	Service( "send ClientUpdateGuestPassesList struct u32:1 u32:0 u32:1 kv:{ MessageObject={ GID=u64:2 PackageID=30 } }" );
 	char rgchName[16];
 	WaitUntil( [&] { return Billing().GetPackageName( 30, rgchName, sizeof( rgchName ) ) > 0; } );
 	EXPECT_STREQ( rgchName, "Trial" );
@@ -253,7 +256,7 @@ TEST_F( UserRequests, TheInfoOfThePackageOfAGuestPassIsFetched )
 TEST_F( UserRequests, GuestPassesAreListedAndTheirCodesCannotBeGuessedQuickly )
 {
 	Service(
-		R"(send 798 struct u32:1 u32:1 u32:1 kv:{ MessageObject={ GID=u64:1 PackageID=10 TimeSent=5 RecipientAddress="bob@x" } })"
+		R"(send ClientUpdateGuestPassesList struct u32:1 u32:1 u32:1 kv:{ MessageObject={ GID=u64:1 PackageID=10 TimeSent=5 RecipientAddress="bob@x" } })"
 		R"( kv:{ MessageObject={ GID=u64:2 PackageID=20 SenderName="Carol" } })" );
 	m_ui.WaitFor< GuestPassesUpdated_t >();
 	GID_t gid = 0;
@@ -267,8 +270,8 @@ TEST_F( UserRequests, GuestPassesAreListedAndTheirCodesCannotBeGuessedQuickly )
 	EXPECT_EQ( User().GetPackageIDForGuestPassToRedeemByGID( 1 ), k_uPackageIdInvalid );
 	EXPECT_FALSE( User().RequestGuestPassTargetList( 2 ) );
 	EXPECT_TRUE( User().RequestGuestPassTargetList( 1 ) );
-	WaitForMessages( 748 );
-	EXPECT_EQ( Service( "field 748 0 u32@0" ), "10" );
+	WaitForMessages( "ClientGetGiftTargetList" );
+	EXPECT_EQ( Service( "field ClientGetGiftTargetList 0 u32@0" ), "10" );
 
 	const char *pchCode = "0123456789abcdef";
 	EXPECT_FALSE( User().AckGuestPass( pchCode + 1 ) );
@@ -277,14 +280,14 @@ TEST_F( UserRequests, GuestPassesAreListedAndTheirCodesCannotBeGuessedQuickly )
 	EXPECT_EQ( m_ui.TakeAll< GuestPassAcked_t >().size(), 2u );
 	Advance( 301 );
 	EXPECT_TRUE( User().AckGuestPass( pchCode ) );
-	WaitForMessages( 740, 32 );
-	EXPECT_EQ( Service( "bytes 740 0" ), pchCode );
+	WaitForMessages( "ClientAckGuestPass", 32 );
+	EXPECT_EQ( Service( "bytes ClientAckGuestPass 0" ), pchCode );
 
 	EXPECT_TRUE( User().SendGuestPassByEmail( "b@x", 1, true ) );
 	EXPECT_TRUE( User().SendGuestPassByAccountID( 5, 1, false ) );
-	WaitForMessages( 739, 2 );
-	EXPECT_EQ( Service( "bytes 739 0" ), "0100000000000000010000000062407800" );
-	EXPECT_EQ( Service( "bytes 739 1" ), "0100000000000000000500000000" );
+	WaitForMessages( "ClientSendGuestPass", 2 );
+	EXPECT_EQ( Service( "bytes ClientSendGuestPass 0" ), "0100000000000000010000000062407800" );
+	EXPECT_EQ( Service( "bytes ClientSendGuestPass 1" ), "0100000000000000000500000000" );
 
 	m_ui.LogOff();
 	EXPECT_FALSE( User().SendGuestPassByAccountID( 5, 1, false ) );
@@ -301,20 +304,20 @@ TEST_F( UserRequests, ServiceMethodsReportHowTheyFailed )
 		return strOutcome;
 	};
 	const std::pair< const char *, const char * > rgCases[] = {
-		{ R"(reply 5595 1="Test.Echo" 2={ 1=6 } header={ 13=1 })", "ok 1 6" },
-		{ R"(reply 5595 1="Test.Echo" 2={ 1=6 } header={ 13=2 17=9 })", "failed 9 6" },
-		{ R"(reply 5595 1="Test.Other" 2={ 1=6 } header={ 13=1 })", "failed 103 0" },
-		{ R"(reply 5595 1="Test.Echo" 2=hex:08 header={ 13=1 })", "failed 103 0" },
-		{ R"(reply 5595 1="Test.Echo" 2={ 1=6 } header={ 13=1 } cut=1)", "failed 3 0" },
+		{ R"(reply ClientServiceMethodResponse 1="Test.Echo" 2={ 1=6 } header={ 13=1 })", "ok 1 6" },
+		{ R"(reply ClientServiceMethodResponse 1="Test.Echo" 2={ 1=6 } header={ 13=2 17=9 })", "failed 9 6" },
+		{ R"(reply ClientServiceMethodResponse 1="Test.Other" 2={ 1=6 } header={ 13=1 })", "failed 103 0" },
+		{ R"(reply ClientServiceMethodResponse 1="Test.Echo" 2=hex:08 header={ 13=1 })", "failed 103 0" },
+		{ R"(reply ClientServiceMethodResponse 1="Test.Echo" 2={ 1=6 } header={ 13=1 } cut=1)", "failed 3 0" },
 		{ "unavailable", "failed 3 0" },
 	};
 	CSpewCapture spew;  // the cut reply is reported
 	for ( const auto &[pchScript, pchOutcome] : rgCases )
 	{
-		Service( std::string( "on 5594 " ) + pchScript );
+		Service( std::string( "on ClientServiceMethod " ) + pchScript );
 		EXPECT_EQ( Call(), pchOutcome ) << pchScript;
 	}
-	EXPECT_EQ( Service( "bytes 5594 0 2" ), "0805" );
+	EXPECT_EQ( Service( "bytes ClientServiceMethod 0 2" ), "0805" );
 
 	auto Notify = [] {
 		ETransportError eError = {};
@@ -323,9 +326,9 @@ TEST_F( UserRequests, ServiceMethodsReportHowTheyFailed )
 		} );
 		return eError;
 	};
-	Service( "on 5594 silence" );
+	Service( "on ClientServiceMethod silence" );
 	EXPECT_EQ( Notify(), k_ETransportErrorNone );
-	WaitForService( "field 5594 -1 3", "1" );
+	WaitForService( "field ClientServiceMethod -1 3", "1" );
 	m_ui.LogOff();
 	EXPECT_EQ( Notify(), k_ETransportErrorOther );
 	EXPECT_EQ( Call(), "failed 2 0" );
@@ -333,14 +336,15 @@ TEST_F( UserRequests, ServiceMethodsReportHowTheyFailed )
 
 TEST_F( UserRequests, AMasterServerQueryKeepsItsResultsUntilItIsReleased )
 {
-	Service( "on 6403 hold; reply 6404 1={ 1=1 2=27015 3=4 } 1={ 1=2 2=27016 } 1={ 1=3 }" );
-	Service( "send 880 1={ 1=43 2=7 3=27011 }" );
+	Service(
+		"on ClientGMSServerQuery hold; reply GMSClientServerQueryResponse 1={ 1=1 2=27015 3=4 } 1={ 1=2 2=27016 } 1={ 1=3 }" );
+	Service( "send ClientServerList 1={ 1=43 2=7 3=27011 }" );
 	TavokAPICall_t hQuery = 0;
 	OnUser( [&]( CUser &user ) { hQuery = user.GetMasterServerQueries().BeginGMSQuery( 480, k_nGMSRegionAny, NULL ); } );
-	WaitForMessages( 6403 );
-	EXPECT_EQ( Service( "fields 6403 0" ), "1 2 4" );
+	WaitForMessages( "ClientGMSServerQuery" );
+	EXPECT_EQ( Service( "fields ClientGMSServerQuery 0" ), "1 2 4" );
 	OnUser( [&]( CUser &user ) { EXPECT_EQ( user.GetMasterServerQueries().PollGMSQuery( hQuery ), -1 ); } );
-	Service( "release 6403" );
+	Service( "release ClientGMSServerQuery" );
 	Settle();
 	Advance( 60 );
 
@@ -386,10 +390,10 @@ TEST_F( UserRequests, SendsBetweenTenAndTenThousandPingSamples )
 		OnUser(
 			[&]( CUser &user ) { user.GetMasterServerQueries().SendGameServerPingSample( 480, cSamples, vecSamples.data() ); } );
 
-	WaitForMessages( 5581, 2 );
+	WaitForMessages( "ClientOGSGameServerPingSample", 2 );
 	for ( auto [pchField, pchValue] :
 		{ std::pair( "0 3#", "10" ), { "1 3#", "10000" }, { "0 3[0].3", "10" }, { "0 3[1].3", "11" }, { "0 3[2].3", "0" } } )
-		EXPECT_EQ( Service( std::string( "field 5581 " ) + pchField ), pchValue );
+		EXPECT_EQ( Service( std::string( "field ClientOGSGameServerPingSample " ) + pchField ), pchValue );
 }
 
 TEST_F( UserRequests, DepotKeysComeFromTheNewestPlaceAndAreCutToTheirRoom )
@@ -441,10 +445,10 @@ TEST_F( UserRequests, SmallRequestsReachTheServiceOrTheRightPipes )
 	User().TrackNatTraversalStat( &stat );
 	User().TrackAppUsageEvent( CGameID( 480 ), 3, NULL );
 	User().AckSystemIM( 9 );
-	WaitForMessages( 727 );
-	EXPECT_EQ( Service( "bytes 839 0" ), "01000000020000000300000004000000" );
-	EXPECT_EQ( Service( "bytes 747 0" ), "03000000e0010000000000000000" );
-	EXPECT_EQ( Service( "field 727 0 u64@0" ), "9" );
+	WaitForMessages( "ClientSystemIMAck" );
+	EXPECT_EQ( Service( "bytes ClientNatTraversalStatEvent 0" ), "01000000020000000300000004000000" );
+	EXPECT_EQ( Service( "bytes ClientAppUsageEvent 0" ), "03000000e0010000000000000000" );
+	EXPECT_EQ( Service( "field ClientSystemIMAck 0 u64@0" ), "9" );
 
 	m_game.TakeCallbackIDs();
 	User().SendGameWebCallback( 480, std::string( 300, 'u' ).c_str() );

@@ -174,7 +174,7 @@ TEST_F( Calls, AToneArrivesWithinHalfASecondUnlessHeldOrMuted )
 	Friends().VoiceHangUp( m_hCall );
 	EXPECT_THAT( m_alice->m_ui.WaitFor< VoiceCallEnded_t >(), FieldsAre( m_hCall, 0 ) );
 	OrderBob( "see the end" );
-	WaitForMessages( 839 );  // the caller reports how the connection went
+	WaitForMessages( "ClientNatTraversalStatEvent" );  // the caller reports how the connection went
 	m_bob->Join();
 }
 
@@ -198,7 +198,7 @@ TEST_F( Calls, ACallThatNeverConnectsTimesOut )
 {
 	m_alice.emplace( "alice" );
 	const HVoiceCall hCall = m_alice->Call( m_idBob );
-	WaitForMessages( 813 );
+	WaitForMessages( "ClientP2PIntroducerMessage" );
 	Settle();
 	EXPECT_EQ( Friends().GetCallState( hCall ), dialing );
 	EXPECT_GT( AdvanceUntil( [&] { return !Friends().VoiceIsValid( hCall ); }, 40, 2 ), 10 );

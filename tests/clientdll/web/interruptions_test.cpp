@@ -1,6 +1,6 @@
 // A user is released, or the whole engine shuts down, while a transfer is under way. The sanitizers judge the rest.
 
-#include "core1/utlstring.h"
+#include "public/core1/utlstring.h"
 #include "interfaces/iclienthttp.h"
 #include "public/callbacks/http.h"
 #include "tests/fixture/world.h"
@@ -70,7 +70,7 @@ TEST_P( Interrupted, InAReliableUDPTransfer )
 	CClient client = CClient::Local();
 	client.LogOnAnonymously();
 	ASSERT_EQ( Service( "session transport" ), "udp" );
-	Service( "send 764 struct hex:00*28 hex:00*2000000" );
+	Service( "send ClientPing struct hex:00*28 hex:00*2000000" );
 	client.Release();
 	ExpectAWorkingEngine();
 }

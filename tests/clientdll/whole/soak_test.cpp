@@ -128,9 +128,9 @@ private:
 			return;
 		m_cDrops++;
 		Service( "after 1 5204 drop" );
-		const int cPiecesBefore = std::stoi( Service( "count 5204" ) );
+		const int cPiecesBefore = std::stoi( Service( "count ClientUFSUploadFileChunk" ) );
 		player.m_client->Call< &CPlayerClient::BeginUploadingSaves >();
-		WaitForMessages( 5204, cPiecesBefore + 2 );
+		WaitForMessages( "ClientUFSUploadFileChunk", cPiecesBefore + 2 );
 		EXPECT_EQ( player.m_client->Call< &CPlayerClient::FinishUploadingSaves >( true ), k_EResultTimeout );
 	}
 

@@ -23,8 +23,8 @@ TEST_F( Story, FromTheStudiosBuildToThePlayersCloud )
 	Service( "forget" );
 	ServiceDropsEveryConnection();
 	PlayersTalkAndExchangePackets();
-	WaitUntil( [&] { return Service( "@server count 5432" ) != "0"; }, "the server's list of tickets" );
-	WaitForService( "@server field 5432 -1 4#", "2" );
+	WaitUntil( [&] { return Service( "@server count ClientAuthList" ) != "0"; }, "the server's list of tickets" );
+	WaitForService( "@server field ClientAuthList -1 4#", "2" );
 	m_server->Call< &CDedicatedServer::WaitForApproval >( m_alice.m_id );
 	m_server->Call< &CDedicatedServer::WaitForApproval >( m_bob.m_id );
 	PlayersLeaveTheLobby();

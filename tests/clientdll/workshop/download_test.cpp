@@ -137,9 +137,9 @@ TEST_F( SharedFile, ANameFromTheServiceNeverLeavesItsFolder )
 	for ( const char *pchName : { "data.vdf", "DATA.VDF", "./data.vdf", "%GameInstall%data.vdf", "sub/../../x", "/etc/x", "..\\x",
 			  "sub//x", "sub/", "%Root%" } )
 		EXPECT_EQ( Download( alice, Share( strFile, pchName ) ).m_eResult, k_EResultFail ) << pchName;
-	Service( "amend 5227 4=\"\"" );
+	Service( "amend ClientUFSGetUGCDetailsResponse 4=\"\"" );
 	EXPECT_EQ( Download( alice, Share( strFile ) ).m_eResult, k_EResultFail );
-	Service( "amend 5227" );
+	Service( "amend ClientUFSGetUGCDetailsResponse" );
 	EXPECT_EQ( Service( "http-count /ugc/*" ), "0" );
 	EXPECT_FALSE( fs::exists( strCache ) );
 
@@ -175,10 +175,10 @@ TEST_F( SharedFile, AFaultyServiceEndsTheDownloadAtOnce )
 		EResult m_eResult;
 		int m_cRequests;
 	} k_rgCases[] = {
-		{ 10, "amend 5227 1=15", k_EResultAccessDenied, 0 },
-		{ 10, "amend 5227 2=absent", k_EResultFail, 0 },
-		{ 10, "amend 5227 5=absent", k_EResultFail, 0 },
-		{ 10, "amend 5227 6=11", k_EResultFail, 1 },
+		{ 10, "amend ClientUFSGetUGCDetailsResponse 1=15", k_EResultAccessDenied, 0 },
+		{ 10, "amend ClientUFSGetUGCDetailsResponse 2=absent", k_EResultFail, 0 },
+		{ 10, "amend ClientUFSGetUGCDetailsResponse 5=absent", k_EResultFail, 0 },
+		{ 10, "amend ClientUFSGetUGCDetailsResponse 6=11", k_EResultFail, 1 },
 		{ 10, "http /ugc/* status=404 body=tenletters", k_EResultFail, 1 },
 		{ 100'000, "http /ugc/* close=5000", k_EResultTimeout, 1 },
 		{ 0, "http /ugc/* body=hex:00*3000000", k_EResultFail, 1 },
@@ -198,7 +198,7 @@ TEST_F( SharedFile, AFaultyServiceEndsTheDownloadAtOnce )
 		EXPECT_EQ( Download( alice, hUGC ).m_eResult, test.m_eResult );
 		EXPECT_EQ( Service( "http-count /ugc/*" ), to_string( test.m_cRequests ) );
 		EXPECT_FALSE( fs::exists( UGCPath( "referenced", hUGC ) ) );
-		for ( const char *pchCommand : { "amend 5227", "http-clear", "forget" } )
+		for ( const char *pchCommand : { "amend ClientUFSGetUGCDetailsResponse", "http-clear", "forget" } )
 			Service( pchCommand );
 	}
 	EXPECT_EQ( alice->GetCachedUGCCount(), 0 );
@@ -229,7 +229,7 @@ TEST_F( SharedFile, SmallerPriorityNumbersGoFirstAndASecondCallJoins )
 	WaitForService( "http-count /ugc/*", "1" );
 	Advance( 1 );
 	Settle();
-	EXPECT_EQ( Service( "count 5226" ), "1" );
+	EXPECT_EQ( Service( "count ClientUFSGetUGCDetails" ), "1" );
 
 	Service( "http-clear" );
 	EXPECT_EQ( alice.m_game.WaitForResult< DownloadUGCResult_t >( hCall ).m_eResult, k_EResultOK );

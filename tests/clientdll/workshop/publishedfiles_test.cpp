@@ -72,9 +72,9 @@ TEST_F( PublishedFile, SharingUploadsOnlyWhatTheCloudLacks )
 	auto SharedText = [&] { return Service( "ugc " + to_string( ShareFile( alice, "%a.txt" ).m_hFile ) + " text" ); };
 	alice.Write( "%a.txt", "one" );
 	EXPECT_EQ( SharedText(), "one" );
-	EXPECT_EQ( Service( "field 5232 0 2" ), "%%a.txt" );
+	EXPECT_EQ( Service( "field ClientUFSShareFile 0 2" ), "%%a.txt" );
 	EXPECT_EQ( SharedText(), "one" );
-	EXPECT_EQ( Service( "count 5202" ), "1" );
+	EXPECT_EQ( Service( "count ClientUFSUploadFileRequest" ), "1" );
 
 	alice.Write( "%a.txt", "two" );
 	EXPECT_EQ( SharedText(), "two" );
@@ -93,18 +93,18 @@ TEST_F( PublishedFile, SharingUploadsOnlyWhatTheCloudLacks )
 	alice.Reconnect();
 	EXPECT_EQ( alice.Download(), k_EResultRemoteFileConflict );
 	EXPECT_EQ( SharedText(), "elsewhere" );
-	EXPECT_EQ( Service( "count 5202" ), "4" );
+	EXPECT_EQ( Service( "count ClientUFSUploadFileRequest" ), "4" );
 }
 
 TEST_F( PublishedFile, AFileThatIsWrittenWhileItIsBeingSharedStillNeedsAnUpload )
 {
 	CPlayer alice;
 	alice.Write( "a", "one" );
-	Service( "once 5202 hold; usual" );
+	Service( "once ClientUFSUploadFileRequest hold; usual" );
 	const TavokAPICall_t hCall = alice->FileShare( 0, k_eRoot, "a" );
-	WaitForMessages( 5202 );
+	WaitForMessages( "ClientUFSUploadFileRequest" );
 	EXPECT_EQ( alice.Write( "a", "second" ), k_EResultOK );
-	Service( "release 5202" );
+	Service( "release ClientUFSUploadFileRequest" );
 	EXPECT_EQ( alice.m_game.WaitForResult< ShareFileResult_t >( hCall ).m_eResult, k_EResultOK );
 	EXPECT_EQ( InCloud( "a" ), "one" );
 
@@ -122,9 +122,9 @@ TEST_F( PublishedFile, NothingIsPublishedWithoutItsFilesOrTheRightToPublish )
 	EXPECT_EQ( missing.m_hFile, k_UGCHandleInvalid );
 	EXPECT_EQ( ShareFile( alice, "a", 900004 ).m_eResult, k_EResultFail );
 
-	Service( "once 5230 reply 5231 1=15" );
+	Service( "once ClientUFSGetSingleFileInfo reply ClientUFSGetSingleFileInfoResponse 1=15" );
 	EXPECT_EQ( Publish( alice, "a" ).m_eResult, k_EResultAccessDenied );
-	Service( "once 5213 reply 5214 1=15" );
+	Service( "once ClientUFSLoginRequest reply ClientUFSLoginResponse 1=15" );
 	EXPECT_EQ( Publish( alice, "a" ).m_eResult, k_EResultConnectionFailed );
 	const PublishFileResult_t noPreview = Publish( alice, "a", "missing" );
 	EXPECT_EQ( noPreview.m_eResult, k_EResultFileNotFound );
@@ -142,7 +142,7 @@ TEST_F( PublishedFile, NothingIsPublishedWithoutItsFilesOrTheRightToPublish )
 	Settle();
 	EXPECT_EQ( Publish( alice, "a" ).m_eResult, k_EResultInsufficientPrivilege );
 	EXPECT_EQ( alice->CreatePublishedFileUpdateRequest( 0, 1 ), k_GIDNil );
-	EXPECT_EQ( Service( "count 7311" ), "0" );
+	EXPECT_EQ( Service( "count ClientUCMPublishFile" ), "0" );
 }
 
 TEST_F( PublishedFile, AVideoIsNamedByItsWatchPage )
@@ -162,12 +162,12 @@ TEST_F( PublishedFile, AVideoIsNamedByItsWatchPage )
 	EXPECT_EQ( details.m_rgchURL, strPage + "a-b_5678901234" );
 	EXPECT_EQ( details.m_unFileType, 4u );
 
-	Service( "once 5230 reply 5231 1=15" );  // the preview has a second try
+	Service( "once ClientUFSGetSingleFileInfo reply ClientUFSGetSingleFileInfoResponse 1=15" );  // the preview has a second try
 	const TavokAPICall_t hCall = alice->PublishVideo( 0, 2, "channel", "clip", k_eRoot, "still.jpg", k_nGame, "", "", 0, NULL );
 	EXPECT_EQ( alice.m_game.WaitForResult< PublishFileResult_t >( hCall ).m_eResult, k_EResultOK );
 	for ( auto [pchField, pchValue] :
 		{ std::pair( "2", "still.jpg" ), { "12.size", "0" }, { "13", "2" }, { "14", "channel" }, { "15", "clip" } } )
-		EXPECT_EQ( Service( std::string( "field 7311 -1 " ) + pchField ), pchValue );
+		EXPECT_EQ( Service( std::string( "field ClientUCMPublishFile -1 " ) + pchField ), pchValue );
 }
 
 TEST_F( PublishedFile, AnUpdateChangesWhatWasSetAndIsCommittedOnce )
@@ -204,13 +204,13 @@ TEST_F( PublishedFile, AnUpdateChangesWhatWasSetAndIsCommittedOnce )
 	EXPECT_STREQ( details.m_rgchDescription, "More" );
 	EXPECT_STREQ( details.m_rgchURL, "http://a.example" );
 	EXPECT_STREQ( details.m_rgchTags, "snow" );
-	EXPECT_EQ( Service( "field 7325 -1 15" ), "Why" );
+	EXPECT_EQ( Service( "field ClientUCMUpdatePublishedFile -1 15" ), "Why" );
 
 	hUpdate = alice->CreatePublishedFileUpdateRequest( 0, nFileID );
 	alice->UpdatePublishedFileFile( hUpdate, "missing" );
 	EXPECT_EQ( Commit( alice, hUpdate ), k_EResultFileNotFound );
 	EXPECT_EQ( Commit( alice, alice->CreatePublishedFileUpdateRequest( 0, k_PublishedFileIdInvalid ) ), k_EResultFileNotFound );
-	EXPECT_EQ( Service( "count 7325" ), "2" );
+	EXPECT_EQ( Service( "count ClientUCMUpdatePublishedFile" ), "2" );
 
 	hUpdate = alice->CreatePublishedFileUpdateRequest( 0, nFileID );
 	alice->ClearPublishFileUpdateRequests( k_nGame );
@@ -266,12 +266,12 @@ TEST_F( PublishedFile, ListsHoldFiftyEntriesAndTellTheTotal )
 		Check( EnumerateUserSubscribedFilesResult_t(), alice->EnumerateUserSubscribedFiles( 0, 2 ) ).m_rgrtimeSubscribed[49],
 		0u );
 	Check( EnumerateUserSubscribedFilesResult_t(), alice->EnumerateUserSubscribedFilesWithUpdates( 0, 2, 99 ) );
-	EXPECT_EQ( Service( "field 7378 0 3" ), "99" );
-	EXPECT_EQ( Service( "field 7360 0 4[1]" ), "snow" );
+	EXPECT_EQ( Service( "field ClientUCMEnumerateUserSubscribedFilesWithUpdates 0 3" ), "99" );
+	EXPECT_EQ( Service( "field ClientUCMGetPublishedFilesForUser 0 4[1]" ), "snow" );
 
 	const TavokAPICall_t hTooMany = alice->EnumeratePublishedWorkshopFiles( 0, 0, 0, 51, 0, NULL, NULL );
 	EXPECT_EQ( alice.m_game.WaitForResult< EnumeratePublishedWorkshopFilesResult_t >( hTooMany ).m_eResult, k_EResultFail );
-	EXPECT_EQ( Service( "count 8511" ), "0" );
+	EXPECT_EQ( Service( "count CREEnumeratePublishedFiles" ), "0" );
 }
 
 TEST_F( PublishedFile, VotesActionsUnsubscribingAndDeletingReachTheService )
@@ -292,7 +292,7 @@ TEST_F( PublishedFile, VotesActionsUnsubscribingAndDeletingReachTheService )
 					   alice->EnumeratePublishedWorkshopFiles( 0, 0, 0, 1, 0, NULL, NULL ) )
 				   .m_rgflScore[0],
 		0.5f );
-	Service( "once 8503 reply 8504 1=1 2={ 1=u64:5 2=9 }" );
+	Service( "once CREItemVoteSummary reply CREItemVoteSummaryResponse 1=1 2={ 1=u64:5 2=9 }" );
 	EXPECT_EQ( game.WaitForResult< GetCREItemVoteSummaryResult_t >( alice->GetCREItemVoteSummary( nFileID ) ).m_eResult,
 		k_EResultFileNotFound );
 

@@ -47,9 +47,9 @@ protected:
 	void Enumerate( CPlayer &player )
 	{
 		MarkInstalled( player, k_nGame );
-		const int cBefore = Number( "count 7378" );
+		const int cBefore = Number( "count ClientUCMEnumerateUserSubscribedFilesWithUpdates" );
 		Advance( 121 );
-		WaitForMessages( 7378, cBefore + 1 );
+		WaitForMessages( "ClientUCMEnumerateUserSubscribedFilesWithUpdates", cBefore + 1 );
 		Settle();
 	}
 
@@ -76,15 +76,16 @@ TEST_F( Subscriptions, AreDownloadedForInstalledAppsEightAtATimeAndOnlyOnce )
 		MarkInstalled( alice, 30 );
 		Enumerate( alice );
 		WaitUntil( [&] { return alice->GetSubscribedFileDownloadCount() > 0; } );
-		WaitForMessages( 5226, 8 );
+		WaitForMessages( "ClientUFSGetUGCDetails", 8 );
 		Settle();
-		ASSERT_EQ( Service( "count 7378" ), "3" );
+		ASSERT_EQ( Service( "count ClientUCMEnumerateUserSubscribedFilesWithUpdates" ), "3" );
 		for ( int i = 0; i < 3; i++ )
 		{
-			EXPECT_EQ( Service( "field 7378 " + to_string( i ) + " 1" ), "10" );
-			EXPECT_EQ( Service( "field 7378 " + to_string( i ) + " 2" ), to_string( i * 100 ) );
+			EXPECT_EQ( Service( "field ClientUCMEnumerateUserSubscribedFilesWithUpdates " + to_string( i ) + " 1" ), "10" );
+			EXPECT_EQ( Service( "field ClientUCMEnumerateUserSubscribedFilesWithUpdates " + to_string( i ) + " 2" ),
+				to_string( i * 100 ) );
 		}
-		EXPECT_EQ( Service( "count 5226" ), "8" );
+		EXPECT_EQ( Service( "count ClientUFSGetUGCDetails" ), "8" );
 		EXPECT_EQ( TakeIDs< SubscribedFileDownloadQueued_t >( alice.m_ui ), IDRange( nFirst, 250 ) );
 		EXPECT_EQ( TakeIDs< SubscribedFileDownloadStarted_t >( alice.m_ui ), IDRange( nFirst, 8 ) );
 
@@ -103,7 +104,7 @@ TEST_F( Subscriptions, AreDownloadedForInstalledAppsEightAtATimeAndOnlyOnce )
 		Service( "http-clear" );
 		WaitUntil( [&] { return alice->GetSubscribedFileDownloadCount() == 0; } );
 		EXPECT_THAT( TakeIDs< SubscribedFileDownloadEnded_t >( alice.m_ui ), IsEmpty() );
-		EXPECT_EQ( Service( "count 5226" ), "8" );
+		EXPECT_EQ( Service( "count ClientUFSGetUGCDetails" ), "8" );
 
 		alice->ResumeAllSubscribedFileDownloads();
 		WaitForDownloads( alice, 250 );
@@ -132,20 +133,21 @@ TEST_F( Subscriptions, LaterEnumerationsAskForChangesOnlyAndOldFilesAreLeftAlone
 	const std::string strUpdated = Service( "workshop-item bob 10 new updated=1400000000" );
 	Service( "workshop-subscribe alice " + strOld + " time=1000 push=0" );
 	Service( "workshop-subscribe alice " + strUpdated + " time=1000 push=0" );
-	Service( "amend 7379 3=999" );
+	Service( "amend ClientUCMEnumerateUserSubscribedFilesWithUpdatesResponse 3=999" );
 	CPlayer alice;
 	Enumerate( alice );
 	WaitForDownloads( alice );
 	EXPECT_THAT( TakeIDs< SubscribedFileDownloadQueued_t >( alice.m_ui ), ElementsAre( std::stoull( strUpdated ) ) );
-	EXPECT_EQ( Service( "count 7378" ), "2" );  // the empty second page has ended the list
+	EXPECT_EQ(
+		Service( "count ClientUCMEnumerateUserSubscribedFilesWithUpdates" ), "2" );  // the empty second page has ended the list
 
 	Advance( 1.9 * 3600 );
 	Settle();
-	EXPECT_EQ( Service( "count 7378" ), "2" );
+	EXPECT_EQ( Service( "count ClientUCMEnumerateUserSubscribedFilesWithUpdates" ), "2" );
 	Advance( 2.2 * 3600 );
-	WaitForMessages( 7378, 3 );
-	EXPECT_EQ( Service( "field 7378 0 3" ), "0" );
-	EXPECT_EQ( Service( "field 7378 2 3" ), "1400000000" );
+	WaitForMessages( "ClientUCMEnumerateUserSubscribedFilesWithUpdates", 3 );
+	EXPECT_EQ( Service( "field ClientUCMEnumerateUserSubscribedFilesWithUpdates 0 3" ), "0" );
+	EXPECT_EQ( Service( "field ClientUCMEnumerateUserSubscribedFilesWithUpdates 2 3" ), "1400000000" );
 }
 
 TEST_F( Subscriptions, NoticesStartAndCancelDownloadsAndReachTheGame )
@@ -174,7 +176,7 @@ TEST_F( Subscriptions, NoticesStartAndCancelDownloadsAndReachTheGame )
 	EXPECT_FALSE( alice.m_ui.BHasCallback( SubscribedFileDownloadEnded_t::k_iCallback ) );
 
 	alice.m_ui.TakeCallbackIDs();
-	Service( "send 7347 1=u64:5 2=10 3=u64:6" );
+	Service( "send ClientUCMPublishedFileSubscribed 1=u64:5 2=10 3=u64:6" );
 	alice.m_ui.WaitFor< PublishedFileSubscribedNotice_t >();
 	EXPECT_FALSE( alice.m_ui.BHasCallback( SubscribedFileDownloadStarted_t::k_iCallback ) );  // it had no size
 }
@@ -228,7 +230,7 @@ TEST_F( Subscriptions, ANewVersionFollowsTheRunningDownloadButTheSameVersionDoes
 	CPlayer alice;
 	Enumerate( alice );
 	auto Announce = [&]( UGCHandle_t hUGC ) {
-		Service( "send 7347 1=u64:5 2=10 3=u64:" + to_string( hUGC ) + " 4=3" );
+		Service( "send ClientUCMPublishedFileSubscribed 1=u64:5 2=10 3=u64:" + to_string( hUGC ) + " 4=3" );
 		alice.m_ui.WaitFor< PublishedFileSubscribedNotice_t >();
 		return TakeIDs< SubscribedFileDownloadQueued_t >( alice.m_ui );
 	};
@@ -256,7 +258,7 @@ TEST_F( Subscriptions, AGameThatIsInstalledLaterGetsItsOlderSubscriptionsToo )
 	MarkInstalled( alice, 20 );
 	Advance( 4.1 * 3600 );
 	EXPECT_EQ( to_string( alice.m_ui.WaitFor< SubscribedFileDownloadEnded_t >().m_nPublishedFileId ), strOlder );
-	EXPECT_EQ( Service( "field 7378 1 3" ), "1500000000" );
+	EXPECT_EQ( Service( "field ClientUCMEnumerateUserSubscribedFilesWithUpdates 1 3" ), "1500000000" );
 }
 
 TEST_F( Subscriptions, AFailedEnumerationIsRepeatedWithinTwoHoursAndEndsNoPause )
@@ -264,12 +266,17 @@ TEST_F( Subscriptions, AFailedEnumerationIsRepeatedWithinTwoHoursAndEndsNoPause 
 	Service( "app 20 common/workshop_visible=1" );
 	const PublishedFileId_t nUnlisted = Number( "workshop-fill bob 20 1 subscriber=alice" );
 	const PublishedFileId_t nPaused = Number( "workshop-fill bob 10 1 subscriber=alice" );
-	Service( "once 7378 reply 7322 1=1" );  // a reply of another kind
+	Service(
+		"once ClientUCMEnumerateUserSubscribedFilesWithUpdates reply ClientUCMEnumerateUserSubscribedFilesResponse 1=1" );  // a
+																															// reply
+																															// of
+																															// another
+																															// kind
 	Service( "http /ugc/* hold=1" );
 	CPlayer alice;
 	MarkInstalled( alice, 20 );
 	Enumerate( alice );
-	WaitForMessages( 7378, 2 );
+	WaitForMessages( "ClientUCMEnumerateUserSubscribedFilesWithUpdates", 2 );
 	alice.m_ui.WaitFor< SubscribedFileDownloadStarted_t >();
 	alice->PauseAllSubscribedFileDownloads();
 	EXPECT_EQ( alice.m_ui.WaitFor< SubscribedFileDownloadPaused_t >().m_nPublishedFileId, nPaused );
@@ -279,11 +286,11 @@ TEST_F( Subscriptions, AFailedEnumerationIsRepeatedWithinTwoHoursAndEndsNoPause 
 
 	Advance( 0.9 * 3600 );
 	Settle();
-	EXPECT_EQ( Service( "count 7378" ), "2" );
+	EXPECT_EQ( Service( "count ClientUCMEnumerateUserSubscribedFilesWithUpdates" ), "2" );
 	Advance( 1.1 * 3600 );
 	WaitForDownloads( alice );
 	Settle();
-	EXPECT_EQ( Service( "field 7378 2 3" ), "0" );
+	EXPECT_EQ( Service( "field ClientUCMEnumerateUserSubscribedFilesWithUpdates 2 3" ), "0" );
 	EXPECT_THAT( TakeIDs< SubscribedFileDownloadStarted_t >( alice.m_ui ), ElementsAre( nUnlisted ) );
 }
 
@@ -292,16 +299,16 @@ TEST_F( Subscriptions, TheLateReplyAboutOneGameIsNotTakenForThatAboutTheNext )
 	Service( "app 20 common/workshop_visible=1" );
 	Service( "workshop-fill bob 20 1 subscriber=alice" );
 	const PublishedFileId_t nSecond = Number( "workshop-fill bob 10 1 subscriber=alice" );
-	Service( "once 7378 hold; usual" );
-	Service( "once 7378 hold; usual" );
+	Service( "once ClientUCMEnumerateUserSubscribedFilesWithUpdates hold; usual" );
+	Service( "once ClientUCMEnumerateUserSubscribedFilesWithUpdates hold; usual" );
 	CPlayer alice;
 	MarkInstalled( alice, 20 );
 	Enumerate( alice );
-	WaitForMessages( 7378 );
+	WaitForMessages( "ClientUCMEnumerateUserSubscribedFilesWithUpdates" );
 	Advance( 30 );
-	WaitForMessages( 7378, 2 );
-	EXPECT_EQ( Service( "field 7378 1 1" ), "10" );
-	Service( "release 7378" );
+	WaitForMessages( "ClientUCMEnumerateUserSubscribedFilesWithUpdates", 2 );
+	EXPECT_EQ( Service( "field ClientUCMEnumerateUserSubscribedFilesWithUpdates 1 1" ), "10" );
+	Service( "release ClientUCMEnumerateUserSubscribedFilesWithUpdates" );
 	WaitForDownloads( alice );
 	Settle();
 	EXPECT_THAT( TakeIDs< SubscribedFileDownloadQueued_t >( alice.m_ui ), ElementsAre( nSecond ) );
@@ -322,7 +329,7 @@ TEST_F( Subscriptions, AFailedDownloadIsTriedAgainAfterTheNextLogonAndTheNextEnu
 	alice->PauseAllSubscribedFileDownloads();
 	alice.m_ui.WaitFor< SubscribedFileDownloadPaused_t >();
 	Advance( 4.1 * 3600 );
-	WaitForMessages( 7378, 2 );
+	WaitForMessages( "ClientUCMEnumerateUserSubscribedFilesWithUpdates", 2 );
 	Settle();
 	EXPECT_EQ( Service( "http-count /ugc/*" ), "2" );
 	alice->ResumeAllSubscribedFileDownloads();
@@ -350,7 +357,7 @@ TEST_F( Subscriptions, AGameSharesTheDownloadAndALeftOverNeverReplacesTheCachedF
 	EXPECT_EQ( ReadUGC( alice, hUGC ), "whole" );
 
 	WriteWholeFile( UGCPath( "download", hUGC ) + "map.bin.download", "wh" );
-	Service( "send 7347 1=u64:" + strID + " 2=10 3=u64:" + to_string( hUGC ) + " 4=5" );
+	Service( "send ClientUCMPublishedFileSubscribed 1=u64:" + strID + " 2=10 3=u64:" + to_string( hUGC ) + " 4=5" );
 	EXPECT_EQ( alice.m_ui.WaitFor< SubscribedFileDownloadEnded_t >().m_cubDownloaded, 5u );
 	EXPECT_EQ( ReadWholeFile( UGCPath( "referenced", hUGC ) + "map.bin" ), "whole" );
 	EXPECT_EQ( Service( "http-count /ugc/*" ), "1" );
@@ -358,13 +365,13 @@ TEST_F( Subscriptions, AGameSharesTheDownloadAndALeftOverNeverReplacesTheCachedF
 
 TEST_F( Subscriptions, TurningTheFeatureOffDuringAnEnumerationStartsNothing )
 {
-	Service( "on 7378 hold; usual" );
+	Service( "on ClientUCMEnumerateUserSubscribedFilesWithUpdates hold; usual" );
 	CPlayer alice;
 	Enumerate( alice );
-	Service( "send 7347 1=u64:5 2=10 3=u64:6 4=7" );
+	Service( "send ClientUCMPublishedFileSubscribed 1=u64:5 2=10 3=u64:6 4=7" );
 	EXPECT_EQ( alice.m_ui.WaitFor< SubscribedFileDownloadQueued_t >().m_cubFile, 7u );
 	OnEngine( [] { g_bEnableSubscribedFileCache.SetValue( 0 ); } );
-	Service( "release 7378" );
+	Service( "release ClientUCMEnumerateUserSubscribedFilesWithUpdates" );
 	Settle();
 	EXPECT_EQ( alice->GetSubscribedFileDownloadCount(), 0 );
 }
@@ -379,7 +386,7 @@ TEST_F( Subscriptions, TheNextAccountInheritsNothing )
 	const uint64 hUpdate = player->CreatePublishedFileUpdateRequest( 0, nFirst );
 	Service( "http /ugc/* hold=1" );
 	Enumerate( player );
-	WaitForMessages( 5226, 9 );
+	WaitForMessages( "ClientUFSGetUGCDetails", 9 );
 
 	player.Reconnect( "alice" );
 	EXPECT_EQ( player->GetSubscribedFileDownloadCount(), 8 );
@@ -393,8 +400,8 @@ TEST_F( Subscriptions, TheNextAccountInheritsNothing )
 	Service( "http-clear" );
 	Enumerate( player );
 	WaitForDownloads( player );
-	EXPECT_EQ( Service( "@bob field 7378 0 3" ), "0" );
-	EXPECT_EQ( Service( "@bob count 5226" ), "1" );
+	EXPECT_EQ( Service( "@bob field ClientUCMEnumerateUserSubscribedFilesWithUpdates 0 3" ), "0" );
+	EXPECT_EQ( Service( "@bob count ClientUFSGetUGCDetails" ), "1" );
 	EXPECT_THAT( TakeIDs< SubscribedFileDownloadStarted_t >( player.m_ui ), ElementsAre( nFirst ) );
 	EXPECT_TRUE( fs::exists( UGCPath( "referenced", hCommon, 1002 ) + "data.vdf" ) );
 	EXPECT_EQ( ReadTree( BasePath( "userdata/1002/ugc/referenced" ) ).size(), 2u );

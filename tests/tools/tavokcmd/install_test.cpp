@@ -48,14 +48,15 @@ TEST_F( Install, FetchesEachChunkOnceAndReportsOnce )
 		cubStored += fs::file_size( GetService().Path( "depot/11/chunk/" + strDigest ) );
 	for ( const auto &[strName, strContent] : m_tree )
 		cubFiles += strContent.size();
-	ASSERT_EQ( Service( "count 1625" ), "1" );
+	ASSERT_EQ( Service( "count ClientDPUpdateAppJobReport" ), "1" );
 	const std::pair< int, uint64 > k_rgReport[] = { { 1, 10 }, { 2, 11 }, { 3, 4 }, { 4, 0 }, { 8, cubStored }, { 9, cubFiles } };
 	for ( const auto &[nField, ulValue] : k_rgReport )
-		EXPECT_EQ( Service( "field 1625 0 " + std::to_string( nField ) ), std::to_string( ulValue ) ) << "field " << nField;
+		EXPECT_EQ( Service( "field ClientDPUpdateAppJobReport 0 " + std::to_string( nField ) ), std::to_string( ulValue ) )
+			<< "field " << nField;
 
-	EXPECT_EQ( Service( "field 5514 0 account" ),
+	EXPECT_EQ( Service( "field ClientLogon 0 account" ),
 		std::to_string( CTavokID( ~0u, k_EUniverseBeta, k_EAccountTypeAnonUser ).ToUint64() ) );
-	EXPECT_EQ( Service( "count 5438" ), "1" );
+	EXPECT_EQ( Service( "count ClientGetDepotDecryptionKey" ), "1" );
 	EXPECT_EQ( Service( "get violations" ), "0" );
 
 	Service( "forget" );
@@ -171,9 +172,9 @@ TEST_F( Install, WaitsForTheInfoOfAnAppThatIsNewerThanTheCache )
 {
 	EXPECT_EQ( Tavokcmd( "-command list" ).m_nExitCode, 0 );
 	Publish( 10, m_tree );
-	Service( "once 8903 usual" );
-	Service( "once 8903 usual" );
-	Service( "on 8903 pause 300; usual" );
+	Service( "once PICSProductInfoRequest usual" );
+	Service( "once PICSProductInfoRequest usual" );
+	Service( "on PICSProductInfoRequest pause 300; usual" );
 	EXPECT_EQ( Update(), k_installed );
 }
 

@@ -81,14 +81,14 @@ TEST_F( Start, TellsWhyALogonFailed )
 TEST_F( Start, HidesSecretsFromProcessListings )
 {
 	SKIP_IF_EMULATED( "the listing shows the emulator's own copy of the arguments" );
-	Service( "on 5514 silence" );
+	Service( "on ClientLogon silence" );
 	CChildProcess installer( { BuiltPath( "tavokcmd" ), "-command", "list", "-password", "secret", "-tavok_guard_code", "K7",
 		"-beta_password", "beta", "-username", "alice", "-password", "-again" } );
-	WaitForMessages( 5514 );
+	WaitForMessages( "ClientLogon" );
 
 	EXPECT_THAT( OutputOf( "tr '\\0' ' ' </proc/" + std::to_string( installer.GetProcessId() ) + "/cmdline" ),
 		HasSubstr( "-password xxxxxx -tavok_guard_code xx -beta_password xxxx -username alice -password xxxxxx" ) );
-	EXPECT_EQ( Service( "field 5514 0 51" ), "secret" );
+	EXPECT_EQ( Service( "field ClientLogon 0 51" ), "secret" );
 }
 
 TEST_F( Start, AnAnonymousUserListsTheFreeServersByProductInfo )
@@ -101,9 +101,9 @@ TEST_F( Start, AnAnonymousUserListsTheFreeServersByProductInfo )
 	Service( "package 900001 apps={ 10 11 12 }" );
 
 	EXPECT_EQ( Tavokcmd( "-command List" ), Anonymous( 0, "10: Free Dedicated Server, Not installed\n" ) );
-	EXPECT_NE( Service( "count 8903" ), "0" );
-	EXPECT_EQ( Service( "count 840" ), "0" );
-	EXPECT_EQ( Service( "count 706" ), "1" );
+	EXPECT_NE( Service( "count PICSProductInfoRequest" ), "0" );
+	EXPECT_EQ( Service( "count ClientAppInfoRequest" ), "0" );
+	EXPECT_EQ( Service( "count ClientLogOff" ), "1" );
 	EXPECT_EQ( Service( "get violations" ), "0" );
 }
 
@@ -112,7 +112,7 @@ TEST_F( Start, ListsTheServersBesideAPackageWithoutInfo )
 	Service( "account alice" );
 	Service( R"(app 13 common/name="Paid Dedicated Server" config/contenttype="3")" );
 	Service( "package 5 apps={ 13 }" );
-	Service( "amend 780 2={ 1=0 } 2={ 1=2147483647 } 2={ 1=5 }" );  // the second is a placeholder
+	Service( "amend ClientLicenseList 2={ 1=0 } 2={ 1=2147483647 } 2={ 1=5 }" );  // the second is a placeholder
 
 	EXPECT_EQ( Tavokcmd( "-command list -username alice -password secret" ),
 		Session( "with account alice", 0, "13: Paid Dedicated Server, Not installed\n" ) );
@@ -133,7 +133,7 @@ TEST_F( Start, AScriptLogsOnAndTheCommandLineOverridesIt )
 TEST_F( Start, DoesNotWaitForAServiceThatHasTakenTheSessionAway )
 {
 	Service( "account alice" );
-	Service( "on 8903 log-off 6" );
+	Service( "on PICSProductInfoRequest log-off 6" );
 	EXPECT_EQ( Tavokcmd( "-command list -username alice -password secret" ),
 		( Run_t{ 1,
 			"Logging on Tavok with account alice ...\nLogged on\nWaiting for licenses update...\n"
@@ -144,20 +144,20 @@ TEST_F( Start, DoesNotWaitForAServiceThatHasTakenTheSessionAway )
 TEST_F( Start, WaitsUntilThePasswordIsRememberedAndThenNeedsNone )
 {
 	const uint64 ulTavokID = std::stoull( Service( "account alice" ) );
-	Service( "mute 5463" );
+	Service( "mute ClientNewLoginKey" );
 	CChildProcess installer(
 		{ BuiltPath( "tavokcmd" ), "-command", "list", "-username", "alice", "-password", "secret", "-remember_password" } );
 	while ( installer.ReadLine() != "Waiting for credentials to cache." )
 		;
-	Service( R"(send 5463 1=1 2="0123456789abcdefghi")" );
+	Service( R"(send ClientNewLoginKey 1=1 2="0123456789abcdefghi")" );
 	EXPECT_EQ( installer.ReadLine(), "Logging off" );
 	EXPECT_EQ( installer.Wait(), 0 );
 
 	Service( "account alice login-key=0123456789abcdefghi" );
 	EXPECT_EQ( Tavokcmd( "-command list -username alice" ), Session( "with account alice", 0, "" ) );
-	EXPECT_EQ( Service( "field 5514 1 51" ), "absent" );
-	EXPECT_EQ( uint32( std::stoull( Service( "field 5514 0 account" ) ) ), 0u );
-	EXPECT_EQ( std::stoull( Service( "field 5514 1 account" ) ), ulTavokID + ( 1ull << 32 ) );  // with instance 2
+	EXPECT_EQ( Service( "field ClientLogon 1 51" ), "absent" );
+	EXPECT_EQ( uint32( std::stoull( Service( "field ClientLogon 0 account" ) ) ), 0u );
+	EXPECT_EQ( std::stoull( Service( "field ClientLogon 1 account" ) ), ulTavokID + ( 1ull << 32 ) );  // with instance 2
 
 	// The key is still muted.
 	EXPECT_EQ( Tavokcmd( "-command list -username alice -password secret -remember_password" ),

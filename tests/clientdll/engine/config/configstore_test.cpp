@@ -368,7 +368,7 @@ TEST_F( ConfigStore, ATemporaryFileTakesThePlaceOfAMissingOneOnly )
 
 TEST_F( ConfigStore, ARefusedAnonymousLogonLeavesAFileThatParses )
 {
-	Service( "on 5514 reply 751 1=5" );
+	Service( "on ClientLogon reply ClientLogOnResponse 1=5" );
 	RunHostProcess( [] {
 		CClient client = CClient::Local();
 		StoreOf( client ).SetInt( k_eInstall, "Software/Zorvo/Tavok/Accounts/alice/n", 42 );

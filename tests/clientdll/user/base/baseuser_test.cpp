@@ -70,7 +70,7 @@ protected:
 	// The tests play the service's answers themselves.
 	AuthList()
 	{
-		Service( "on 5432 silence" );
+		Service( "on ClientAuthList silence" );
 		LogOn( "alice" );
 		Advance( 0.1 );
 		Settle();
@@ -81,10 +81,10 @@ protected:
 	{
 		Service( "forget" );
 		OnUser( [&]( CUser &user ) { fn( user.GetSessionTickets() ); } );
-		WaitForMessages( 5432 );
+		WaitForMessages( "ClientAuthList" );
 	}
 
-	std::string Listed( const std::string &strField ) { return Service( "field 5432 -1 " + strField ); }
+	std::string Listed( const std::string &strField ) { return Service( "field ClientAuthList -1 " + strField ); }
 
 	// The service knows the ticket by its first nine bytes.
 	static HAuthTicket Add(
@@ -226,8 +226,9 @@ TEST_F( BaseUser, IntroducerDataGoesOutWhileLoggedOnAndIfItFits )
 	} );
 	EXPECT_THAT( spew.Take(), HasSubstr( "cubDataLen <= sizeof( body.m_Data )" ) );
 	Settle();
-	EXPECT_EQ( Service( "count 813" ), "1" );
-	EXPECT_EQ( GetService().AskBytes( "bytes 813 0" ), Bytes( m_idAlice, 2u ) + strData.substr( 1 ) + Bytes( 1450u ) );
+	EXPECT_EQ( Service( "count ClientP2PIntroducerMessage" ), "1" );
+	EXPECT_EQ( GetService().AskBytes( "bytes ClientP2PIntroducerMessage 0" ),
+		Bytes( m_idAlice, 2u ) + strData.substr( 1 ) + Bytes( 1450u ) );
 }
 
 TEST_F( BaseUser, ChecksTheFormOfATicket )
@@ -363,13 +364,13 @@ TEST_F( AuthList, AnotherAccountDoesNotReportTheTicketsOfTheFormer )
 	m_ui.LogOff();
 	Service( "forget" );
 	LogOn( "alice" );
-	WaitForMessages( 5432 );
+	WaitForMessages( "ClientAuthList" );
 	EXPECT_EQ( Listed( "4#" ), "2" );
 
 	m_ui.LogOff();
 	Service( "forget" );
 	LogOn( "bob" );
-	WaitForMessages( 5432 );
+	WaitForMessages( "ClientAuthList" );
 	EXPECT_EQ( Listed( "4#" ) + ' ' + Listed( "4.7" ), "1 abcdefghi" );
 }
 
@@ -392,10 +393,10 @@ TEST_F( UsageEvents, ThoseOfTwoOfflineProcessesArriveInOrderAtTheNextLogon )
 	client.LogOn( "alice" );
 	client.User().TrackTavokUsageEvent( 3, NULL, 0 );
 	EXPECT_EQ( UsageLog(), "842 747 842 747 842 " );
-	EXPECT_EQ( GetService().AskBytes( "bytes 842 0" ), Bytes( 1, 7 ) + std::string( "\0\x12plain", 7 ) );
-	EXPECT_EQ( GetService().AskBytes( "bytes 747 0" ), Bytes( 11, k_game, true ) + "plain" + '\0' );
-	EXPECT_EQ( GetService().AskBytes( "bytes 747 1" ), Bytes( 12, k_game, true ) + '\0' );
-	EXPECT_EQ( GetService().AskBytes( "bytes 842 2" ), Bytes( 3, 0 ) );
+	EXPECT_EQ( GetService().AskBytes( "bytes ClientTavokUsageEvent 0" ), Bytes( 1, 7 ) + std::string( "\0\x12plain", 7 ) );
+	EXPECT_EQ( GetService().AskBytes( "bytes ClientAppUsageEvent 0" ), Bytes( 11, k_game, true ) + "plain" + '\0' );
+	EXPECT_EQ( GetService().AskBytes( "bytes ClientAppUsageEvent 1" ), Bytes( 12, k_game, true ) + '\0' );
+	EXPECT_EQ( GetService().AskBytes( "bytes ClientTavokUsageEvent 2" ), Bytes( 3, 0 ) );
 	EXPECT_FALSE( std::filesystem::exists( EventFile( 1001 ) ) );
 }
 
@@ -410,7 +411,8 @@ TEST_F( UsageEvents, EachAccountSendsItsOwnAndADamagedFileIsDropped )
 	client.Utils().SetOfflineMode( false );
 	client.LogOn( "alice" );
 	EXPECT_EQ( UsageLog(), "842 842 " );
-	EXPECT_EQ( Service( "field 842 0 u32@0" ) + ' ' + Service( "field 842 1 u32@0" ), "1001 1001" );
+	EXPECT_EQ(
+		Service( "field ClientTavokUsageEvent 0 u32@0" ) + ' ' + Service( "field ClientTavokUsageEvent 1 u32@0" ), "1001 1001" );
 	client.LogOff();
 
 	const std::string strQueue = ReadWholeFile( EventFile( 1002 ) );
@@ -424,7 +426,7 @@ TEST_F( UsageEvents, EachAccountSendsItsOwnAndADamagedFileIsDropped )
 TEST_F( UsageEvents, ElementsOfTheInterfaceAreReportedOnceAfterALogon )
 {
 	auto ElementsIn = [&]( int iReport ) {
-		std::string strBody = GetService().AskBytes( "bytes 842 " + std::to_string( iReport ) );
+		std::string strBody = GetService().AskBytes( "bytes ClientTavokUsageEvent " + std::to_string( iReport ) );
 		EXPECT_EQ( strBody.substr( 0, 4 ), Bytes( 5 ) );
 		CKeyValuesAutoDelete pkvStats( KeyValues::CreateFromBinary( strBody.data() + 8, strBody.size() - 8 ) );
 		std::vector< std::string > vecElements;
@@ -441,12 +443,12 @@ TEST_F( UsageEvents, ElementsOfTheInterfaceAreReportedOnceAfterALogon )
 	Advance( 200 );
 	EXPECT_EQ( UsageLog(), "" );
 	Advance( 101 );
-	WaitForMessages( 842 );
+	WaitForMessages( "ClientTavokUsageEvent" );
 	EXPECT_THAT(
 		ElementsIn( 0 ), testing::UnorderedElementsAre( "Library", "Library\\Games", "Library\\Games\\Details", "\\Odd" ) );
 
 	client.User().TrackTavokGUIUsage( "LIBRARY\\Tools" );
 	Advance( 301 );
-	WaitForMessages( 842, 2 );
+	WaitForMessages( "ClientTavokUsageEvent", 2 );
 	EXPECT_THAT( ElementsIn( 1 ), ElementsAre( "LIBRARY\\Tools" ) );
 }

@@ -132,21 +132,22 @@ TEST_F( ClientJob, ARequestGetsOnlyAWholeReplyOfTheExpectedKind )
 		const char *m_pchScript;
 		int m_nExpected;
 	} rgCases[] = {
-		{ true, "reply 5550 1=7", 7 },
-		{ true, "reply 5550", 0 },
-		{ true, "reply 5550 1=7 hex:1aff", k_nNoReply },
-		{ true, "reply 5545 1=7", k_nNoReply },
-		{ true, "reply 5550 struct u32:7", k_nNoReply },
-		{ false, "reply 5484 struct u32:7", 7 },
-		{ false, "reply 5484 struct u16:7", k_nNoReply },
-		{ false, "reply 5455 struct u32:7", k_nNoReply },
-		{ false, "reply 5484 1=7 3=\"long enough to pass for a header and a body\"", k_nNoReply },
+		{ true, "reply ClientRequestAccountDataResponse 1=7", 7 },
+		{ true, "reply ClientRequestAccountDataResponse", 0 },
+		{ true, "reply ClientRequestAccountDataResponse 1=7 hex:1aff", k_nNoReply },
+		{ true, "reply ClientEmailChangeResponse4 1=7", k_nNoReply },
+		{ true, "reply ClientRequestAccountDataResponse struct u32:7", k_nNoReply },
+		{ false, "reply ClientVerifyPasswordResponse struct u32:7", 7 },
+		{ false, "reply ClientVerifyPasswordResponse struct u16:7", k_nNoReply },
+		{ false, "reply ClientRequestChangeMailResponse struct u32:7", k_nNoReply },
+		{ false, "reply ClientVerifyPasswordResponse 1=7 3=\"long enough to pass for a header and a body\"", k_nNoReply },
 	};
 	LogOn( "alice" );
 	CSpewCapture spew;
 	for ( const auto &test : rgCases )
 	{
-		Service( std::string( test.m_bProtoBuf ? "once 5549 " : "once 5483 " ) + test.m_pchScript );
+		Service( std::string( test.m_bProtoBuf ? "once ClientRequestAccountData " : "once ClientVerifyPassword " ) +
+			test.m_pchScript );
 		test.m_bProtoBuf ? Ask< CMsgNumber >( k_protobufRequest ) : Ask< MsgNumber_t >( k_structRequest );
 		EXPECT_EQ( m_ui.WaitFor< Number_t >().m_nValue, test.m_nExpected ) << test.m_pchScript;
 	}
@@ -155,31 +156,31 @@ TEST_F( ClientJob, ARequestGetsOnlyAWholeReplyOfTheExpectedKind )
 TEST_F( ClientJob, ARequestWaitsForTheLogonAndTheAvailableServers )
 {
 	const ENetQOSLevel eIdle = GetQoSLevel();
-	Service( "mute 5501" );
-	Service( "on 5549 reply 5550 1=7" );
+	Service( "mute ClientServersAvailable" );
+	Service( "on ClientRequestAccountData reply ClientRequestAccountDataResponse 1=7" );
 	Ask< CMsgNumber >( k_protobufRequest );
 	WaitUntil( [&] { return GetQoSLevel() != eIdle; } );
 
 	m_ui.LogOn( "alice" );
 	Advance( 1 );
 	Settle();
-	EXPECT_EQ( Service( "count 5549" ), "0" );
+	EXPECT_EQ( Service( "count ClientRequestAccountData" ), "0" );
 	EXPECT_EQ( GetQoSLevel(), eIdle );
 
-	Service( "send 5501 1={ 1=5 }" );
+	Service( "send ClientServersAvailable 1={ 1=5 }" );
 	EXPECT_EQ( m_ui.WaitFor< Number_t >().m_nValue, 7 );
 }
 
 TEST_F( ClientJob, ARequestOfOneAccountDoesNotGoOutUnderAnother )
 {
-	Service( "on 5549 reply 5550 1=7" );
+	Service( "on ClientRequestAccountData reply ClientRequestAccountDataResponse 1=7" );
 	LogOn( "alice" );
 	m_ui.LogOff();
 	Ask< CMsgNumber >( k_protobufRequest );
 	WaitForFrame();
 	m_ui.LogOn( "bob" );
 	EXPECT_EQ( m_ui.WaitFor< Number_t >().m_nValue, k_nNoReply );
-	EXPECT_EQ( Service( "count 5549" ), "0" );
+	EXPECT_EQ( Service( "count ClientRequestAccountData" ), "0" );
 }
 
 TEST_F( ClientJob, TheWaitsForLogonAndReplyEachHaveTheirLimit )
@@ -189,12 +190,12 @@ TEST_F( ClientJob, TheWaitsForLogonAndReplyEachHaveTheirLimit )
 	EXPECT_NEAR( SecondsUntilAnswered(), 22.5, 2.5 );
 
 	LogOn( "alice" );
-	Service( "on 5549 silence" );
+	Service( "on ClientRequestAccountData silence" );
 	int cRequests = 0;
 	for ( auto [cSecLogon, cSecReply, cSecExpected] : { std::array{ 20u, 0u, 30u }, { 10u, 0u, 20u }, { 60u, 10u, 10u } } )
 	{
 		Ask< CMsgNumber >( { "TestRequest", EMsg( 5549 ), EMsg( 5550 ), k_EConnectionPriorityMedium, cSecLogon, cSecReply } );
-		WaitForMessages( 5549, ++cRequests );
+		WaitForMessages( "ClientRequestAccountData", ++cRequests );
 		EXPECT_NEAR( SecondsUntilAnswered(), cSecExpected + 2.5, 2.5 );
 	}
 }
@@ -216,7 +217,7 @@ TEST_F( ClientJob, JobsEndSilentlyWithTheirUserAndGiveTheirPriorityBack )
 TEST_F( ClientJob, AMessageReachesItsHandlerOnlyIfItIsWhole )
 {
 	LogOn( "alice" );
-	Service( "on 5549 silence" );
+	Service( "on ClientRequestAccountData silence" );
 	CClient game = m_ui.NewPipe( 480 );
 	CSpewCapture spew;
 	for ( const char *pchMessage : { "5550 source=77 1=1", "5550 1=2 hex:1aff", "5550 struct u32:3", "5484 struct u32:4",
@@ -225,8 +226,8 @@ TEST_F( ClientJob, AMessageReachesItsHandlerOnlyIfItIsWhole )
 	Settle();
 	EXPECT_THAT( TakeNumbers( m_ui ), ElementsAre( 1, 4, 6, 7 ) );
 	EXPECT_THAT( TakeNumbers( game ), ElementsAre( 1, 4, 6 ) );
-	EXPECT_EQ( Service( "field 5549 0 target" ), "77" );
-	EXPECT_EQ( Service( "count 113" ), "0" );
+	EXPECT_EQ( Service( "field ClientRequestAccountData 0 target" ), "77" );
+	EXPECT_EQ( Service( "count DestJobFailed" ), "0" );
 }
 
 TEST_F( ClientJob, AHandlerForTheClientUserDoesNotRunForAGameServer )
@@ -242,8 +243,8 @@ TEST_F( ClientJob, AHandlerForTheClientUserDoesNotRunForAGameServer )
 	server.WaitFor< TavokServersConnected_t >();
 
 	CSpewCapture spew;
-	Service( "send 5550 1=1" );
-	Service( "send 5484 struct u32:2" );
+	Service( "send ClientRequestAccountDataResponse 1=1" );
+	Service( "send ClientVerifyPasswordResponse struct u32:2" );
 	Settle();
 	EXPECT_THAT( TakeNumbers( server ), ElementsAre( 2 ) );
 	EXPECT_THAT( spew.Take(),

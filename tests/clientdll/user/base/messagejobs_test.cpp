@@ -110,7 +110,7 @@ TEST_F( UserMessages, APurchaseIsOfferedOnlyInARunningGameWithAnOverlay )
 	const std::string strRequest =
 		"5504 struct u8:1 kv:{ MessageObject={ TransID=u64:77 AppID=480 } } kv:{ MessageObject={ HasWallet=1 } }";
 	Send( strRequest );
-	EXPECT_EQ( Service( "bytes 5505 0" ), "4d0000000000000003000000" );
+	EXPECT_EQ( Service( "bytes ClientMicroTxnAuthorize 0" ), "4d0000000000000003000000" );
 	EXPECT_THAT( TakeIDs( m_ui ), ElementsAre( WalletChanged_t::k_iCallback ) );
 	EXPECT_EQ( User().GetMicroTxnAppID( 77 ), 0u );
 
@@ -118,11 +118,11 @@ TEST_F( UserMessages, APurchaseIsOfferedOnlyInARunningGameWithAnOverlay )
 	Send( strRequest );
 	EXPECT_EQ( TakeHex( 944 ), "4d00000000000000e0010000" );
 	EXPECT_EQ( User().GetMicroTxnAppID( 77 ), 480u );
-	EXPECT_EQ( Service( "count 5505" ), "1" );
+	EXPECT_EQ( Service( "count ClientMicroTxnAuthorize" ), "1" );
 
 	User().SetConfigInt( k_EUserConfigSectionSystem, "EnableGameOverlay", 0 );
 	Send( strRequest );
-	EXPECT_EQ( Service( "count 5505" ), "2" );
+	EXPECT_EQ( Service( "count ClientMicroTxnAuthorize" ), "2" );
 }
 
 TEST_F( UserMessages, AVerdictIsPostedOnceAndFindsItsTicketByCRCOrByItsBytes )
@@ -130,14 +130,14 @@ TEST_F( UserMessages, AVerdictIsPostedOnceAndFindsItsTicketByCRCOrByItsBytes )
 	std::string strTicket( 100, '\0' );
 	uint32 cubTicket = 0;
 	m_game.User().GetAuthSessionTicket( strTicket.data(), strTicket.size(), &cubTicket );
-	WaitForMessages( 5432 );
+	WaitForMessages( "ClientAuthList" );
 	const std::string strVerdict = "5429 1=id:bob 2=u64:480 3=3 ";
-	const std::string strByCRC = " 6=" + Service( "field 5432 0 4[0].6" );
+	const std::string strByCRC = " 6=" + Service( "field ClientAuthList 0 4[0].6" );
 
 	Send( strVerdict + "4=1 6=12345 7=9" );
 	Send( strVerdict + "4=2 7=4" + strByCRC );
 	Send( strVerdict + "4=2" + strByCRC );
-	Send( strVerdict + "4=3 5=hex:" + Service( "bytes 5432 0 4[0].7" ) );
+	Send( strVerdict + "4=3 5=hex:" + Service( "bytes ClientAuthList 0 4[0].7" ) );
 	std::vector< uint32 > vecResponses;
 	for ( const std::string &strPayload : m_game.TakeAllBytes( 143 ) )
 		vecResponses.push_back( strPayload[8] );
@@ -145,33 +145,33 @@ TEST_F( UserMessages, AVerdictIsPostedOnceAndFindsItsTicketByCRCOrByItsBytes )
 
 	// The next list echoes the service's request, and the highest sequence of any verdict.
 	Send( "5431 struct u32:6" );
-	WaitForService( "field 5432 -1 2", "6" );
-	EXPECT_EQ( Service( "field 5432 -1 3" ), "9" );
+	WaitForService( "field ClientAuthList -1 2", "6" );
+	EXPECT_EQ( Service( "field ClientAuthList -1 3" ), "9" );
 
 	CSpewCapture spew;
 	Send( "5431 struct u8:7" );
-	WaitForService( "field 5432 -1 2", "0" );
+	WaitForService( "field ClientAuthList -1 2", "0" );
 }
 
 TEST_F( UserMessages, ANewAuthenticationServerGetsTheAuthList )
 {
 	Send( "5501 1={ 1=41 } 1={ 1=7 2=1 }" );
 	Send( "5501 1={ 1=41 2=1 } 2=7" );
-	EXPECT_EQ( Service( "count 5432" ), "0" );
+	EXPECT_EQ( Service( "count ClientAuthList" ), "0" );
 	OnUser( []( CUser &user ) {
 		EXPECT_EQ( user.GetCMInterface().GetAvailableServiceCount( EServerType( 41 ) ), 1 );
 		EXPECT_EQ( user.GetCMInterface().GetAvailableServiceCount( EServerType( 7 ) ), 0 );
 	} );
 
 	Send( "5501 1={ 1=41 2=1 }" );
-	WaitForMessages( 5432 );
+	WaitForMessages( "ClientAuthList" );
 }
 
 TEST_F( UserMessages, AnUnavailableServerFailsTheWaitingJobAndTheAccountServerAlsoRepeatsTheLogon )
 {
-	Service( "on 1620 unavailable 0" );
+	Service( "on ClientDPCheckSpecialSurvey unavailable 0" );
 	TavokAPICall_t hCall = User().RequestSpecialSurvey( 1 );
-	WaitForMessages( 1620 );
+	WaitForMessages( "ClientDPCheckSpecialSurvey" );
 	Settle();
 	bool bFailed = false;
 	EXPECT_FALSE( m_ui.Utils().IsAPICallCompleted( hCall, &bFailed ) );
@@ -181,9 +181,9 @@ TEST_F( UserMessages, AnUnavailableServerFailsTheWaitingJobAndTheAccountServerAl
 	EXPECT_TRUE( User().BLoggedOn() );
 
 	m_ui.LogOff();
-	Service( "once 5514 unavailable 3" );
+	Service( "once ClientLogon unavailable 3" );
 	m_ui.BeginLogOn( "alice" );
-	WaitForMessages( 5514, 2 );
+	WaitForMessages( "ClientLogon", 2 );
 	WaitUntil( [&] { return User().GetLogonState() == k_ELogonStateNotLoggedOn; } );
 	Advance( 5 );
 	m_ui.WaitFor< TavokServersConnected_t >();

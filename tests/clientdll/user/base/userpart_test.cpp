@@ -49,7 +49,7 @@ TEST_F( UserParts, ReportsNoClicksOfOnePersonAsThoseOfTheNext )
 	m_ui.LogOn( "bob" );
 	Advance( 301 );
 	Settle( "@bob" );
-	EXPECT_EQ( Service( "count 842" ), "0" );
+	EXPECT_EQ( Service( "count ClientTavokUsageEvent" ), "0" );
 }
 
 TEST_F( UserParts, SendsNoRowOfOnePlayersGameSessionInTheNextPlayersName )
@@ -68,5 +68,5 @@ TEST_F( UserParts, SendsNoRowOfOnePlayersGameSessionInTheNextPlayersName )
 	m_ui.LogOn( "bob" );
 	EXPECT_EQ( stats.CommitRow( ulRow ), k_EResultFileNotFound );
 	Settle( "@bob" );
-	EXPECT_EQ( Service( "count 5494" ), "0" );
+	EXPECT_EQ( Service( "count ClientOGSWriteRow" ), "0" );
 }
