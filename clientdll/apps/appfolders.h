@@ -11,7 +11,8 @@
 //	added files       L/temp/<app>.added
 //	patch state       L/staging/state_<app>_<depot>.patch
 //
-// So staging and temp lie on the file system of the install folder, and committing an update only renames.
+// So the staging and temp folders are on the same file system as the install folder, and the commit of an update only renames
+// files.
 
 #include "clientdll/apps/depotinfo.h"
 #include "public/core1/utlstring.h"
@@ -51,7 +52,8 @@ public:
 	// Deletes the app's patch state files, except those of the listed depots.
 	void RemovePatchStateFiles( AppId_t nAppID, std::span< const DepotInfo_s > depotsToKeep = {} ) const;
 
-	// Whether a manifest names a folder for the records of a forced install, or something in it. No depot may bring those.
+	// Returns whether this name from a manifest is the folder for the record of a forced install, or lies in that folder.
+	// Depots must not contain such files.
 	static bool BIsRecord( const char *pchManifestName );
 
 	void Validate( CValidator &validator, const char *pchName );

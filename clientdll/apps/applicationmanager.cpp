@@ -242,7 +242,7 @@ static AppId_t GetAppIDOfRecord( const char *pchFileName )
 	return AppId_t( Q_strtoui64( pchFileName + strlen( "appmanifest_" ), NULL, 10 ) );
 }
 
-// If two libraries hold one app, the first counts.
+// If two libraries have a record of the same app, the first one is used.
 void CApplicationManager::ScanLibrary( const CAppLibrary &library )
 {
 	for ( CDirIterator it( library.GetPath(), "appmanifest_*.acf" ); it.BNextFile(); )

@@ -43,8 +43,8 @@ public:
 	// app's install folder. Only the files of the app's manifests may be deleted then.
 	bool BMayDeleteWholeInstallFolder( const CTavokClientApp &app ) const;
 
-	// The builds of the other apps with the same install folder, which only a forced one can have, without those that are
-	// being uninstalled. They may have files in common with this app.
+	// Returns the mounted depots of all other apps in this app's install folder, except apps that are being uninstalled. Only a
+	// forced install folder can have several apps. These depots may have files in common with this app.
 	CUtlVector< DepotInfo_s > GetDepotsOfOtherAppsInFolder( const CTavokClientApp &app ) const;
 
 	// Writes the changed records, except those that a job is working on.

@@ -26,14 +26,14 @@ static bool BIsValidState( uint32 unState )
 	return unState == k_EAppStateUninstalled || ( unState != 0 && !( unState & k_EAppStateUninstalled ) );
 }
 
-// The state of an app whose job has vanished.
+// Returns the state that an app gets when its job was deleted before its end.
 static uint32 GetSettledState( uint32 unState )
 {
 	// Some files are of the old build and some of the new one, and the patch state no longer tells what is staged.
 	if ( unState & k_EAppStateCommitting )
 		unState = ( unState & ~k_EAppStateUpdateStarted ) | ( unState & k_EAppStateFullyInstalled ? k_EAppStateFilesCorrupt : 0 );
 
-	// Otherwise the schedule would install again what the user was removing.
+	// Pause the app. Otherwise the schedule would install it again, although the user was removing it.
 	if ( unState & k_EAppStateUninstalling )
 		unState |= k_EAppStateUpdatePaused;
 

@@ -20,7 +20,7 @@ class CUser;
 constexpr uint32 k_unAppStatesOfJobs =
 	k_EAppStateUpdateRunning | k_EAppStateUninstalling | k_EAppStateBackupRunning | k_EAppStateUpdateMask;
 
-// Those that say that the files on disk are not those of the mounted depots.
+// The bits of EAppState that say that the files on disk differ from the mounted depots.
 constexpr uint32 k_unAppStatesOfDamage = k_EAppStateFilesMissing | k_EAppStateFilesCorrupt;
 
 class CTavokClientApp

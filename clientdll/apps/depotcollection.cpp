@@ -76,7 +76,7 @@ void CDepotCollection::IndexFiles()
 		}
 	}
 
-	// Among files of one path, that of the latest depot comes first, and is the one that stays.
+	// If several depots have a file with the same path, the file of the latest depot is sorted first. The others are removed.
 	std::ranges::sort( m_vecFiles, []( const File_t &lhs, const File_t &rhs ) {
 		return lhs.m_SHAName == rhs.m_SHAName ? lhs.m_iDepot > rhs.m_iDepot : lhs.m_SHAName < rhs.m_SHAName;
 	} );

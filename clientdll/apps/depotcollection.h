@@ -33,8 +33,8 @@ public:
 	[[nodiscard]] bool BInit(
 		CUser *pUser, const CUtlVector< DepotInfo_s > &vecDepots, bool bDecryptFilenames, CUtlString *pstrError );
 
-	// On disk a folder has one spelling: that of the first depot that names it. This changes the names in the cached manifests,
-	// for everybody who uses them.
+	// Depots may spell the same folder in different ways, but on the disk it has one name: the spelling of the first depot.
+	// This changes the names in the cached manifests, for everybody who uses them.
 	void UnifyFolders();
 
 	// Releases the manifests. It may be called on an empty collection.
@@ -47,8 +47,8 @@ public:
 	const CManifestFileMapping *FindFileMapping( const CManifestFileMapping *pFile ) const;
 	const CManifestFileMapping *FindFileMapping( const CSHA &shaName ) const;
 
-	// These append files and return the sum of their sizes: all files in the order of their names' digests, or those that
-	// one depot wins in the order of its manifest.
+	// Both append files to the vector, and return the sum of their sizes. GetAllFileMappings appends all files, in the order of
+	// their names' digests. GetDepotFileMappings appends the files that come from one depot, in the order of its manifest.
 	uint64 GetAllFileMappings( CUtlVector< const CManifestFileMapping * > *pvecFiles ) const;
 	uint64 GetDepotFileMappings( DepotId_t unDepotID, CUtlVector< const CManifestFileMapping * > *pvecFiles ) const;
 
@@ -74,12 +74,13 @@ private:
 	uint64 m_cubTotalSize = 0;
 };
 
-// What an app may remove from its install folder. What another app in the folder has stays. If one of their manifests is lost,
-// everything stays.
+// Tells which files an app may remove from its install folder. The files of other apps in the same folder must stay. If a
+// manifest of such an app is lost, all files must stay.
 class CFilesOfOtherApps
 {
 public:
-	// Like a collection, it must be shut down. Any thread may ask in between.
+	// Call Shutdown before the object is destroyed, as for a CDepotCollection. Between Init and Shutdown, any thread may use
+	// the other functions.
 	void Init( const CTavokClientApp &app );
 	void Shutdown() { m_depots.Shutdown(); }
 

@@ -10,8 +10,9 @@
 class CInstallScriptManager
 {
 public:
-	// Takes the apps in turn, and returns false at the first whose script is not a file inside its install folder or is
-	// not accepted by the outside service. An app without a script needs nothing. Uninstalling takes the same steps.
+	// Passes the install script of each app to the outside service, in order. Returns false at the first app whose script is
+	// not a file inside its install folder, or is not accepted by that service. An app without a script is skipped. An
+	// uninstall takes the same steps.
 	static bool BRunInstallScripts( std::span< const AppId_t > apps );
 
 private:

@@ -55,7 +55,7 @@ EAppUpdateError CUserAppManager::ScheduleInstall( const ScheduleEntry_t &entry, 
 	if ( !pAppData )
 		return k_EAppUpdateErrorMissingConfiguration;
 
-	// The uninstall would take the new install with it.
+	// The running uninstall job would delete the new install too.
 	const CTavokClientApp *pApp = Applications().GetApplication( entry.m_nAppID );
 	if ( pApp && pApp->BHasUninstallJob() )
 		return k_EAppUpdateErrorStillBusy;
@@ -304,7 +304,7 @@ void CUserAppManager::Shutdown()
 	CancelUpdateJob( k_EAppUpdateErrorNoConnection, "Shutdown" );
 	CancelBackupJob( k_EResultNoConnection );
 
-	// The records outlive this user, and nobody else would see these games end.
+	// The app records outlive this user, and nobody else would clear the state App Running when these games end.
 	while ( !m_vecRunningApps.IsEmpty() )
 		SetAppRunning( m_vecRunningApps.Tail(), false );
 }

@@ -70,7 +70,9 @@ void CUserAppManager::OnLicensesComplete()
 	EvaluateAllApps();
 }
 
-// The apps of other accounts wait for those. The user's own get a job even if their build is not known, to tell why.
+// Returns whether the app is updated without a request: the current account owns it, and its automatic updates are not turned
+// off. An app of another account is updated when that account logs on. If the new build is unknown, the app still gets a job,
+// because the job reports the reason.
 bool CUserAppManager::BUpdatesAutomatically( const CTavokClientApp &app )
 {
 	const CUtlString strDisabled = GetAppConfigStoreKey( app.GetAppID(), "DisableAutoUpdate" );
@@ -96,7 +98,8 @@ void CUserAppManager::RemoveEntry( AppId_t nAppID )
 		m_vecSchedule.Remove( iEntry );
 }
 
-// Creates the entry if need be. A place beyond either end of the schedule means that end.
+// Moves the app to this position in the schedule, or adds it there. A position below 0 means the start, and one that is too
+// large means the end.
 void CUserAppManager::MoveEntry( AppId_t nAppID, int iTo )
 {
 	const int iFrom = FindEntry( nAppID );

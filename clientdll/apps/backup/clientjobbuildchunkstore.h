@@ -12,8 +12,8 @@
 //	else
 //		CJob::DeleteJob( pJob );
 //
-// The first result that is stored holds. Every loop stops when there is one. A job that fails deletes what it has written.
-// Its log is "logs/backup_log.txt".
+// The first result that is stored is final, and every loop stops when there is a result. A job that fails deletes what it has
+// written. Its log is "logs/backup_log.txt".
 
 #include "clientdll/apps/backup/diskset.h"
 #include "clientdll/apps/depotcollection.h"

@@ -40,7 +40,7 @@ bool CBackupAppJob::BInitInstaller(
 	if ( !BLoadProject( pchProjectFile ? pchProjectFile : "", kvProject ) )
 		return false;
 
-	// On disks without room, every chunk would open the next one.
+	// With a disk size of 0, every chunk would need a new disk.
 	const int cMiBDisk = kvProject.GetInt( "disk_size_mb", k_cMiBDefaultDisk );
 	if ( cMiBDisk < 1 )
 	{

@@ -67,7 +67,8 @@ public:
 	void SetAccessToken( uint64 ulToken, bool bDenied );
 	void SetAccess( bool bMissingToken, bool bPublicOnly );
 
-	// Takes what the service has said about its current info. Returns true if that is the info held.
+	// Compares the digest of the service's current info with this record's. If they are equal, stores the change number and
+	// returns true. Otherwise marks the record as out of date.
 	bool BConfirm( uint32 unChangeNumber, const CSHA &sha );
 
 	// Replaces all sections by those of a KeyValues text. Returns false, and changes nothing, if the text is damaged or

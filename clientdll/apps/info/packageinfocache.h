@@ -38,7 +38,8 @@ public:
 
 	void SetUnknownToService() { m_bUnknownToService = true; }
 
-	// Takes what the service has said about its current info. Returns true if that is the info held.
+	// Compares the digest of the service's current info with this record's. If they are equal, stores the change number and
+	// returns true. Otherwise marks the record as out of date.
 	bool BConfirm( uint32 unChangeNumber, const CSHA &sha );
 
 	// Takes the service's bytes. Returns false, and changes nothing, if they are damaged.
@@ -71,7 +72,7 @@ public:
 	// of the next frames. k_uPackageIdInvalid never has a record.
 	CPackageInfo *GetPackageInfo( PackageId_t unPackageID, bool bCreate );
 
-	// Creates the record if need be. It is asked for if its info is older.
+	// Creates the record if there is none. If its info is older than this change, the info is requested again.
 	void SetLatestChangeNumber( PackageId_t unPackageID, uint32 unChangeNumber );
 
 	// For the engine. Another universe replaces the records by those of its cache file.

@@ -240,7 +240,7 @@ bool CProductInfoJob::BYieldingRunClientJob()
 		ForEachClientUser( []( CUser &user ) { user.GetAppManager().EvaluateAllApps(); } );
 	OnReported();
 
-	// With true here, the apps that the service does not know would be asked for without end.
+	// Pass false here. With true, the apps that the service does not know would be requested again and again.
 	ForEachClientUser( []( CUser &user ) { user.GetLicenses().BCheckLicensesUpdated( false ); } );
 	return m_eResult == k_EResultOK;
 }

@@ -45,8 +45,9 @@ public:
 
 	AppUpdateProgress_s GetUpdateProgress() const;
 
-	// For a retail installer. It asks for each file of its discs whether to copy it into the install folder, and reports
-	// those that it has copied. EndWaitForRetailInstallFiles returns the sum of their sizes.
+	// For a retail installer. It calls BNeedsFile for each file of its discs, to learn whether to copy the file into the
+	// install folder, and BAddFileOnDisk for each file that it has copied. EndWaitForRetailInstallFiles returns the total size
+	// of the copied files.
 	bool BNeedsFile( const char *pchPath, uint64 cubFile, DepotId_t unDepotID );
 	bool BAddFileOnDisk( const char *pchPath, uint64 cubFile, DepotId_t unDepotID, const CSHA &sha );
 	uint64 EndWaitForRetailInstallFiles();

@@ -62,7 +62,7 @@ bool CUpdateCommitter::BPrepareStagingFolder()
 	return true;
 }
 
-// A first install takes one rename.
+// For a first install: renames the staging folder as a whole.
 bool CUpdateCommitter::BMoveStagingFolder()
 {
 	const char *pchStaging = m_context.m_strStagingFolder;
@@ -257,7 +257,7 @@ bool CUpdateCommitter::BRemoveObsoleteFiles( CInstallFolder &folder )
 			return BFail( UpdateFailure( k_eReadFailure, "Failed to delete file %s: %m", strInstalled.Get() ) );
 	}
 
-	// Folders that are not empty stay. Each comes after those inside it.
+	// Folders that are not empty stay. The sort puts each folder after the folders inside it.
 	std::ranges::sort( vecFolders, std::greater(), []( const FileMove_t &move ) { return move.m_strOldPath.Length(); } );
 	for ( const FileMove_t &move : vecFolders )
 	{

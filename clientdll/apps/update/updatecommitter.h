@@ -45,7 +45,7 @@ public:
 
 	// For the start of an update. Deletes the files that killed commits have added to the install folder. They are in no
 	// installed manifest, so neither a validation nor an update to another build would ever remove them. A first install keeps
-	// those that its build has, and the list of all until a commit has succeeded. This blocks.
+	// the added files that its build has. It also keeps the list of all added files until a commit has succeeded. This blocks.
 	void RemoveFilesOfInterruptedCommit() const;
 
 	void Validate( CValidator &validator, const char *pchName );
@@ -81,7 +81,7 @@ private:
 
 	CUtlVector< FileMove_t > m_vecCommitFiles;
 	CUtlVector< FileMove_t > m_vecRemovedFiles;
-	std::unordered_set< std::string > m_setNewFolders;  // those that were moved with their contents
+	std::unordered_set< std::string > m_setNewFolders;  // folders that were moved as a whole, with their contents
 
 	bool m_bSuccess = false;
 	bool m_bFilesMissing = false;
