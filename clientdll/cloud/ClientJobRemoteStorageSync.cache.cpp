@@ -28,8 +28,8 @@ struct RemoteFileCacheDataInfo_t
 	bool m_bChanged = false;
 };
 
-// Without a cache file, nothing says that the folder is this app's to manage, so it is not scanned. If the records have been
-// loaded, those in memory hold.
+// Without a cache file, the folder may not belong to this app, so it is not scanned. If the records have been loaded already,
+// the records in memory are used, and not those of the file.
 void RemoteFileCacheDataInfo_t::ThreadReadRemoteCacheFile( bool bLoaded )
 {
 	AssertAs( m_nStorageAppID != k_uAppIdInvalid, "unAppIDRedirect != k_uAppIdInvalid" );

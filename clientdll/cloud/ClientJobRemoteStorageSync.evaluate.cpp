@@ -43,7 +43,8 @@ bool CClientJobRemoteStorageSync::BYieldingMergeCloudList()
 	if ( msgRequest->Body().apps_to_query_size() == 0 )
 		return true;
 
-	// A damaged reply counts as none: the files that it lacks would be taken for gone.
+	// A damaged reply is treated like no reply. Otherwise the files that are missing in it would seem to be gone from the
+	// cloud.
 	CJobLocal< CProtoBufMsg< CMsgClientUFSGetFileListForAppResponse > > msgReply;
 	IMsgNetPacket *pPacket = NULL;
 	msgRequest->SetSourceJobID( GetJobID() );
@@ -61,7 +62,8 @@ bool CClientJobRemoteStorageSync::BYieldingMergeCloudList()
 	return true;
 }
 
-// For the console's OS type, whose records do not describe the disk.
+// Makes the record describe the cloud's copy. This is for the console's OS type, whose records do not describe files on the
+// disk.
 static void TakeCloudState( RemoteFileCacheData_t &file, const CloudCopy_t &cloud )
 {
 	file.m_ePersistState = cloud.m_bDeleted ? k_ERemoteFilePersistStateDeleted : k_ERemoteFilePersistStatePersisted;

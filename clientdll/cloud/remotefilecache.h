@@ -80,8 +80,8 @@ public:
 	bool BReadText( AppId_t nAppID, CUtlBuffer &bufText );
 	[[nodiscard]] bool BWriteText( AppId_t nAppID, CUtlBuffer &bufText ) const;
 
-	// Adds the files below the default root's folder that have no record, as forgotten: they stay on this machine.
-	// Deletes what killed processes left there of their writes. Blocks.
+	// Adds a record for each file below the default root's folder that has none. The record's state is Forgotten, so the file
+	// stays on this machine only. Also deletes the temporary files that killed processes have left there. Blocks.
 	void ScanDefaultRootForUnknownFiles( AppId_t nAppID, const char *pchFolder );
 
 	// Another thread has turned `before`, an earlier state of this list, into `after`. This applies those changes, except to
@@ -129,8 +129,8 @@ CSHA FinishDigest( CSHA1 &sha1 );
 // file that can be read. Blocks. Without bReadContent it does not, and the digest becomes all zero.
 bool BDescribeLocalFile( const char *pchPath, RemoteFileCacheData_t *pFile, bool bReadContent = true );
 
-// Brings the record up to date with the file on disk, and describes that anew if it has changed. Returns false if the record is
-// to be dropped: the file is missing, and the cloud need not hear of it, or will list it again.
+// Updates the record if the file on the disk has changed. Returns false if the record must be removed: the file is missing, and
+// the cloud need not be told, or will list the file again.
 [[nodiscard]] bool BValidateFile(
 	RemoteFileCacheData_t *pFile, const char *pchPath, bool bReadContent, bool bFileListReceived, int64 cSecServerAhead );
 

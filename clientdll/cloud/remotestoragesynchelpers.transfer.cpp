@@ -173,7 +173,8 @@ EResult CRemoteStorageSyncHelpers::EYieldingUploadFile(
 		return k_EResultIOFailure;
 	}
 
-	// Other machines see new content by a later time stamp. For the same content the service may keep its old one.
+	// Other machines recognize new content by its later time stamp. If the content is the same, the service may keep the old
+	// time stamp.
 	const bool bNewContent = m_FileCacheData.m_shaFile != m_FileCacheData.m_shaRemote;
 	m_FileCacheData.m_TimeStamp = bNewContent ? std::max( m_FileCacheData.m_TimeStamp, m_FileCacheData.m_RemoteTimeStamp + 1 )
 											  : m_FileCacheData.m_RemoteTimeStamp;

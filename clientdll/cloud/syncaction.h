@@ -3,8 +3,8 @@
 // What a synchronization does with one cloud file. If one side has changed since the last synchronization, the other side
 // follows. If both have changed, a file beats a deletion, and two files are a question to the player.
 //
-// The table below decides. The functions see only the file's record and the cloud's copy. The action becomes the record's two
-// states, so the next synchronization finds what this one could not do.
+// The table below decides. The functions see only the file's record and the cloud's copy. The action is stored as the record's
+// two states, so the next synchronization can do what this one could not.
 
 #include "clientdll/cloud/remotefilecache.h"
 
@@ -59,9 +59,12 @@ struct CloudCopy_t
 ECloudCopyState GetCloudCopyState( const RemoteFileCacheData_t &file, const CloudCopy_t *pCloud );
 SyncAction_t GetNextAction( const RemoteFileCacheData_t &file, const CloudCopy_t *pCloud );
 
-// What the player's choice makes of the record's action, unless that is to do nothing. The choice is one between two copies:
-// keeping the local files drops nothing from the cloud that this machine merely lacks, and taking the cloud's deletes no local
-// file for which the cloud has none.
+// Returns the action for a file that is not in sync, after the player has chosen a side.
+//
+// With bKeepLocal, the local file is uploaded. If it was deleted or forgotten here, the cloud's copy is deleted. If it is only
+// missing here, it is still downloaded.
+//
+// Without bKeepLocal, the cloud's copy is downloaded. If the cloud has none, a file that has changed here stays.
 SyncAction_t GetChosenAction( const RemoteFileCacheData_t &file, const CloudCopy_t *pCloud, bool bKeepLocal );
 
 // Makes the action the record's. Returns false if the record is to be removed.

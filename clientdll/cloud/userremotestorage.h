@@ -136,7 +136,7 @@ public:
 
 	// Paths (userremotestorage.paths.cpp). These take the app id as given.
 
-	// Neither normalizes nor checks the name. They return false if the root does not exist on this machine.
+	// These use the name as it is, and do not check it. They return false if the root does not exist on this machine.
 	bool ResolvePath( AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile, char *pchPath, int32 cchPath ) override;
 	bool BResolvePath( AppId_t nAppID, ERemoteStorageFileRoot eRoot, const char *pchFile, CUtlString *psPath );
 	bool BResolvePath( const RemoteFileCacheKey_t &key, CUtlString *psPath );
