@@ -295,7 +295,8 @@ bool CAsyncFileIOHandler::BServeOneRequest()
 	Request_t request = std::move( m_dequeQueued.front() );
 	m_dequeQueued.pop_front();
 
-	// Each earlier item has its reference by now, so a file that leaves the list stays open until those are done.
+	// Requests leave the queue in order, so each earlier request for this file already holds a reference to it. If the file is
+	// removed from the list, it therefore stays open until those requests have finished.
 	pFile = TakeOpenFile( request );
 	if ( !request.m_pItem )
 		return true;

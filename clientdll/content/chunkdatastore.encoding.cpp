@@ -42,7 +42,7 @@ uint32 CopyResult( const void *pubResult, uint32 cubResult, CUtlMemory< uint8 > 
 	return cubResult;
 }
 
-// Like CopyResult, but exchanges the two blocks if the result fills most of its own.
+// Like CopyResult, but swaps the two memory blocks, without a copy, if the result fills more than half of its block.
 uint32 MoveResult( CUtlBuffer &bufResult, CUtlMemory< uint8 > *pData )
 {
 	const int cubResult = bufResult.TellPut();
@@ -52,7 +52,7 @@ uint32 MoveResult( CUtlBuffer &bufResult, CUtlMemory< uint8 > *pData )
 	return cubResult;
 }
 
-// Both return the new size, or 0. Without a key they only zip or unzip.
+// Encode and Decode return the new size, or 0 on failure. Without a key they only compress or decompress.
 uint32 Encode( const uint8 *pubKey, uint32 cubOriginal, CUtlMemory< uint8 > *pData )
 {
 	if ( cubOriginal == 0 || cubOriginal > k_cubChunkOriginalMax || cubOriginal > uint32( pData->Count() ) )

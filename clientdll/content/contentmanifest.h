@@ -146,8 +146,9 @@ public:
 	[[nodiscard]] bool BDecryptFilenames();
 	bool BAreFilenamesEncrypted() const { return m_bFilenamesEncrypted; }
 
-	// Manifests of one build may spell a folder in different ways. This gives each folder in the clear names the spelling that
-	// the map has for it under its name in lower case, and adds those that the map lacks. The serialized form stays.
+	// Manifests of one build may spell a folder in different ways. The map leads from a folder's name in lower case to the
+	// spelling that all manifests should use. This changes the folders in the clear names to that spelling, and adds new
+	// folders to the map. The serialized form does not change.
 	using FolderSpellings_t = std::unordered_map< std::string, std::string >;
 	void UnifyFolders( FolderSpellings_t *pmapSpellings );
 

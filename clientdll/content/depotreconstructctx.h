@@ -95,10 +95,10 @@ public:
 	// Add all files before the first chunk.
 	void AddChangedFile( const CManifestFileMapping *pFile );
 
-	// Records one position of a chunk in pTargetFile, an element of m_vecChangedFiles. Add all positions of one file before
-	// those of the next, and add their sizes to m_cbBytesToStage yourself. The sizes and pFileSource of a chunk's first
-	// position hold. Returns false, and changes nothing, if the chunk is planned from another source or with another
-	// original size.
+	// Records one position of a chunk in pTargetFile, an element of m_vecChangedFiles. Add all positions in one file before the
+	// positions in the next file, and add their sizes to m_cbBytesToStage yourself. If a chunk has several positions, the sizes
+	// and pFileSource of the first call are used. Returns false, and changes nothing, if the chunk is planned from another
+	// source or with another original size.
 	[[nodiscard]] bool AddSHASourceInfo( const CSHA *pSHA, ESourceLocation eLocation, uint32 unOriginalSize,
 		uint32 unCompressedSize, ChangedFile_t *pTargetFile, const CManifestFileMapping *pFileSource );
 
@@ -107,7 +107,7 @@ public:
 	// Marks the chunks that the file lists as finished, up to the first record that does not fit the plan. Returns
 	// false, and changes nothing, if the file is missing or belongs to another plan. Call it once, after planning.
 	[[nodiscard]] bool BLoadPatchState();
-	[[nodiscard]] bool BApplyPatchState( CUtlBuffer &bufFile );  // the same for the file's bytes
+	[[nodiscard]] bool BApplyPatchState( CUtlBuffer &bufFile );  // like BLoadPatchState, but gets the contents of the file
 	void DeletePatchState();
 
 	// Call it from a job after a successful load. If a half-written staged file has been deleted or cut since, this

@@ -184,7 +184,8 @@ EResult CClientDFSConnection::BYieldingDownloadFile(
 	const CSTime stStart;
 	while ( m_eResultReceive != k_EResultOK && BStep( adrServer, pchRemoteName, pchLocalName ) )
 	{
-		// After a failed transfer, the step has asked once more. That second transfer then decides.
+		// If the first transfer has failed, BStep has just requested the file again. The result of this second transfer is
+		// final.
 		const bool bHasFailed = m_eResultReceive != k_EResultNoConnection;
 		if ( bHasFailed && !BIsInFlight() )
 			break;

@@ -66,13 +66,13 @@ private:
 
 	const CTavokID m_tavokID;
 	CFileTransferMgr m_FileTransferMgr;
-	HConnection m_hConnection = k_hConnectionInvalid;  // from the start of a connect on
+	HConnection m_hConnection = k_hConnectionInvalid;  // set as soon as a connect has started
 	EResult m_eResultReceive = k_EResultNoConnection;  // also while there is no result yet
 	Pace_t m_pace = {};
 	CSTime m_stConnectStarted;
 	CSTime m_stLastStatus;
 
-	// The server is told these.
+	// SendStatusIfDue and YieldingEndSession report these to the server.
 	uint32 m_cConnectAttempts = 0;
 	uint32 m_cConnectCompletions = 0;
 	uint32 m_cTransferAttempts = 0;

@@ -24,8 +24,8 @@ public:
 	// The peer asks this side for a file. Returns the reason for refusing: a client never sends files.
 	virtual EResult OnFileRequest( HConnection hConnection ) = 0;
 
-	// Called once for each transfer, when it no longer counts. Unless the result is k_EResultOK, the local file has been
-	// deleted. The callback may start another transfer, but must not destroy the manager.
+	// Called once for each transfer, after it has ended and has left the table of transfers. Unless the result is k_EResultOK,
+	// the local file has been deleted. The callback may start another transfer, but must not destroy the manager.
 	virtual void OnReceiveComplete( EResult eResult, const char *pchLocalName, const char *pchRemoteName ) = 0;
 
 protected:

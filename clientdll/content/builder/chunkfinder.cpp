@@ -93,7 +93,7 @@ public:
 	}
 
 private:
-	// Afterwards the buffer holds a whole window and one byte more, or else the end of the file.
+	// Reads until the buffer has a whole window and one byte more, or the file ends.
 	bool BReadAhead()
 	{
 		while ( !m_bEndOfFile && m_iEnd - m_iWindow <= m_cubChunk )

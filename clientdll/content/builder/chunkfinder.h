@@ -121,7 +121,7 @@ public:
 	CUtlVector< CManifestChunkData > GetFileChunks( const char *pchFullLocalPath ) const;
 
 	uint32 GetCurrentChunkCount() const { return m_stats.m_cCurrent; }  // of all files; a repeated chunk counts each time
-	uint32 GetMatchedChunkCount() const { return m_stats.m_cMatched; }  // those of them that the window found
+	uint32 GetMatchedChunkCount() const { return m_stats.m_cMatched; }  // how many of them the previous build has
 	uint32 GetHashFalsePositiveCount() const { return m_stats.m_cHashFalsePositives; }  // same bucket, other sum or size
 	uint32 GetCRCFalsePositiveCount() const { return m_stats.m_cCRCFalsePositives; }    // same sum and size, other SHA-1
 

@@ -147,7 +147,8 @@ uint32 CDepotBuilder::ParseFileAttributes( const char *pchAttributes )
 	return unFlags;
 }
 
-// A build that has ended gives way to the next one. The tool that started it may have died without closing its handle.
+// Closes the depot's earlier build if that has ended, so that a new one can begin. The tool that started the earlier build may
+// have died without closing its handle.
 bool CDepotBuilder::BCloseEndedBuild( DepotId_t unDepotID )
 {
 	EDepotBuildStatus eStatus;

@@ -163,7 +163,8 @@ bool CDepotBuild::BYieldingUploadWithRetries( GID_t *pgidManifest, uint64 *pcubU
 			m_unBuildID, &cubAttempt, pgidManifest, &m_bPreviousManifestReused );
 		*pcubUploaded += cubAttempt;
 
-		// The service may have stored the new manifest before the line broke. It then takes it for the previous one.
+		// The service may have stored the new manifest before the connection was lost. At the next attempt it then reports that
+		// the previous manifest was reused, although it means the new one.
 		if ( bRetry )
 			m_bPreviousManifestReused &= *pgidManifest == GetBaselineManifestGID();
 		bRetry = true;

@@ -86,8 +86,8 @@ public:
 	[[nodiscard]] bool BYieldingUploadNewDepotVersion( CContentManifest *pManifest, CChunkDataStore *pChunkStore,
 		bool bMakePublic, bool bForLocalCS, uint32 unBuildID, uint64 *pcubUploaded, GID_t *pgidManifest, bool *pbPreviousReused );
 
-	// These tell of an upload that has failed: whether only the connection was the reason, so that another attempt may succeed,
-	// and whether the service took any chunks.
+	// Call these after an upload has failed. BHasConnectionFailed returns true if only the connection was the reason, so that
+	// another attempt may succeed. BHasUploadProgress returns true if the service has accepted any chunks.
 	bool BHasConnectionFailed() const { return m_uploadWindow.BHasConnectionFailed(); }
 	bool BHasUploadProgress() const { return m_uploadWindow.m_cAcknowledged > 0; }
 

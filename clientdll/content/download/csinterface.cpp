@@ -105,7 +105,7 @@ CDepotDownloadMgr::CDepotDownloadMgr( CUser *pUser )
 
 CDepotDownloadMgr::~CDepotDownloadMgr()
 {
-	// Each job gives back what it has taken, and removes itself from the vector.
+	// The destructor of each job gives back the items that the job has claimed, and removes the job from the vector.
 	for ( int iJob = m_vecRequestProcessorJobs.Count() - 1; iJob >= 0; iJob-- )
 		CJob::DeleteJob( m_vecRequestProcessorJobs[iJob] );
 
@@ -286,7 +286,7 @@ void CDepotDownloadMgr::RemoveCallbackHandler( IDepotDownloadCallbackHandler *pH
 	WithdrawChunkRequests( pHandler );
 }
 
-// A request that a job has taken keeps its entry until the job brings it back.
+// A request that a job has claimed keeps its entry until the job reports the result.
 void CDepotDownloadMgr::WithdrawManifestRequests( IDepotDownloadCallbackHandler *pHandler )
 {
 	for ( int nIndex : m_mapRequestedManifests.Slots() )

@@ -86,8 +86,8 @@ public:
 	GID_t m_gidManifest;
 };
 
-// These callbacks must not pause the job that they may run in. They may call RemoveCallbackHandler for any handler.
-// Clients only ever see k_EResultOK, and the source's host is never NULL. A client overrides what it asks for.
+// These callbacks may run inside a job, and must not pause it. They may call RemoveCallbackHandler for any handler. The result
+// is always k_EResultOK, and the source's host is never NULL. A client overrides only the callbacks for what it requests.
 class IDepotDownloadCallbackHandler
 {
 public:
@@ -175,8 +175,9 @@ public:
 
 	int GetDownloadSourceCount() const { return m_vecDownloadSources.Count(); }
 
-	// For clients that unpack their chunks. The source of a damaged one is no longer used, and the chunk should be asked for
-	// again. BDropSource returns false if the source has sent a damaged chunk before, and no good one has come since from any.
+	// For clients that unpack their chunks. Call this for the source of a damaged chunk, which is then no longer used, and
+	// request the chunk again. Returns false if the source has sent a damaged chunk before, and no good chunk has come from any
+	// source since then.
 	[[nodiscard]] bool BDropSource( const char *pchSourceHost );
 	void OnGoodChunk() { m_vecDamagingHosts.RemoveAll(); }
 
@@ -190,7 +191,7 @@ public:
 	CHTTPClient *GetHTTPClient();
 	void ApplyProxyAuthorization( CHTTPClientRequest &request ) const;
 
-	// Every claimed chunk and every taken manifest comes back through one of these, with any result.
+	// For each chunk or manifest that a job has claimed, one of these is called with the result, also after a failure.
 	void OnDepotChunkDataReceived( EResult eResult, CChunkResponseData *pChunk, const char *pchSourceHost ) override;
 	void OnDepotManifestReceived( EResult eResult, CManifestResponseData *pManifest, const char *pchSourceHost ) override;
 	uint32 GetFreeChunkBufferSize() override { return 0; }
@@ -293,7 +294,7 @@ private:
 	uint32 m_nChunkGeneration = 1;
 	Handlers_t *m_pvecHandlersBeingCalled = NULL;  // during a delivery
 
-	// What the jobs have taken and not yet brought back.
+	// The items that the jobs have claimed, and that have no result yet.
 	uint32 m_unDownloadManifestPending = 0;
 	uint32 m_unDownloadChunksPending = 0;
 	uint64 m_cubDownloadChunksPending = 0;

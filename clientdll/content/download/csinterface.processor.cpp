@@ -14,10 +14,12 @@ namespace
 {
 constexpr int64 k_cMicroSecIdleLife = 10'000'000;
 
-// Meanwhile the other sources are asked for the manifest. If there is no other, it may only have been a hiccup.
+// A source that has failed to deliver a manifest is not asked for it again before this time is over, so the other sources get
+// the request. Afterwards it is asked again, because the failure may have been temporary.
 constexpr int64 k_cMicroSecBeforeFailedManifestIsRetried = 30'000'000;
 
-// A connection may have this divided by its average latency in flight: many requests if it is fast, one if it is slow.
+// The number of requests that a connection may have in flight is this time divided by its average latency: many requests if it
+// is fast, one if it is slow.
 constexpr double k_flMicroSecLatencyBudget = 2'000'000;
 constexpr double k_flMaxRequestsOutstanding = 1024;
 constexpr int k_cLatencySamples = 10;
@@ -172,7 +174,7 @@ void CCSRequestProcessorJob::PrepareSweep()
 	m_iNextChunk = 0;
 }
 
-// Goes on with the sweep, and claims what it can. Returns true if only the length of a pass has stopped it.
+// Continues the sweep, and claims as many chunks as possible. Returns true if the sweep must continue in another pass.
 bool CCSRequestProcessorJob::BFillBatch()
 {
 	m_unBatchDepotID = 0;

@@ -25,7 +25,8 @@ public:
 	void OnChunkRequestComplete( EResult eResult );
 	void OnChunkRequestWithdrawn();
 
-	// The source is no longer wanted. The job ends after its current step, and what it has not received goes to others.
+	// The source must not be used any more. The job ends after its current step, and other jobs get the items that it has not
+	// received.
 	void OnSourceDropped()
 	{
 		m_bSourceDropped = true;

@@ -52,7 +52,7 @@ void DownloadTimer_t::TransferComplete( const void *pRequest, uint32 cubReceived
 	CountSettledIntervals();
 }
 
-// The new interval ends last. It swallows all that it touches.
+// The new interval ends later than all others. The intervals that it touches are merged into it.
 void DownloadTimer_t::AddInterval( Interval_t interval )
 {
 	while ( !m_llCompletedRequests.IsEmpty() )

@@ -14,8 +14,9 @@ struct DownloadTimer_t
 {
 	void TransferStart( const void *pRequest );
 
-	// A source's timer counts only the time that successful transfers cover, and does so when no earlier transfer is
-	// left that could overlap them. The aggregate timer counts all busy time up to each success, at once.
+	// With bAggregate (the timer for all sources), a success adds the time since the last success, or since the first transfer
+	// began after a pause. Without it (the timer of one source), only the time of successful transfers counts. Two transfers at
+	// the same time count once, so a time is added only after all transfers that began earlier have ended.
 	void TransferComplete( const void *pRequest, uint32 cubReceived, bool bFailed, bool bAggregate );
 
 	void Validate( CValidator &validator, const char *pchName );

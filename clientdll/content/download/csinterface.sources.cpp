@@ -111,8 +111,9 @@ bool CDepotDownloadMgr::BYldUpdateDownloadSources()
 	if ( m_vecDownloadSources.IsEmpty() )
 		return false;
 
-	// A silent source holds the walk up for a minute, and the other connections end after ten idle seconds. If that
-	// leaves none, the good sources are connected again. Each repeat has fewer sources, so this ends.
+	// A source that does not answer delays YldOpenConnections for a minute, and the other connections end after ten idle
+	// seconds. If no connection is left then, the remaining sources are connected again. Each repeat has fewer sources, so the
+	// loop ends.
 	int cSourcesBefore;
 	do
 	{
@@ -168,7 +169,7 @@ void CDepotDownloadMgr::ResetTargetConnections()
 	else if ( pRow != std::end( k_rgConnectionsByRate ) )
 		m_nTargetConnections = pRow->m_cConnections;
 
-	// Each connection that ended for lack of work has lowered the target.
+	// If nothing above has set the target, it may be 0 by now: each connection that ended for lack of work has lowered it.
 	m_nTargetConnections = std::max( m_nTargetConnections, 1 );
 }
 

@@ -45,7 +45,7 @@ public:
 
 std::unique_ptr< IDepotDownloadInterface > CreateDownloadInterface( CDepotDownloadMgr &manager, const DownloadSource_t &source );
 
-// What the three transports share. As it is, it needs no connection and has access to every depot.
+// The base class of the three transports. By default, a transport needs no connection and has access to every depot.
 class CDepotHTTPDownloadInterface : public IDepotDownloadInterface, private IHTTPRequestHandler
 {
 public:
