@@ -18,6 +18,6 @@ extern std::atomic< bool > g_bAPIDebuggingVerbose;  // information lines are wan
 inline constexpr char k_szAPIInfoPrefix[] = "[Q_API INFO] ";
 inline constexpr char k_szAPIWarningPrefix[] = "[Q_API WARN] ";
 
-// Neither tests the flags. A line is cut at 4,094 characters. Both return true.
+// Both functions print the line even if the flags above are not set. They cut it at 4,094 characters, and return true.
 bool APIInfo( const char *pchFormat, ... ) PRINTF_FORMAT( 1, 2 );
 bool APIWarning( const char *pchFormat, ... ) PRINTF_FORMAT( 1, 2 );

@@ -13,7 +13,7 @@ class CHTTPRequestHandle;
 class CFindBestCellIDJob final : public CJob
 {
 public:
-	// Of the addresses only the IPs count: all probes go to one fixed port.
+	// Only the IPs of the addresses are used, because all probes go to one fixed port.
 	explicit CFindBestCellIDJob( const CUtlVector< netadr_t > &vecAddresses );
 
 private:

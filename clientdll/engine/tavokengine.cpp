@@ -302,7 +302,7 @@ void CTavokEngine::RunWaitingCalls()
 
 bool CTavokEngine::BFrameFuncRunWaitingCalls( const CCycleTimer & )
 {
-	// How long the calls take is their callers' business.
+	// The callers decide how long these calls take, so a long run is no fault of this function.
 	GetFrameFunctionMgr().SkipHistoryForCurrentRun();
 	RunWaitingCalls();
 	return false;

@@ -33,7 +33,8 @@ static CBaseUser *NewUser( HTavokUser hUser, EAccountType eAccountType )
 	}
 }
 
-// Where the user of this handle stands, or would stand.
+// Returns the index of the user with this handle. If there is none, returns the index where it would be inserted. The vector is
+// sorted by handle.
 static int FindUserPosition( const CUtlVector< CBaseUser * > &vecUsers, HTavokUser hUser )
 {
 	return std::ranges::lower_bound( vecUsers, hUser, {}, &CBaseUser::GetHTavokUser ) - vecUsers.begin();
@@ -203,7 +204,7 @@ void CTavokEngine::ReleaseServerPipe( HTavokPipe hTavokPipe )
 			DisconnectUser( hTavokPipe, m_vecPUsers[iUser]->GetHTavokUser(), true );
 	}
 
-	// Nobody would ever fetch the text that went on collecting for this pipe.
+	// Stop collecting debugging text for this pipe, because nobody would ever fetch it.
 	if ( std::lock_guard lock( m_mutexAPIDebug ); m_hAPIDebuggingPipe == hTavokPipe )
 	{
 		m_hAPIDebuggingPipe = k_hTavokPipeInvalid;

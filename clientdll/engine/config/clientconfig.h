@@ -22,7 +22,7 @@ struct ClientConfig_t
 	// Takes one line, without its line end. A later line overrides an earlier one.
 	void ParseLine( const char *pchLine );
 
-	// Each is empty, or invalid, if the file does not say.
+	// If the file does not set them, m_vecCMOverride is empty, and m_eUniverse is k_EUniverseInvalid.
 	std::optional< CUtlVector< netadr_t > > m_vecCMOverride;
 	EUniverse m_eUniverse = k_EUniverseInvalid;
 };

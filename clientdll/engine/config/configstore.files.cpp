@@ -153,7 +153,7 @@ bool CConfigStore::BLoadFromFile( EConfigStore eStore )
 	return true;
 }
 
-// Every operation comes here until the store is synchronized. Returns whether the store can be used meanwhile.
+// Every operation calls this until the store is synchronized. Returns whether the store can be used until then.
 bool CConfigStore::BLoadRoaming()
 {
 	ZPROF_SCOPE( NamesOf( k_EConfigStoreUserRoaming ).m_pchLoadScope, ClientDLL );
@@ -247,7 +247,7 @@ std::unique_ptr< CConfigTree > CConfigStore::ReadCloudFile( int32 cubFile )
 	return pTree->BReadText( bufText ) ? std::move( pTree ) : NULL;
 }
 
-// The changes, and the local file that may hold them, stay until BSaveToCloud has saved them.
+// Keeps m_pUnsavedChanges, and the local file that may have these changes, until BSaveToCloud has saved them.
 void CConfigStore::MergeUnsavedChanges()
 {
 	m_bRoamingSynced = true;
@@ -316,7 +316,7 @@ bool CConfigStore::BSaveToFile( EConfigStore eStore, bool bShutdown )
 	const CFolderLock lock( store.m_strPath );
 	if ( BSavedByOthers( *store.m_pTree, store.m_strPath ) && BReadTree( *pTheirTree, store.m_strPath ) )
 	{
-		// Whatever else is only in our tree, the other process has removed.
+		// Take over our unsaved keys only. Other keys that are missing in their tree were removed by the other process.
 		pTheirTree->AddUnsavedKeysOf( *store.m_pTree );
 		store.m_pTree = std::move( pTheirTree );
 		PostChanged( eStore, "" );

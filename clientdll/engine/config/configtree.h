@@ -30,7 +30,7 @@ public:
 	int CountChildren( const KeyValues &section );
 	KeyValues *GetChild( const KeyValues &section, int iChild );  // NULL for an index out of range
 
-	// The other tree's values replace or join those here. Equal values are not touched.
+	// Copies the other tree's values into this tree. Values that are equal already are not touched.
 	void MergeFrom( const CConfigTree &other );
 
 	// For a tree that is kept in a file. The keys changed since the last MarkSaved count as unsaved.
