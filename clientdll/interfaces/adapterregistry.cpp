@@ -40,8 +40,8 @@ public:
 		return m_mapInterfaceAdapters.FindOrDefault( key ).m_pPublished;
 	}
 
-	// A host that releases its pipe or user through IClientEngine or the C functions leaves its adapters here, and their
-	// interfaces are gone. Handles are given out again, so such an adapter is replaced.
+	// If a host releases its pipe or user through IClientEngine or the C functions, the adapters stay here, but their
+	// interfaces no longer exist. A later pipe or user can get the same handle. The old adapter is then replaced.
 	void *FindOrCreate( const AdapterMapKey_t &key, const PublishedVersion_t &published, const HeldInterfaces_t &held )
 	{
 		std::lock_guard lock( m_mutex );

@@ -25,7 +25,8 @@ void ReleaseAdaptersOfPipe( HTavokPipe hPipe );
 // Does nothing while the user is still open on the pipe.
 void ReleaseAdaptersOfUser( HTavokUser hUser, HTavokPipe hPipe );
 
-// The game that adapters pass where a public method names none. There is one for the process, and it is 0 at first.
+// The game id that adapters pass on if a public method does not name a game. The whole process has one default game id, which
+// is 0 at first.
 CGameID GetDefaultGameID();
 void SetDefaultGameID( CGameID gameID );
 

@@ -122,7 +122,8 @@ int32 ByHand::GetAppDataWithDerivedKeys(
 	return BKeyIs( "installed" ) || BKeyIs( "subscribed" ) ? CopyAnswer( "0", pchValue, cchValue ) : 0;
 }
 
-// The version with the app manager forgets the value between calls; the earlier ones keep it.
+// If the app has no "lv" value, the older interface versions return the result of the previous call. The version that has an
+// app manager returns false.
 bool ByHand::BIsCurrentAppLowViolence( const HeldInterfaces_t &held )
 {
 	CKeptText ofThisCall;
