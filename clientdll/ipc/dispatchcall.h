@@ -196,8 +196,8 @@ enum EOutBufferFlags : uint32
 	k_EOutBufferNeverNull = 1 << 0,  // it has one element more than its capacity
 	k_EOutBufferInBytes = 1 << 1,    // its capacity counts bytes, not elements
 
-	// Not a mark: the generator sets it for bytes that are sent whole, right behind the result. The method then writes
-	// them where the reply needs them, which saves a copy of a whole file.
+	// Never written in interfaces.tbl. The generator sets it if the whole buffer follows the result in the reply. The method
+	// then writes straight into the reply, which saves a copy.
 	k_EOutBufferInReply = 1 << 2,
 };
 

@@ -72,7 +72,8 @@ public:
 		return value;
 	}
 
-	// Also returns the value, for a buffer that is counted by it.
+	// Reads a value, and stores it in *pValue unless pValue is NULL. Also returns it, because the value may be the number of
+	// elements in a buffer.
 	template < class T >
 	T GetOut( T *pValue )
 	{
