@@ -106,8 +106,8 @@ void WriteKeys( std::string &strBinary, const Keys_t &keys )
 	strBinary += char( KeyValues::TYPE_LISTEND );
 }
 
-// Every member reads paths with the rules of KeyValues, so these must not be stored: those with an empty name, and very
-// deep ones.
+// Every member reads a key as a path with the rules of KeyValues. So a path that contains an empty name, or too many names,
+// must not be stored.
 bool BIsReadableKey( std::string_view key )
 {
 	return !key.empty() && !key.starts_with( '/' ) && key.find( "//" ) == key.npos &&

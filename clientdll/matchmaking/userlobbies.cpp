@@ -17,7 +17,8 @@ void CUserLobbies::Validate( CValidator &validator, const char *pchName )
 		ValidateOwned( pMatchmaking );
 }
 
-// The service has ended the former account's memberships with its session, so its lobbies go without a message.
+// The session of the account before has ended, and the service has removed that account from its lobbies. So this deletes the
+// lobbies here without a message to the service.
 void CUserLobbies::OnAccountChanged( CTavokID )
 {
 	for ( const auto &[nAppID, pMatchmaking] : std::exchange( m_mapAppIdToUserMatchmaking, {} ) )

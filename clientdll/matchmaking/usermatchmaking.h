@@ -49,8 +49,8 @@ public:
 	// Destroying the object sends nothing: call LeaveAllLobbies first.
 	CUserMatchmaking( AppId_t nAppID, CUser &user );
 
-	// The search (usermatchmaking.search.cpp). Filters belong to the next request only. A request makes the one before it
-	// void: if that one gets its reply, its call never completes.
+	// The search (usermatchmaking.search.cpp). Filters are for the next request only. A new request replaces the one before it:
+	// a reply to the old request is ignored, and the old call then never completes.
 
 	void AddRequestLobbyListStringFilter( const char *pchKey, const char *pchValue, int32 nComparison );
 	void AddRequestLobbyListNumericalFilter( const char *pchKey, int32 nValue, int32 nComparison );
@@ -236,8 +236,9 @@ private:
 	CUtlMap< CTavokID, LobbyData_t > m_mapLobbyData;
 	CUtlMap< CTavokID, ActiveLobby_t > m_mapActiveLobbies;
 
-	// The trees that the user has changed and the service may not have, oldest first: those that wait to be sent (several only
-	// while the user is not logged on), and those that it has not answered.
+	// The trees that the user has changed, and that the service may not have yet, oldest first. m_vecPendingChanges has the
+	// trees that wait to be sent: several only while the user is not logged on. m_vecSentChanges has those that the service has
+	// not answered.
 	CUtlVector< TreeID_t > m_vecPendingChanges;
 	CUtlVector< SentChange_t > m_vecSentChanges;
 

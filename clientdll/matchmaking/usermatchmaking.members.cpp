@@ -212,7 +212,7 @@ CUserMatchmaking::LobbyMember_t *CUserMatchmaking::FindMember( CTavokID tavokIDL
 	return pMember != pActive->m_vecMembers.end() ? pMember : NULL;
 }
 
-// Also makes the lobby an active one.
+// Returns the member's record. Creates it, and the record of the active lobby, if they do not exist.
 CUserMatchmaking::LobbyMember_t &CUserMatchmaking::FindOrAddMember( CTavokID tavokIDLobby, CTavokID tavokIDUser )
 {
 	if ( LobbyMember_t *pMember = FindMember( tavokIDLobby, tavokIDUser ) )

@@ -2,9 +2,9 @@
 
 // What the server browser asks the engine: favorites, friends' games, app info, and lists from the service's masters.
 //
-// The browser runs in the game's process, so it calls proxies, and borrows those of the first user and pipe that ask for
-// it. The host may release them at any time and on any thread. This class is therefore the only one that holds them,
-// under a lock that is never held while a game's response object runs. Without proxies every result is empty.
+// The browser runs in the game's process, so it calls the engine through proxies: those of the first user and pipe that ask for
+// the browser. The host may release the proxies at any time and on any thread. Therefore only this class has pointers to them.
+// It guards them with a lock, which is never held while a game's response object runs. Without proxies every result is empty.
 
 #include "core0/threadtools.h"
 #include "core1/netadr.h"
@@ -42,8 +42,8 @@ public:
 	// Does nothing while other proxies are held.
 	void SetClientInterfaces( const Interfaces_t &interfaces );
 
-	// Call it before a pipe releases a user, and without a user before the pipe closes. If the proxies are those, it
-	// releases the running queries and forgets the proxies.
+	// Call this before a pipe releases a user, and without hUser before the pipe closes. If the proxies belong to that user or
+	// pipe, this releases the running queries and forgets the proxies.
 	void ForgetClientInterfaces( HTavokPipe hPipe, HTavokUser hUser = k_hTavokUserInvalid );
 
 	CUtlVector< ListedServer_t > GetFavorites( uint32 unFlags );  // of EFavoriteFlags

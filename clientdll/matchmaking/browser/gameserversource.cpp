@@ -114,7 +114,8 @@ void CMasterServerGameServerSource::RunMaster( int iMaster )
 	if ( --master.m_nRetriesLeft > 0 )
 		return QueryMaster( iMaster );
 
-	// The next master is first asked one time-out from now, which costs it the extra retry.
+	// This sends nothing yet. The next master gets its first query when the time-out is over, which uses up one retry. So it
+	// gets one retry more.
 	g_MasterServerList.AdvanceMaster( iMaster );
 	const bool bHasNext = g_MasterServerList.GetFirstAddress( iMaster ) != NULL;
 	master.SetState( bHasNext ? k_EStateAsked : k_EStateNeedsMaster );

@@ -3,7 +3,8 @@
 // Fetches the addresses for one server list from the master servers, over UDP. It asks one master of each type that serves
 // the list's app. A master replies with a page of addresses, and the last one of a page is the "seed" of the next query.
 //
-// Each type goes its own way through these states, and every way ends, unless the service's announced masters stay silent:
+// Each type of master has its own state. It always becomes idle again, unless the masters that the service has announced never
+// reply:
 //
 //	idle -> needs a master -> asked -> page received -> asked -> ... -> idle
 //

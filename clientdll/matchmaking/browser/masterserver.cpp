@@ -23,7 +23,7 @@ struct MasterType_t
 constexpr MasterType_t k_rgMasterTypes[CMasterServerList::k_cMasterTypes] = { { eTavokQv1MasterServer, "qv1" },
 	{ eTavokQv2MasterServer, "qv2" }, { eTavokRdkfMasterServer, "rdkf" }, { eTavokGMSMasterServer, "gms" } };
 constexpr int k_iMasterQv2 = 1;
-constexpr int k_iMasterGMS = 3;  // the types before it are those of the file and the finder
+constexpr int k_iMasterGMS = 3;  // the file and the server finder have only the types before it
 
 constexpr int64 k_cSecondsFileIsFresh = 7 * 24 * 60 * 60;
 
@@ -35,7 +35,7 @@ struct SaveAtExit_t
 	~SaveAtExit_t() { g_MasterServerList.SaveAndUnload(); }
 } s_saveAtExit;
 
-// Whoever makes the file read-only means it to stay as it is.
+// A read-only file is never stale: somebody has made it read-only so that it stays as it is.
 bool BIsStale( const char *pchFileName )
 {
 	return !BFileIsReadOnly( pchFileName ) && time( NULL ) - GetFileModificationTime( pchFileName ) > k_cSecondsFileIsFresh;

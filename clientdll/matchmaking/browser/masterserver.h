@@ -1,7 +1,7 @@
 #pragma once
 
 // The addresses of the master servers, which list game servers. There are four types of master, each for its own range
-// of apps. The service announces those of the last type. The others come from "config/MasterServer2.vdf", and from the
+// of apps. The service announces the masters of the last type. The others come from "config/MasterServer2.vdf", and from the
 // older library's server finder when the file has none or is more than a week old.
 //
 // There is one list in a process. Like the rest of the browser, it belongs to the thread that runs the browser's frame.
@@ -47,8 +47,8 @@ public:
 	}
 	bool BNeedsRefresh( int iMaster ) const { return m_rgTypes[iMaster].m_bNeedsRefresh; }
 
-	// Gives up the master that is in use. An announced one goes to the end of the line; any other is forgotten, and after
-	// the last of those the finder is asked, once in a process.
+	// Changes to the next master of the type. A master that the service has announced moves to the end of the list. Any other
+	// master is removed; when none is left, the server finder is asked, once in a process.
 	void AdvanceMaster( int iMaster );
 
 	// Takes the addresses from the text of the file. Returns false, with no change, if the text is damaged.

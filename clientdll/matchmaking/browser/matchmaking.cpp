@@ -32,7 +32,8 @@ void CTavokMatchMaking::RunFrame()
 	ZPROF_SCOPE( "CTavokMatchMaking::RunFrame", ClientDLL );
 	DeleteReleasedLists();
 
-	// A list that a report begins waits for the next frame. Otherwise empty lists that begin each other would never end it.
+	// If a game begins a list from inside a report, that list waits for the next frame. Otherwise, empty lists that begin each
+	// other would keep this loop running for ever.
 	for ( int iList = 0, cLists = m_listServerQuery.Count(); iList < cLists && !m_bResetWanted; iList++ )
 		m_listServerQuery[iList]->RunFrame();
 

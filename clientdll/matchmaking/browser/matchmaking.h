@@ -113,7 +113,7 @@ private:
 	CBrowserServices m_services;
 	CResponseAdapter_v001 m_rgAdapters[k_EServerListSpectator + 1];
 	CUtlVector< CServerList * > m_listServerQuery;          // owned
-	CUtlVector< CServerList * > m_listServerQuery_Release;  // those of them that the next frame deletes
+	CUtlVector< CServerList * > m_listServerQuery_Release;  // lists of m_listServerQuery that the next frame deletes
 
 	// The index is the handle. A NULL entry occupies index 0.
 	CUtlLinkedList< std::unique_ptr< CServerPing > > m_listServerSimpleQuery;

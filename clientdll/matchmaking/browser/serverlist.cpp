@@ -284,8 +284,8 @@ bool CServerList::BTimeOutOneQuery()
 
 void CServerList::SendQuery( int iServer, double flNow )
 {
-	// A LAN server may have replied to the broadcast while it was queued. A game may ask for one server twice in a row; the
-	// replies to two queries could not be told apart.
+	// A LAN server needs no query if it has replied to the broadcast while it was queued. If a game asks for a server twice in
+	// a row, one query is enough; the replies to two queries could not be told apart.
 	const serveritem_t &server = m_Servers[iServer];
 	const uint64 ulKey = AddressKey( server.m_NetAdr.m_unIP, server.m_NetAdr.m_usQueryPort );
 	if ( server.m_bHadSuccessfulResponse || m_Queries.HasElement( ulKey ) )

@@ -17,7 +17,7 @@
 class CServerList final : public IMasterServerResponse, public IServerRefreshResponse
 {
 public:
-	// A list that has so many records ends its pass. LAN lists take no more either.
+	// An internet or spectator list ends its pass when it has this many records. A LAN list ignores further servers.
 	static constexpr int k_cMaxServers = 30000;
 
 	// The list's address is its handle in the reports.
@@ -27,14 +27,15 @@ public:
 	// Masters get the filters as one string, all but "region". Replies of other apps are recorded and not reported.
 	void SetFilters( AppId_t nAppID, std::span< const MatchMakingKeyValuePair_t > filters );
 
-	// Begins a pass. A new list drops its records; otherwise the servers that have replied are queried again, and so are
-	// those that the source lists again. No server gets a second record.
+	// Begins a pass. With bNewList, deletes all records first. Otherwise the servers that have replied are queried again, and
+	// so are the servers that the source lists again. No server gets a second record.
 	void StartRefresh( bool bNewList );
 
 	// With bKeepResponse, a running pass reports its end. Without, the list never reports again.
 	void StopRefresh( bool bKeepResponse );
 
-	// Both queue one server, and so begin a pass if none is running. AddServer ignores one that this pass has queued before.
+	// Both put one server into the queue, and begin a pass if none is running. AddServer ignores a server that this pass has
+	// already queued.
 	void AddServer( const ListedServer_t &listed );
 	void RefreshServer( int iServer );
 
