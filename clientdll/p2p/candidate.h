@@ -31,7 +31,7 @@ struct Candidate
 	CUtlString m_pchPassword;  // never goes to a log
 	CUtlString m_pchType;
 	CUtlString m_pchNetworkName;
-	uint32 m_unGeneration = 0;  // the same in all candidates of one socket, and another in those of the next
+	uint32 m_unGeneration = 0;  // identifies the sender's socket; a new socket has a new number
 	int32 m_eNATType = 0;       // of the sender, 0 to 9; only voice calls set it
 };
 

@@ -106,7 +106,7 @@ public:
 	void OnDatagram( CSNetListenSocket *pListenSocket, const netadr_t &adrFrom, std::span< const uint8 > datagram );
 
 private:
-	// What a socket to a user is known by. A game may open several to the same user and port.
+	// Identifies a socket to a user. The keys are needed because a game may open several sockets to the same user and port.
 	struct P2PEnds_t
 	{
 		auto operator<=>( const P2PEnds_t & ) const = default;

@@ -30,7 +30,7 @@ uint32 IndexToSNetSocket( int iElement, uint32 unSerial )
 	return uint32( iElement ) << 16 | SNetSocketToSerial( unSerial );
 }
 
-// The object at a handle's index, which may be a later one than the handle meant.
+// Returns the object at the handle's index. If the handle is old, this can be a newer object.
 template < class T >
 T *AtIndexOf( const CUtlLinkedList< std::unique_ptr< T > > &list, uint32 hSocket )
 {

@@ -174,7 +174,7 @@ int CP2PNetworkingSession::CountOutstandingConnectionAttempts() const
 	return cAttempts;
 }
 
-// While four attempts are running, the timer stays off. Whatever ends one of them schedules it again.
+// The timer does not run while four attempts are under way. The end of an attempt starts it again.
 void CP2PNetworkingSession::ResumeQueuedConnectionAttempts()
 {
 	ZPROF_SCOPE( "CP2PNetworkingSession::ResumeQueuedConnectionAttempts", ClientDLL );

@@ -93,7 +93,7 @@ private:
 		uint32 m_cubRecv = 0;
 	};
 
-	// What has become of a connection's present socket. It begins anew with each socket.
+	// The state of the connection's current socket. It is reset when the connection gets a new socket.
 	struct Attempt_t
 	{
 		CSTime m_timeConnectStarted;

@@ -13,8 +13,9 @@ constexpr uint32 k_cubMaxUnreliable = 1200;
 constexpr uint32 k_cubMaxReliable = 1024 * 1024;
 constexpr int32 k_cubMaxQueued = 1024 * 1024;
 
-// While the game looks for packets of one channel, those of others are kept up to these sizes, and the rest is dropped. A channel
-// keeps more than a socket does, so a game that reads all its channels loses nothing of what has come during a pause.
+// The game reads the packets of one channel at a time. The packets of other channels are kept until they reach these sizes;
+// further ones are dropped. A channel keeps more than a socket does, so a game that reads all its channels loses no packet that
+// has come during a pause.
 constexpr uint32 k_cubMaxUnreadOfChannel = 16 * 1024 * 1024;
 constexpr uint32 k_cubMaxUnread = 32 * 1024 * 1024;
 

@@ -127,8 +127,9 @@ void CP2PNetworkingSession::P2PConnectionInfoArrived( CTavokID tavokIDRemote, st
 	P2PConnection_t &connection = GetOrCreateP2PConnection( tavokIDRemote );
 	EstablishP2PConnection( connection );
 
-	// When the peer has a new socket, because its game has crashed and is back, ours would go on talking to the former one. The
-	// last byte of a generation does not tell that: some clients count in it how often one socket has gathered.
+	// If the peer's game has crashed and was started again, the peer has a new socket, but our socket would still send to the
+	// old one. So our side gets a new socket too. The last byte of the generation is ignored, because some clients count in it
+	// how often the same socket has gathered candidates.
 	const uint32 unGeneration = candidate.m_unGeneration;
 	if ( buf.IsValid() )
 	{

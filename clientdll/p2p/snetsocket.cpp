@@ -14,7 +14,7 @@ namespace
 ConVar s_maxResendsPerFrame( "net_maxresendsperframe", "32" );
 
 constexpr int k_cMaxQueuedPackets = 512;
-constexpr int k_cMaxPacketsSentAtOnce = 128;  // those behind them wait for the resend timer
+constexpr int k_cMaxPacketsSentAtOnce = 128;  // further packets wait for the resend timer
 constexpr int k_cMaxAttempts = 10;
 constexpr int64 k_cMicroSecResend = 1000000;
 constexpr int64 k_cMicroSecMinResendRun = 5000;

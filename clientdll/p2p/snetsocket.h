@@ -80,7 +80,7 @@ struct SNetSocketOwner_t
 	SNetListenSocket_t m_hListenSocket = 0;  // 0 for an outgoing socket
 };
 
-// The name of a listening end among the sockets of its user. Only a socket of the same app asks for it.
+// The key that identifies a listening socket among the sockets of its user. Only sockets of the same app connect to it.
 constexpr uint64 MakeListenKey( uint32 unVirtualPort, AppId_t nAppID )
 {
 	return uint64( unVirtualPort ) << 32 | nAppID;
@@ -97,7 +97,7 @@ public:
 	// Binds on all interfaces. The IP is only reported.
 	[[nodiscard]] bool BBind( CClientNetworkingAPI &api, uint32 unIP, uint16 usPort );
 
-	// What the accepted sockets inherit. It has this socket's own handle.
+	// Each accepted socket gets a copy of this. Its m_hListenSocket is this socket's handle.
 	const SNetSocketOwner_t &GetOwner() const { return m_owner; }
 	uint32 GetVirtualPort() const { return m_unVirtualPort; }
 	uint64 GetListenKey() const { return MakeListenKey( m_unVirtualPort, m_owner.m_nAppID ); }

@@ -149,7 +149,8 @@ void CCheckFilter::Guard( int fdSocket )
 	m_vecSockets.AddToTail( socket );
 	Attach( socket );
 
-	// Should a server's first answer be among these, the request is repeated. The count ends a flood.
+	// Drop the packets that have arrived already. If a server's first answer is among them, the request is repeated. The limit
+	// is for a flood of packets, which would keep this loop running.
 	constexpr int k_cMaxWaitingPackets = 4096;
 	for ( int i = 0; i < k_cMaxWaitingPackets && recv( fdSocket, NULL, 0, MSG_DONTWAIT ) >= 0; i++ )
 		continue;

@@ -184,7 +184,7 @@ IP2PSocket *CP2PJingleWrapper::CreateSocket( EP2PSocketType eType, const char *p
 
 void CP2PJingleWrapper::DestroySocket( IP2PSocket *pSocket, bool bSendGoodbye )
 {
-	// A holder may come here again from the last notification of the socket that it is destroying.
+	// The socket may be gone from the list: its holder can call this again from inside the last notification of the socket.
 	auto *ppListed = std::ranges::find_if( m_vecSockets, [=]( const auto &pListed ) { return pListed.get() == pSocket; } );
 	if ( ppListed == m_vecSockets.end() )
 		return;
