@@ -260,8 +260,8 @@ bool CAPIJobUploadScreenshots::BYieldingAddScreenshot( uint64 *phUploaded )
 	return eResult == k_EResultOK;
 }
 
-// Whether the service shows the current screenshot already, and so needs its files whatever becomes of this upload. The
-// library's record is asked, not the copy, because a batch may hold one screenshot twice.
+// Returns whether the service already shows the current screenshot. It then needs the files, even if this upload fails. This
+// checks the library's record and not the job's copy, because a batch may contain a screenshot twice.
 bool CAPIJobUploadScreenshots::BIsPublished()
 {
 	const ScreenshotUploadData_t *pScreenshot = m_library.m_index.Find( Current().m_gameID, Current().GetFileName() );
@@ -321,14 +321,14 @@ bool CAPIJobDeleteScreenshots::BYieldingRunAPIJob()
 		const ScreenshotHandle hScreenshot = m_library.GetScreenshotHandle( screenshot.m_gameID, screenshot.GetFileName() );
 		m_pUser->PostCallbackToUI( ScreenshotDeleted_t{ eResult, hScreenshot, screenshot.m_gameID } );
 
-		// Each removal saves the whole index.
+		// Let other jobs run, because each removal saves the whole index.
 		BYieldingYieldIfTimeSliceUsed();
 	}
 	PostBatchResult();
 	return true;
 }
 
-// Also succeeds if there is nothing to ask the service.
+// Succeeds without a request in offline mode, and if the service has no copy or is to keep it.
 EResult CAPIJobDeleteScreenshots::EYieldingDeleteFromServer( const ScreenshotUploadData_t &screenshot )
 {
 	if ( !m_bDeleteFromServer || !screenshot.BUploaded() || GTavokEngine().GetOfflineMode() )

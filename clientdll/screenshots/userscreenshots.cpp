@@ -17,7 +17,7 @@
 // A game sets a location and several tags in a row; one save then covers them all.
 static constexpr int64 k_cMicroSecSaveDelay = 1'000'000;
 
-// What an image will take after its conversion to JPEG.
+// An estimate of the size that an image will have as a JPEG, in bytes for each 100 pixels.
 static constexpr int k_cubEstimatePer100Pixels = 15;
 
 static void CopyOut( char *pchDest, int32 cchDest, const char *pchText )
