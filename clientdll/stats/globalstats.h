@@ -1,7 +1,7 @@
 #pragma once
 
-// What the service knows about all players of a game: totals of its stats, day by day, and how common each achievement is.
-// Both belong to the game's schema, and survive a new definition.
+// What the service knows about all players of a game: totals of its stats, day by day, and how common each achievement is. The
+// game's ClUserGameStatsSchema owns these values, and keeps them when its definition is replaced.
 
 #include "public/core1/utlmap.h"
 #include "public/core1/utlvector.h"
@@ -30,7 +30,7 @@ class CGlobalStats
 public:
 	static constexpr int k_cMaxHistoryDays = 60;
 
-	// Tells the service what is held already, so that its reply can leave that out.
+	// Writes into the request which values are cached, so that the reply can leave them out.
 	void DescribeCache( CMsgClientUGSGetGlobalStats &request ) const;
 
 	// Moves the history to the reply's current day, and overwrites the values that the reply carries.

@@ -80,7 +80,7 @@ private:
 template < class TItem >
 using JobItem_t = CJobLocal< CRefPtr< TItem > >;
 
-// It takes the path over, so that no string is left on the caller's stack during the wait.
+// Takes ownership of the path, so that no string is left on the caller's stack during the wait.
 bool BYieldingLoadBufferFromDisk( CUtlStringBuilder &&strPath, CUtlBuffer &buf )
 {
 	JobItem_t< CLoadBufferFromDiskWorkItem > pItem(

@@ -4,8 +4,9 @@
 //
 //	clean ── a game sets it ──> dirty ── a store sends it ──> pending ── the service confirms it ──> clean
 //
-// A pending value that is set again is dirty again. For achievements the same is also kept bit by bit, so that each is
-// announced once, and a change by the service leaves the user's own changes alone. All of this is saved on disk.
+// A pending value that is set again is dirty again. A stat that holds achievements also has such a state for each of its bits.
+// So each achievement is announced once, and a change by the service does not overwrite the user's own changes. All of this is
+// saved on disk.
 //
 // usergamestats.progress.cpp ties achievements to numeric stats. usergamestats.merge.cpp reconciles two sets of values.
 
@@ -32,8 +33,8 @@ enum EStatState : int32
 	k_EStatStatePending = 2,
 };
 
-// While the service checks a password, the session has no account number yet. It then still counts as the former account's,
-// so that a logon interrupts no game.
+// While the service checks a password, the session has no account number yet. Until then it counts as a session of the account
+// before, so that a logon does not interrupt a game.
 inline bool BIsSessionOf( CTavokID tavokIDSession, CTavokID tavokIDAccount )
 {
 	return tavokIDSession.GetAccountID() == 0 || tavokIDSession.GetAccountID() == tavokIDAccount.GetAccountID();
@@ -130,7 +131,7 @@ private:
 class ClUserGameStats
 {
 public:
-	// The account is whose values these are. It is never k_TavokIDLocalUser.
+	// tavokIDAccount is the account that the values belong to, never k_TavokIDLocalUser.
 	ClUserGameStats( const ClUserGameStatsSchema &schema, CTavokID tavokIDAccount )
 		: m_schema( schema ), m_tavokIDAccount( tavokIDAccount )
 	{}
@@ -166,8 +167,8 @@ public:
 	// the result is in these values, and false if it is in the fetched ones.
 	[[nodiscard]] bool BReconcileWith( ClUserGameStats &fetched );
 
-	// The same for a game server's player, whose changes count only if a store has taken them over. They are kept as they are,
-	// because the schema lets nobody else set those stats.
+	// For the values of a player on a game server. If a store of this player's changes has begun, keeps the changed stats,
+	// takes all other stats from `fetched`, and returns true. Otherwise changes nothing and returns false: use `fetched`.
 	[[nodiscard]] bool BTakeValuesAround( ClUserGameStats &fetched );
 
 	// The cache file's tree. Reading skips stats that the schema lacks; writing needs an empty root.

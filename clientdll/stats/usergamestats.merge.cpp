@@ -66,7 +66,8 @@ bool ClUserGameStats::BTakeValuesAround( ClUserGameStats &fetched )
 	return true;
 }
 
-// Each stat votes: a positive sum means that the fetched values are further advanced than these.
+// Compares these values with the fetched ones, stat by stat. A positive result means that the fetched values are further
+// advanced.
 int ClUserGameStats::ScoreAgainst( const ClUserGameStats &fetched ) const
 {
 	int nScore = 0;

@@ -29,7 +29,7 @@ void WarnOfMissingSchema( const char *pchAPIName, CGameID gameID )
 }
 }  // namespace
 
-// Requests take turns, so that those which come together share one message.
+// These jobs run one after the other, so several requests at the same time need only one message.
 class CUserStats::CAPIJobGetNumberOfCurrentPlayers final
 	: public CRequestJob< CMsgDPGetNumberOfCurrentPlayers, CMsgDPGetNumberOfCurrentPlayersResponse >
 {

@@ -12,7 +12,7 @@ namespace
 {
 constexpr uint32 k_cSecReplyTimeout = 100;
 
-// For this long, the service's answer about a user also answers further requests.
+// The service's reply about a user is reused for this long.
 constexpr int64 k_cMicroSecResponseFresh = 10'000'000;
 
 void ApplyValues( ClUserGameStats &stats, const CMsgClientGetUserStatsResponse &reply, CGameID gameID )
@@ -63,7 +63,8 @@ void ApplyUnlockTimes( ClUserGameStats &stats, const CMsgClientGetUserStatsRespo
 }
 }  // namespace
 
-// It holds the request lock throughout. Nothing else replaces or unloads schemas and values, so its pointers survive its waits.
+// The job holds the request lock from start to end. Only this job replaces or unloads schemas and values, so its pointers to
+// them stay valid while it waits.
 class CUserStats::CAPIJobRequestUserStats final : public CBaseAPIJob
 {
 public:
@@ -343,7 +344,7 @@ TavokAPICall_t CUserStats::RequestUserStats( CTavokID tavokID, CGameID gameID )
 	return m_owner.StartAPIJob( new CAPIJobRequestUserStats( *this, ToFiledID( tavokID ), gameID, gameID.IsValid(), true ) );
 }
 
-// For a store that the service has refused because it holds newer values.
+// Requests the stats again after the service has refused a store because it has newer values.
 void CUserStats::StartRefetch( CTavokID tavokID, CGameID gameID, uint32 unCRCRefused, const CBaseAPIJob &jobStore )
 {
 	// The answer that the cache holds is the one that has just proved out of date.
@@ -357,7 +358,8 @@ void CUserStats::StartRefetch( CTavokID tavokID, CGameID gameID, uint32 unCRCRef
 	pJob->StartJob();
 }
 
-// A failure for the user's own stats, such as a game without any, holds until the connection ends.
+// If the request for the user's own stats has failed, for example because the game has none, the result is reused until the
+// connection ends.
 std::optional< EResult > CUserStats::FindServerStatsRequestResponse( CTavokID tavokID, CGameID gameID ) const
 {
 	const CachedResponsesValue_t *pCached =

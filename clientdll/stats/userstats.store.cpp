@@ -50,8 +50,9 @@ const CMessageJobType s_statsUpdated(
 	} );
 }  // namespace
 
-// A store that is not sent at once has still reported success, so its changes must survive a kill. This job saves them,
-// and takes further such stores along, so that the file is written at most once a second.
+// If a store is not sent at once, the game is still told that it has succeeded. So this job saves the changes on the disk,
+// where they survive a kill of the process. It writes the file at most once a second, with the changes of all stores until
+// then.
 class CUserStats::CClientJobSaveStats final : public CBaseClientJob
 {
 public:
@@ -87,7 +88,8 @@ private:
 	bool m_bRequested = true;
 };
 
-// At most one of these is under way for a set of values. A store that comes meanwhile makes that one run another pass.
+// Sends a user's changed stats to the service. There is at most one such job for each set of values. If the game calls
+// StoreStats while the job runs, the job sends the new changes afterwards.
 class CUserStats::CAPIJobStoreUserStats final : public CBaseAPIJob
 {
 public:
@@ -395,8 +397,8 @@ void CUserStats::ResumeStore( CGameID gameID, ClUserGameStats &values )
 		( new CAPIJobStoreUserStats( *this, values.GetAccount(), gameID, true, false ) )->Resume( values );
 }
 
-// Sends again what stores could not get through: no link came in time, or it broke before the reply. A game server's player may
-// have left since, and a user may have ended the game.
+// Repeats the stores that have failed because there was no connection in time, or because it was lost before the reply. In the
+// meantime, a game server's player may have left, and a user may have ended the game.
 void CUserStats::OnServersConnected( TavokServersConnected_t * )
 {
 	for ( const auto &[gameID, pSchema] : m_mapStatsSchema )
