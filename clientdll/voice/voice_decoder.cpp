@@ -139,7 +139,7 @@ void CVoiceDecoder::AddSilence( int cSamples, const Payload_t &payload )
 	}
 	else if ( BWantsAudio( cSamples == 0, payload ) )
 	{
-		// What the ring does not hold would only cost time.
+		// Add no more silence than the ring buffer can hold, because the rest would only cost time.
 		const int64 cubWhenFilled = m_cubDecodedTotal + k_cubDecodedAudio;
 		int16 rgsZeros[1000];
 		for ( int cLeft = cSamples; cLeft > 0 && m_cubDecodedTotal < cubWhenFilled; cLeft -= std::size( rgsZeros ) )
