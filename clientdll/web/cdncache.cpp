@@ -19,7 +19,8 @@ namespace
 constexpr int64 k_cMicroSecFirstPoll = 1000;
 constexpr int64 k_cMicroSecBetweenPolls = 20000;
 
-// A burst of downloads, as at logon, must not leave its list behind.
+// When no download is left, a list with a larger capacity than this is freed. It grows when there are many downloads at once,
+// as at logon.
 constexpr int k_cMaxIdleListCapacity = 4;
 
 struct AvatarSize_t
