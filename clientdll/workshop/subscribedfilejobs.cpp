@@ -107,7 +107,8 @@ bool CJobEnumerateSubscribedFilesForInstalledApps::BYieldingEnumerateApp( AppId_
 				return false;
 		}
 
-		// An empty page ends the list whatever its total says, or the same page would be asked for without end.
+		// An empty page ends the list, even if total_results is larger. Otherwise the same page would be requested again and
+		// again.
 		iStart += page.subscribed_files_size();
 		const bool bComplete = page.subscribed_files().empty() || iStart >= page.total_results();
 		if ( bComplete )
@@ -130,7 +131,8 @@ bool CJobEnumerateSubscribedFilesForInstalledApps::BYieldingTakeFile( const Page
 	if ( int64( rtimeLatest ) < s_rtimeEarliestToDownload.GetInt() )
 		return true;
 
-	// The latest change is listed each time, and after a failure all of them are. That must not end a pause.
+	// Each listing repeats the latest change, and after a failure it repeats all changes. A file that is paused must stay
+	// paused.
 	m_rtimeLatest = std::max( m_rtimeLatest, rtimeLatest );
 	if ( !m_bFileIsCached && !m_manager.BIsPaused( file.published_file_id(), file.file_hcontent() ) )
 		m_manager.QueueDownload( file.published_file_id(), { file.file_hcontent(), file.file_size(), file.appid() } );

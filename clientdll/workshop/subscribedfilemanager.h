@@ -59,7 +59,7 @@ public:
 	void PauseAllSubscribedFileDownloads() { PauseDownloads( std::nullopt ); }
 	void ResumeAllSubscribedFileDownloads() { ResumeDownloads( std::nullopt ); }
 
-	// The same for the running downloads. Any output may be NULL.
+	// Also for IClientRemoteStorage: the downloads that are running now. Any output may be NULL.
 	int32 GetSubscribedFileDownloadCount() const { return m_mapRunningDownloads.Count(); }
 	bool BGetSubscribedFileDownloadInfo(
 		int32 iDownload, PublishedFileId_t *pnFileID, uint32 *pcubDownloaded, uint32 *pcubExpected, AppId_t *pnAppID ) const;

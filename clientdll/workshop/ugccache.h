@@ -7,8 +7,8 @@
 //	referenced/HANDLE/    the complete file. A folder gets here only by being renamed, so it is never half-written.
 //	temp/HANDLE/          a complete file that was put aside. It is moved back when it is needed.
 //
-// Each holds the file and "data.vdf", which has its name, app and creator. The functions that use the disk block, so jobs
-// call them on a work thread.
+// Each of these folders holds the file and "data.vdf", which has the file's name, app and creator. The functions that use the
+// disk block, so jobs call them on a work thread.
 
 #include "core1/filestream.h"
 #include "core1/utlbuffer.h"

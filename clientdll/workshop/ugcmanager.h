@@ -36,7 +36,8 @@ public:
 	uint32 GetBytesDownloaded() const;
 	uint32 GetBytesExpected() const { return m_cubTotal; }  // 0 until the size is known
 
-	// Ends a download in ranges before its next range, for every job that shares it. Other steps run to their end.
+	// If the file is being fetched in ranges, stops before the next range, for every job that shares the download. Other steps
+	// are not interrupted.
 	void Cancel() { m_bCancel = true; }
 
 	void Validate( CValidator &validator, const char *pchName );

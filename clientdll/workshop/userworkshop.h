@@ -81,8 +81,8 @@ public:
 
 	// Downloads (userworkshop.ugc.cpp).
 
-	// A download waits while one with a smaller priority number exists. If the same process asks again for a handle that is
-	// under way, that only changes the priority, and returns the same call.
+	// A download waits while one with a smaller priority number exists. If a process requests a file again while its download
+	// is under way, this changes the priority and returns the same TavokAPICall_t.
 	TavokAPICall_t UGCDownload( UGCHandle_t hUGC, bool bLongResult, uint32 unPriority );
 	bool GetUGCDownloadProgress( UGCHandle_t hUGC, int32 *pcubDownloaded, int32 *pcubExpected );
 
