@@ -31,7 +31,8 @@ constexpr HTavokPipe MakePipeHandle( uint16 usSerial, int iPipe )
 
 constexpr HTavokPipe k_hMasterPipe = MakePipeHandle( k_usMasterPipeSerial, k_iMasterServerPipeIndex );
 
-// A thread that was told to stop may still run the main loop. Clients, which serve themselves by then, must not run beside it.
+// After the server's thread is told to stop, it may still finish one pass of the main loop. From then on a client's call runs
+// on the client's own thread. This waits, so that the two never run at the same time.
 void WaitForStoppingThread( CIPCServer &server, const CThread &thread )
 {
 	while ( !server.BThreadEnabled() && server.BThreadActive() && ThreadGetCurrentId() != thread.GetThreadId() )

@@ -94,7 +94,7 @@ bool CClientPipe::BWriteAndReadResult( CUtlBuffer &bufIn, CUtlBuffer &bufOut, bo
 		return false;
 	}
 
-	// The text is read even if nobody wants it, or it would pass for the next reply.
+	// Read the text even if nobody wants it. Otherwise it would be read as the next reply.
 	CUtlBuffer bufDebugText;
 	if ( m_bServerDebugTextPending && BReadDebugText( bufDebugText ) && pbufDebugText )
 		pbufDebugText->Swap( bufDebugText );

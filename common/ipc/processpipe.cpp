@@ -71,8 +71,8 @@ bool CSocketPipe::BQueueFrame( CUtlBuffer &buf )
 {
 	m_bufSend.PutUnsignedInt( buf.TellPut() );
 
-	// Copying a long payload into fresh memory takes longer than sending it. Once all before it has left, its block can
-	// become the queue.
+	// Copying a long payload into new memory takes longer than sending it. So if the queue is empty, the memory block of the
+	// payload becomes the queue.
 	if ( buf.TellPut() > k_cubSendQueueKeptWhileIdle && buf.TellPut() == buf.TellMaxPut() && buf.GetFlags() == 0 &&
 		buf.IsGrowable() && m_bufSend.IsValid() )
 	{
@@ -204,7 +204,7 @@ bool CSocketPipe::BWait( uint32 unMilliseconds, bool bServicePipes )
 	return true;
 }
 
-// Nearly every wait has the same limit, so the socket is seldom told.
+// Calls setsockopt only if the limit has changed. That is rare, because nearly every wait has the same limit.
 bool CSocketPipe::BSetReceiveTimeout( uint32 unMilliseconds )
 {
 	const timeval timeout = { time_t( unMilliseconds / 1000 ), suseconds_t( unMilliseconds % 1000 * 1000 ) };

@@ -59,8 +59,8 @@ public:
 	// Disconnects, and stops and unloads a service library that the bridge has loaded.
 	virtual void Shutdown() = 0;
 
-	// These connect first if there is no pipe, and return NULL if that fails. They keep trying for a second if the bridge
-	// has loaded the library, and else not at all. The pointer is good until the bridge disconnects.
+	// These connect first if there is no pipe, and return NULL if that fails. If the bridge has loaded the library itself, they
+	// try for a second; otherwise they try only once. The pointer is valid until the bridge disconnects.
 	virtual IClientInstallUtils *GetInstallUtils() = 0;
 	virtual IClientProcessMonitor *GetProcessMonitor() = 0;
 

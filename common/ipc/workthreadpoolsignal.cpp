@@ -15,7 +15,7 @@ CWorkThreadPoolSignal::CWorkThreadPoolSignal() : m_fd( eventfd( 0, EFD_CLOEXEC |
 	RaceDetector_Ignore( this, sizeof( *this ) );  // pool threads find it through an atomic pointer
 }
 
-// One write ends the sleep; the signals behind it need none.
+// Wakes the main loop. Only the first call after Clear writes to the descriptor, because one write is enough.
 void CWorkThreadPoolSignal::Signal()
 {
 	if ( !m_bSignalled.exchange( true ) )

@@ -68,6 +68,7 @@ inline void CJobMgr::CheckJobTimeoutBy( CJob &job, CSTime stLatest )
 		CheckJobTimeoutBy( job, NextTimeoutCheck( job.GetPauseTimeoutMicroSec( ePauseReason ) ) );
 	job.Pause( ePauseReason );
 
-	// Cleared here, or a job that this one resumes would take its own wait for timed out.
+	// Clear the flag now. If this job resumes another one, that job reads the same flag, and would believe that its own wait
+	// has timed out.
 	return !std::exchange( m_bJobTimedOut, false );
 }

@@ -59,5 +59,5 @@ enum EJobProfileSortMode : int
 {
 	k_EJobProfileSortByName = 0,
 	k_EJobProfileSortByCount = 1,   // largest first
-	k_EJobProfileSortByCycles = 2,  // likewise
+	k_EJobProfileSortByCycles = 2,  // largest first
 };

@@ -22,7 +22,8 @@ template < class TFunc >
 		bool m_bSucceeded = false;
 	};
 
-	// The wait also fails if the limit passes while the function runs. It has run all the same, so its own result counts.
+	// Ignore the result of the wait: it also fails if the time limit passes while the function runs. Even then the function has
+	// run to its end, and its own result is returned.
 	CStep *pStep = new CStep( std::move( fnStep ) );
 	CJobLocal< CRefPtr< CStep > > pHeld( pStep );
 	std::ignore = GJobCur().BYieldingCallThreadFunctor( pStep );

@@ -34,7 +34,8 @@ public:
 			return;
 		}
 
-		// Also drops the oldest event. That leaves room for the assertion below, which may come back as an event.
+		// The queue is full, so the new event is dropped. The oldest one is dropped too, to leave room for the assertion below,
+		// which may be logged as an event.
 		delete m_listEvents.PopHead();
 		bool bReported = std::exchange( m_bReportedFull, true );
 		lock.unlock();

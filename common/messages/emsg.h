@@ -2,7 +2,7 @@
 
 #include "core0/platform.h"
 
-// What a message is. It can hold any number that a peer sends, and never holds the bit that marks a packet's
+// The type of a message. A variable can have any value that a peer sends, but never contains the bit that marks a packet's
 // protobuf form.
 enum EMsg : uint32
 {

@@ -253,7 +253,7 @@ private:
 	// Replace one timer for each packet. Entries are never removed early; an entry whose packet has been acknowledged
 	// does nothing.
 	static CScheduler sm_SchedulerACK;     // an entry is a connection's handle
-	static CScheduler sm_SchedulerResend;  // the same with its m_nOurSeqSent at that time
+	static CScheduler sm_SchedulerResend;  // a connection's handle, and its m_nOurSeqSent when the timer was started
 
 	static CStatT< CThreadMutex > sm_StatMicroSecLatency;  // time between a packet and its acknowledgement
 

@@ -65,8 +65,9 @@ extern ConVar g_TrustStorePath;
 // A word that is masked in persona names beside the built-in ones. Empty for none.
 extern ConVar g_ReservedPersonaWord;
 
-// What scrambles stored files: watermarked values of the configuration store, and queued usage events. A client cannot
-// read what was written under other numbers, so all installations keep the same ones. They are decimal, of 32 bits.
+// The numbers that scramble stored files: watermarked values of the configuration store, and queued usage events. A client
+// cannot read files that were written with other numbers, so all installations must have the same. They are decimal, of 32
+// bits.
 extern ConVar g_WatermarkStep;
 extern ConVar g_WatermarkTable;  // a list of 17
 extern ConVar g_UsageEventFileMask;

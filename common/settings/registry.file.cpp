@@ -104,7 +104,7 @@ void CRegistryFile::Save()
 	m_bDirty = m_bSaveFailing = !bSaved;
 	m_bUnread = m_bUnread && !bSaved;
 
-	// Also after a failure. Otherwise, a partly written file would look like a change by another process.
+	// Store the version after a failure too. Otherwise, a partly written file would look like a change by another process.
 	m_fileVersion = GetFileVersion( m_szFileName );
 }
 

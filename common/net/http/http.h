@@ -119,8 +119,8 @@ public:
 	const CHTTPRequestParam *GetPOSTParam( const char *pchName, bool bMatchCase = false );
 	const CHTTPRequestParam *GetGETOrPOSTParam( const char *pchName, bool bMatchCase = false );
 
-	// The same look-ups with a conversion: GetPOSTParamInt32( "count", nDefault ), GetGETParamString( "v", NULL ) and
-	// so on.
+	// Look up a parameter and convert its value: GetPOSTParamInt32( "count", nDefault ), GetGETParamString( "v", NULL ) and so
+	// on. Without such a parameter, they return the default.
 #define HTTP_PARAM_GETTER( Lookup, Type, T )                                                                                     \
 	T Lookup##Type( const char *pchName, T defaultValue, bool bMatchCase = false )                                               \
 	{                                                                                                                            \

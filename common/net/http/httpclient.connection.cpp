@@ -464,7 +464,7 @@ void CHTTPClientConnection::Close( ELife eEnd )
 	FinishCloseAfterTLS();
 }
 
-// Comes back until the TLS session has delivered its remaining data.
+// A timer calls this again until the TLS session has delivered its remaining data.
 void CHTTPClientConnection::FinishCloseAfterTLS()
 {
 	if ( !m_pSSLConnection || BIsDestroyed() )
@@ -505,7 +505,7 @@ bool CHTTPClientConnection::BMayRetryRequest() const
 	return m_pRequestHandle && bUnanswered && !m_bConnectedThisRequest;
 }
 
-// What has ended the connection first counts.
+// Only the first call sets m_eLife, so the first reason to end the connection counts.
 void CHTTPClientConnection::LeavePool( ELife eEnd )
 {
 	m_cubBodyLeft = 0;

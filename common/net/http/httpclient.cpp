@@ -235,8 +235,8 @@ void CHTTPClient::ResolveRequest( CHTTPRequestHandle *pHandle )
 	pHandle->DispatchRequest();
 }
 
-// Returns NULL if the request must go through a work thread. There a URL with a line break is refused. And if others are on
-// that way, this request must not overtake them.
+// Returns NULL if the request must go through a work thread. That is so for a URL with a line break, because the thread refuses
+// it, and while other requests are with the threads, because this request must not overtake them.
 const HTTPRoute_t *CHTTPClient::FindRoute( const CHTTPClientRequest &request )
 {
 	if ( m_timeFirstRoute.GetMicroSecsPassed() > k_cMicroSecRouteLife )

@@ -286,7 +286,7 @@ private:
 	CWorkThreadPool m_OwnTLSThreadPool{ "CHTTPClientTLSThreadPool" };
 	std::unique_ptr< CHTTPRequestCache > m_pRequestCache;
 	CUtlMap< HostLookup_t, AddrConnectionInfo_t > m_MapHostsToPersistentConnections;
-	CUtlVector< CRefPtr< CHTTPClientConnection > > m_vecConnections;  // those of the pools, and those that are closing
+	CUtlVector< CRefPtr< CHTTPClientConnection > > m_vecConnections;  // in a pool, or closing
 	RequestList_t m_listHandlesDelayedForCache;
 
 	CUtlMap< CUtlString, HTTPRoute_t > m_mapRoutes;  // see GetRouteKey
