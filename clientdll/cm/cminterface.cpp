@@ -236,8 +236,8 @@ void CCMInterface::LogOff()
 	}
 	else if ( m_hConnection != k_hConnectionInvalid )
 	{
-		// There is no session to end in an orderly way, or that is under way already. Cut the connection now: one that is still
-		// being made would get the credentials as soon as it is up.
+		// No logon has been accepted, or the connection is closing already. Cut it now: a connection that is still being made
+		// would get the credentials as soon as it is up.
 		EndConnection( k_EResultOK, true );
 	}
 	else

@@ -132,6 +132,7 @@ public:
 	bool OpenClanChatWindowInTavok( CTavokID tavokIDClan );
 	bool CloseClanChatWindowInTavok( CTavokID tavokIDClan );
 
+	// A game can also listen to what friends write to the user.
 	bool SetListenForFriendsMessages( bool bListen );
 	bool RelayFriendMessage( CTavokID tavokIDFriend, int iChatID );  // returns whether any game listens
 	void NotifyInGameChatsOfJoin( ClChatRoom_t *pRoom );
@@ -156,11 +157,11 @@ public:
 	void UpdateChatMemberInfo( ClChatRoom_t *pRoom, CTavokID tavokIDMember, uint32 unDetails, uint32 rgfPermissions );
 	void SetChatMemberSpeaking( ClChatRoom_t *pRoom, CTavokID tavokIDMember, bool bSpeaking );
 
-	// CUserFriends calls these when the user signs in to friends or out, and when a new friends list has replaced the sources.
-	void RejoinChatRooms();
-	void EmptyChatRooms();
-	void ResetChatRoomsJoinedState();
-	void AddMembersToSources();
+	// CUserFriends calls these.
+	void RejoinChatRooms();            // when the user signs in to friends
+	void EmptyChatRooms();             // when the user signs out; the records stay
+	void ResetChatRoomsJoinedState();  // then, and whenever the connection is lost
+	void AddMembersToSources();        // when a new friends list has replaced the sources
 
 	void Validate( CValidator &validator, const char *pchName );
 

@@ -34,7 +34,8 @@ class CFriendsGroups final : public CUserPart
 public:
 	explicit CFriendsGroups( CUser &user );
 
-	// These serve IClientFriends. A confirmed change other than a new name ends all enumerations.
+	// These serve IClientFriends. GetFirst... and GetNext... enumerate, and return an invalid id at the end. A confirmed change
+	// other than a new name ends all enumerations.
 	bool CreateFriendsGroup( const char *pchName );
 	bool DeleteFriendsGroup( FriendsGroupID_t nGroupID );
 	bool RenameFriendsGroup( const char *pchName, FriendsGroupID_t nGroupID );

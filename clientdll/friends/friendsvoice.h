@@ -26,6 +26,8 @@ public:
 	void AttachVoiceSystem();
 	void DetachVoiceSystem();
 	IP2PVoiceSystem *GetVoiceSystem() const { return m_pVoiceSystem; }
+
+	// From another user's voice system. The service has passed it on.
 	void OnP2PIntroducerMessage( CTavokID tavokIDHeader, const MsgClientP2PIntroducerData_t &body );
 
 	// The rest of this section serves IClientFriends.

@@ -10,8 +10,9 @@
 //
 // A method that changes something at the service sends a request, and the copy changes when the service confirms it.
 //
+// For this class and its parts:
 //  - Everything belongs to the main loop.
-//  - What belongs to the account stands in FriendsState_t, which is dropped when another account logs on.
+//  - What belongs to the account is dropped when another account logs on. Here it stands in FriendsState_t.
 //  - Any string argument of an interface method may be NULL. An unknown user, clan or room gives "", 0 or false.
 //  - A "limited" method draws on one allowance of 5,000 actions in 250 seconds, and fails when that is used up.
 //  - A "friend source" is a clan, chat room or game server through which the user knows other users.

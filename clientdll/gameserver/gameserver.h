@@ -14,14 +14,15 @@
 //
 // Misuse is reported by an API warning (apidebug.h). Everything here belongs to the main loop, so nothing is locked.
 //
-// Its players are in serverplayers.h, and its answers to the server browser in serverqueries.h. The sources here: gameserver.cpp
-// (life, properties, logon), .auth (the server's own tickets), .jobs and .survey; masterserverupdater.cpp (heartbeats).
+// Its players are in serverplayers.h, and its answers to the server browser in serverqueries.h. The methods of IClientGameServer
+// for these two subjects stand there. The sources here: gameserver.cpp (life, properties, logon), .auth (the server's own
+// tickets), .jobs and .survey; masterserverupdater.cpp (heartbeats).
 
 #include "clientdll/engine/internalcallbacks.h"
 #include "clientdll/gameserver/serverplayers.h"
 #include "clientdll/gameserver/serverqueries.h"
 #include "clientdll/user/base/baseuser.h"
-#include "interfaces/iclientgameserver.h"
+#include "interfaces/clientgameserverforwards.h"
 #include "public/callbacks/session.h"
 
 // What a game server tells the service, the master servers and the server browser about itself.
@@ -47,7 +48,7 @@ struct ServerProperties_t
 	CUtlString m_sRegion;
 };
 
-class CGameServer final : public CBaseUser, public IClientGameServer
+class CGameServer final : public CBaseUser, public CClientGameServerForwards< CGameServer >
 {
 public:
 	explicit CGameServer( HTavokUser hTavokUser );
@@ -127,72 +128,6 @@ public:
 	void SetHeartbeatInterval( int32 cSeconds ) override;  // a negative number restores the default
 	void ForceHeartbeat() override;
 	bool WasRestartRequested() override { return std::exchange( m_bRestartRequested, false ); }
-
-	// IClientGameServer: queries and rules (serverqueries.h).
-
-	bool HandleIncomingPacket( const void *pvData, int32 cubData, uint32 unIP, uint16 usPort ) override
-	{
-		return m_queries.HandleIncomingPacket( pvData, cubData, unIP, usPort );
-	}
-	int32 GetNextOutgoingPacket( void *pvOut, int32 cubMaxOut, uint32 *punIP, uint16 *pusPort ) override
-	{
-		return m_queries.GetNextOutgoingPacket( pvOut, cubMaxOut, punIP, pusPort );
-	}
-	void SetKeyValue( const char *pchKey, const char *pchValue ) override { m_queries.SetKeyValue( pchKey, pchValue ); }
-	void ClearAllKeyValues() override { m_queries.ClearAllKeyValues(); }
-
-	// IClientGameServer: players (serverplayers.h).
-
-	uint32 SendUserConnectAndAuthenticate( uint32 unIPClient, const void *pvBlob, int32 cubBlob, CTavokID *pTavokID ) override
-	{
-		return m_players.SendUserConnectAndAuthenticate( unIPClient, pvBlob, cubBlob, pTavokID );
-	}
-	bool _GSSendTavok3UserConnect( CTavokID tavokID, uint32 unIPClient, const void *pvCookie, int32 cubCookie ) override
-	{
-		return m_players._GSSendTavok3UserConnect( tavokID, unIPClient, pvCookie, cubCookie );
-	}
-	void SetCountOfSimultaneousGuestUsersPerTavokAccount( int32 cGuests ) override
-	{
-		m_players.SetCountOfSimultaneousGuestUsersPerTavokAccount( cGuests );
-	}
-	CTavokID CreateUnauthenticatedUserConnection() override { return m_players.CreateUnauthenticatedUserConnection(); }
-	bool _GSCreateUnauthenticatedUser( CTavokID *pTavokID ) override
-	{
-		return m_players._GSCreateUnauthenticatedUser( pTavokID );
-	}
-	void SendUserDisconnect( CTavokID tavokID ) override { m_players.SendUserDisconnect( tavokID ); }
-	bool _GSSendUserDisconnect( CTavokID tavokID, uint32 unUserID ) override
-	{
-		return m_players._GSSendUserDisconnect( tavokID, unUserID );
-	}
-	EBeginAuthSessionResult BeginAuthSession( const void *pvTicket, int32 cubTicket, CTavokID tavokID ) override
-	{
-		return m_players.BeginAuthSession( pvTicket, cubTicket, tavokID );
-	}
-	void EndAuthSession( CTavokID tavokID ) override { m_players.EndAuthSession( tavokID ); }
-	bool BUpdateUserData( CTavokID tavokID, const char *pchPlayerName, uint32 unScore ) override
-	{
-		return m_players.BUpdateUserData( tavokID, pchPlayerName, unScore );
-	}
-	bool EnumerateConnectedUsers( int32 iUser, ConnectedUserInfo_t *pInfo ) override
-	{
-		return m_players.EnumerateConnectedUsers( iUser, pInfo );
-	}
-	bool _GSSendUserConnect( uint32 unUserID, uint32 unIPClient, uint16 usPort, const void *pvData, int32 cubData ) override
-	{
-		return m_players._GSSendUserConnect( unUserID, unIPClient, usPort, pvData, cubData );
-	}
-	bool _GSSendTavok2UserConnect( uint32 unUserID, const void *pvRawKey, int32 cubRawKey, uint32 unIPClient, uint16 usPort,
-		const void *pvCookie, int32 cubCookie ) override
-	{
-		return m_players._GSSendTavok2UserConnect( unUserID, pvRawKey, cubRawKey, unIPClient, usPort, pvCookie, cubCookie );
-	}
-	bool _GSRemoveUserConnect( uint32 unUserID ) override { return m_players._GSRemoveUserConnect( unUserID ); }
-	bool _GSGetTavok2GetEncryptionKeyToSendToNewClient( void *pvKey, uint32 *pcubKey, int32 cubMaxKey ) override
-	{
-		return m_players._GSGetTavok2GetEncryptionKeyToSendToNewClient( pvKey, pcubKey, cubMaxKey );
-	}
-	void _GSSetSpawnCount( uint32 cSpawns ) override { m_players._GSSetSpawnCount( cSpawns ); }
 
 	// IClientGameServer: the server's own session tickets.
 

@@ -8,8 +8,8 @@
 //	with an old-protocol key   _GSSendTavok2UserConnect             GSTavok2UserAccepted_t, and then as with a token
 //	as a bot or a guest        CreateUnauthenticatedUserConnection  none; the id is made up here
 //
-// A second player with the same account becomes a guest under a made-up id, if the limit allows it. No verdict removes a
-// record: the game disconnects the player.
+// A second player with the same account becomes a guest under a made-up id, if the limit allows it. Neither a verdict nor the
+// end of the server's session removes a record: the game disconnects the player.
 //
 // The sources: serverplayers.cpp, and .oldprotocol for the players of old games.
 
@@ -48,7 +48,7 @@ class CServerPlayers final : public ITavok2AuthServerFunctions
 public:
 	using Records_t = CUtlVector< CUserGameRecord >;
 
-	explicit CServerPlayers( CGameServer &server ) : m_server( server ) {}  // the destructor tells the service nothing
+	explicit CServerPlayers( CGameServer &server ) : m_server( server ) {}
 	void Validate( CValidator &validator, const char *pchName );
 
 	int GetUserCount() const;
@@ -65,9 +65,10 @@ public:
 	void OnUserKicked( CTavokID tavokID, int32 eDenyReason );
 	void SetAuthSessionResponse( CTavokID tavokID, uint32 eResponse );
 
-	// The rest are the bodies of IClientGameServer's methods.
+	// The rest serves IClientGameServer.
 
-	// Players with a connect token. The blob is that of IClientUser::InitiateGameConnection. Returns 1 or 0.
+	// Players with a connect token. The blob is that of IClientUser::InitiateGameConnection. It holds the token and the player's
+	// id, which _GSSendTavok3UserConnect takes one by one. The first method returns 1 or 0.
 	uint32 SendUserConnectAndAuthenticate( uint32 unIPClient, const void *pvAuthBlob, int32 cubAuthBlob, CTavokID *pTavokID );
 	bool _GSSendTavok3UserConnect( CTavokID tavokID, uint32 unIPClient, const void *pvCookie, int32 cubCookie );
 	void SetCountOfSimultaneousGuestUsersPerTavokAccount( int32 cGuests ) { m_cMaxGuestsPerAccount = cGuests; }
@@ -86,7 +87,8 @@ public:
 	bool BUpdateUserData( CTavokID tavokID, const char *pchPlayerName, uint32 unScore );
 	bool EnumerateConnectedUsers( int32 iUser, ConnectedUserInfo_t *pInfo );  // without bots and guests
 
-	// Players of the old protocol. The user id is the game's own number for a player.
+	// Players of the old protocol. The user id is the game's own number for a player. _GSSendUserConnect takes the key and the
+	// cookie in one piece of data.
 	bool _GSSendUserConnect( uint32 unUserID, uint32 unIPClient, uint16 usPort, const void *pvData, int32 cubData );
 	bool _GSSendTavok2UserConnect( uint32 unUserID, const void *pvRawKey, int32 cubRawKey, uint32 unIPClient, uint16 usPort,
 		const void *pvCookie, int32 cubCookie );

@@ -33,8 +33,9 @@ public:
 	uint16 GetQueryPort() const;               // the game port if the game shares its socket
 	void SetReadingQuerySocket( bool bRead );
 
-	// The bodies of IClientGameServer's methods. The last 20 replies are kept, and one that does not fit the game's buffer is
-	// dropped.
+	// The rest serves IClientGameServer.
+
+	// For a game that shares its socket. The last 20 replies are kept, and one that does not fit the game's buffer is dropped.
 	bool HandleIncomingPacket( const void *pvData, int32 cubData, uint32 unIP, uint16 usPort );
 	int32 GetNextOutgoingPacket( void *pvOut, int32 cubMaxOut, uint32 *punIP, uint16 *pusPort );
 

@@ -218,7 +218,8 @@ TEST_F( Players, ADamagedBlobLeavesNoRecord )
 	EXPECT_FALSE( m_host.BHasCallback( 202 ) );
 
 	// A caller that does not ask for the id learns of the refusal by a callback.
-	OnServer( []( CGameServer &server ) { server.SendUserConnectAndAuthenticate( k_unPlayerIP, "\1\0\0\0x", 5, NULL ); } );
+	OnServer(
+		[]( CGameServer &server ) { server.GetPlayers().SendUserConnectAndAuthenticate( k_unPlayerIP, "\1\0\0\0x", 5, NULL ); } );
 	EXPECT_EQ( m_host.WaitFor< GSUserDenied_t >().m_eDenyReason, 3 );
 
 	BConnect( m_idAlice );

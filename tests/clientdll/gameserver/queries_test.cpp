@@ -229,7 +229,7 @@ TEST_F( Queries, RulesAreSortedWithoutCaseAndAChangingValueCostsNothingLasting )
 	m_server.SetKeyValue( "Zone", NULL );
 	OnServer( []( CGameServer &server ) {
 		for ( int nSecond = 0; nSecond <= 70000; nSecond++ )  // more than a table of symbols holds
-			server.SetKeyValue( "clock", std::to_string( nSecond ).c_str() );
+			server.GetQueries().SetKeyValue( "clock", std::to_string( nSecond ).c_str() );
 	} );
 	EXPECT_EQ( Ask( strRequest, k_unLocalhost ), Wire( -1, 'E', int16( 3 ), "clock", "70000", "MaxRounds", "7", "Zone", "" ) );
 

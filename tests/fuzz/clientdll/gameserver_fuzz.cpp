@@ -20,7 +20,7 @@ static std::vector< std::string > Samples()
 static bool BOfferToServer( CGameServer &server, const uint8 *pubData, uint32 cubData )
 {
 	server.SetServerName( "Harbour" );
-	server.SetKeyValue( "gravity", "800" );
+	server.GetQueries().SetKeyValue( "gravity", "800" );
 	server.EnableHeartbeats( true );
 
 	// The first address needs no challenge; the others fill the table.
@@ -30,18 +30,19 @@ static bool BOfferToServer( CGameServer &server, const uint8 *pubData, uint32 cu
 	{
 		uint8 rgubReply[256];
 		uint16 usPort = 27005;
-		server.HandleIncomingPacket( pubData, cubData, unIP, usPort );
-		bAnswered |= server.GetNextOutgoingPacket( rgubReply, sizeof( rgubReply ), &unIP, &usPort ) > 0;
+		server.GetQueries().HandleIncomingPacket( pubData, cubData, unIP, usPort );
+		bAnswered |= server.GetQueries().GetNextOutgoingPacket( rgubReply, sizeof( rgubReply ), &unIP, &usPort ) > 0;
 	}
 
 	// Whoever gets in can also be removed.
+	CServerPlayers &players = server.GetPlayers();
 	CTavokID tavokID;
 	ConnectedUserInfo_t info;
-	server._GSSendUserConnect( 1, s_unNextIP, 27005, pubData, cubData );
-	const bool bAdmitted = server.SendUserConnectAndAuthenticate( s_unNextIP, pubData, cubData, &tavokID );
+	players._GSSendUserConnect( 1, s_unNextIP, 27005, pubData, cubData );
+	const bool bAdmitted = players.SendUserConnectAndAuthenticate( s_unNextIP, pubData, cubData, &tavokID );
 	if ( bAdmitted )
-		server.SendUserDisconnect( tavokID );
-	if ( server.EnumerateConnectedUsers( 0, &info ) )
+		players.SendUserDisconnect( tavokID );
+	if ( players.EnumerateConnectedUsers( 0, &info ) )
 		abort();
 	return bAnswered || bAdmitted;
 }
