@@ -203,7 +203,7 @@ std::unique_ptr< CMsgBuffer > CSocket::TakeMessage()
 	return m_queueMessages.IsEmpty() ? NULL : m_queueMessages.PopHead();
 }
 
-void CSocket::DispatchMessages()
+bool CSocket::DispatchMessages()
 {
 	CCycleTimer budget;
 	budget.MarkStart();
@@ -212,7 +212,7 @@ void CSocket::DispatchMessages()
 	{
 		const std::unique_ptr< CMsgBuffer > pMessage = TakeMessage();
 		if ( !pMessage )
-			return;
+			return true;
 
 		for ( CMsgHandler *pHandler = m_pMsgHandlers; pHandler; pHandler = pHandler->GetNext() )
 		{
@@ -222,6 +222,7 @@ void CSocket::DispatchMessages()
 				break;
 		}
 	}
+	return false;
 }
 
 double CSocket::GetSocketThreadTime()

@@ -105,8 +105,9 @@ public:
 	void RemoveMsgHandler( CMsgHandler *pHandler );
 
 	// Passes the received messages to the handlers, in the order of their arrival. A message that no handler accepts is
-	// dropped. Messages that are left after 20 ms wait for the next call, so a flood does not hold the caller up.
-	void DispatchMessages();
+	// dropped. After 20 ms this returns false, and messages that are left wait for the next call: a flood does not hold the
+	// caller up.
+	bool DispatchMessages();
 
 	void SetOwnerValue( uint32 unValue ) { m_unOwnerValue = unValue; }
 	uint32 GetOwnerValue() const { return m_unOwnerValue; }

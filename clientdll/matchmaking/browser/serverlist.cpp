@@ -209,7 +209,8 @@ void CServerList::OnMasterListedNone()
 void CServerList::RunFrame()
 {
 	ZPROF_SCOPE( "CServerList::RunFrame", ClientDLL );
-	m_Query.RunFrame();
+	if ( !m_Query.RunFrame() )
+		return;
 	RunQueries();
 
 	if ( m_flLANBroadcastTime && m_RefreshList.IsEmpty() && m_Queries.IsEmpty() &&

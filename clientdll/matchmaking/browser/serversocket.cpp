@@ -54,15 +54,17 @@ void CServerSocket::Broadcast()
 		m_socket.SendBroadcast( usPort );
 }
 
-void CServerSocket::RunFrame()
+bool CServerSocket::RunFrame()
 {
 	ZPROF_SCOPE( "CServerSocket::RunFrame", ClientDLL );
-	m_socket.DispatchMessages();
+	if ( !m_socket.DispatchMessages() )
+		return false;
 	if ( m_flLastQueryTime && CSocket::GetSocketThreadTime() - *m_flLastQueryTime > k_flQueryTimeout )
 	{
 		m_flLastQueryTime.reset();
 		m_response.QueryTimedOut();
 	}
+	return true;
 }
 
 void CServerSocket::Process( CMsgBuffer &msg )

@@ -51,7 +51,8 @@ public:
 	// Sends the query to all hosts of the local network, on each port that game servers commonly use.
 	void Broadcast();
 
-	void RunFrame();
+	// Returns false if replies may still wait for the next frame. Nothing is overdue until they have been read.
+	bool RunFrame();
 
 	// Handles one message as if the socket had received it.
 	void Process( CMsgBuffer &msg );

@@ -113,11 +113,17 @@ protected:
 		g_MasterServerList.Load( MasterFile().c_str(), {} );
 	}
 
-	// Moves the clocks, also that of the socket thread, and runs a frame.
-	static void Step( double flSeconds )
+	// Moves the clocks, also that of the socket thread.
+	static void MoveClocks( double flSeconds )
 	{
 		Plat_MoveClocks( 0, flSeconds );
 		WaitUntil( [] { return Plat_FloatTime() - CSocket::GetSocketThreadTime() < 1e-7; } );
+	}
+
+	// Moves them and runs a frame.
+	static void Step( double flSeconds )
+	{
+		MoveClocks( flSeconds );
 		CClient::Engine().RunFrame();
 	}
 

@@ -86,6 +86,23 @@ TEST_F( ServerLists, TheWindowGrowsByOneEachFrameUpToItsLimit )
 	EXPECT_THAT( reports.m_vecResults, ElementsAre( k_EServerListResponded ) );
 }
 
+TEST_F( ServerLists, AReplyThatWaitsWhileTheGameIsBusyIsNotOverdue )
+{
+	Service( "queried 2" );
+	LogOn();
+	AddFavorites( "all" );
+	ListReports_t reports;
+	reports.m_fnOnReport = [&]( HServerListQuery, ListReports_t::EReport ) {
+		WaitForService( "queried-count all", "2" );
+		MoveClocks( 2.1 );
+		MoveClocks( 0.001 );  // by now the socket thread has read the other reply
+	};
+	Begin( k_Favorites, 0, reports );
+	RunUntil( [&] { return !reports.m_vecResults.empty(); } );
+	EXPECT_EQ( reports.m_vecReplied.size(), 2u );
+	EXPECT_THAT( reports.m_vecSilent, IsEmpty() );
+}
+
 TEST_F( ServerLists, SilentMastersAreAskedThreeTimesEachAndThenTheListEnds )
 {
 	Service( "master qv2 silent=1" );
