@@ -35,7 +35,7 @@ struct RemoteFileCacheData_t : RemoteFileCacheKey_t
 	// changed the cloud's copy.
 	void MarkFileChangedLocally( ERemoteFilePersistState ePersistState );
 
-	CSHA m_shaFile = {};          // of the local content; all zero if that has not been read
+	CSHA m_shaFile = {};          // of the local content when it was last read; all zero if it never was
 	int64 m_LocalTimeStamp = 0;   // the local file's modification time when it was last seen; 0 if it is missing
 	int64 m_TimeStamp = 0;        // when the local content was written, on the service's clock
 	int64 m_RemoteTimeStamp = 0;  // the cloud copy's time stamp when it was last seen; 0 if there is none
@@ -126,11 +126,12 @@ CSHA ComputeCloudFileDigest( const void *pvData, uint32 cubData );
 CSHA FinishDigest( CSHA1 &sha1 );
 
 // Takes digest, size and modification time from the file on disk. Returns false, with no change, unless that is a regular
-// file that can be read. Blocks. Without bReadContent it does not, and the digest becomes all zero.
+// file that can be read. Blocks. Without bReadContent it does not, and the digest stays.
 bool BDescribeLocalFile( const char *pchPath, RemoteFileCacheData_t *pFile, bool bReadContent = true );
 
-// Brings the record up to date with the file on disk, and describes that anew if it has changed. Returns false if the record is
-// to be dropped: the file is missing, and the cloud need not hear of it, or will list it again.
+// Brings the record up to date with the file on disk, and describes that anew if it has changed. Only its content tells whether
+// the cloud must hear of that, so without bReadContent the next check decides. Returns false if the record is to be dropped: the
+// file is missing, and the cloud need not hear of it, or will list it again.
 [[nodiscard]] bool BValidateFile(
 	RemoteFileCacheData_t *pFile, const char *pchPath, bool bReadContent, bool bFileListReceived, int64 cSecServerAhead );
 
