@@ -265,7 +265,8 @@ bool BDescribeLocalFile( const char *pchPath, RemoteFileCacheData_t *pFile, bool
 		( bReadContent && !sha1.HashFile( pchPath ) ) )
 		return false;
 
-	pFile->m_shaFile = bReadContent ? FinishDigest( sha1 ) : CSHA();
+	if ( bReadContent )
+		pFile->m_shaFile = FinishDigest( sha1 );
 	pFile->m_unFileSize = status.st_size;
 	pFile->m_LocalTimeStamp = status.st_mtime;
 	return true;
@@ -296,7 +297,10 @@ bool BValidateFile(
 			if ( pFile->m_shaFile != shaBefore || bIsBack )
 				OnNewContent( pFile, cSecServerAhead );
 			if ( !bReadContent )
+			{
+				pFile->m_TimeStamp = pFile->m_LocalTimeStamp + cSecServerAhead;
 				pFile->m_LocalTimeStamp = 1;  // no file has this time, so the next check reads the content
+			}
 			return true;
 		}
 		AssertMsg( false, "Unable to load file even though BFileExits returned true" );

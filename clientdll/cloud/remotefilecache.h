@@ -35,7 +35,7 @@ struct RemoteFileCacheData_t : RemoteFileCacheKey_t
 	// changed the cloud's copy.
 	void MarkFileChangedLocally( ERemoteFilePersistState ePersistState );
 
-	CSHA m_shaFile = {};          // of the local content; all zero if that has not been read
+	CSHA m_shaFile = {};          // of the local content when it was last read; all zero if it never was
 	int64 m_LocalTimeStamp = 0;   // the local file's modification time when it was last seen; 0 if it is missing
 	int64 m_TimeStamp = 0;        // when the local content was written, on the service's clock
 	int64 m_RemoteTimeStamp = 0;  // the cloud copy's time stamp when it was last seen; 0 if there is none
@@ -126,11 +126,12 @@ CSHA ComputeCloudFileDigest( const void *pvData, uint32 cubData );
 CSHA FinishDigest( CSHA1 &sha1 );
 
 // Takes digest, size and modification time from the file on disk. Returns false, with no change, unless that is a regular
-// file that can be read. Blocks. Without bReadContent it does not, and the digest becomes all zero.
+// file that can be read. Blocks. Without bReadContent it does not, and the digest stays.
 bool BDescribeLocalFile( const char *pchPath, RemoteFileCacheData_t *pFile, bool bReadContent = true );
 
-// Updates the record if the file on the disk has changed. Returns false if the record must be removed: the file is missing, and
-// the cloud need not be told, or will list the file again.
+// Updates the record if the file on the disk has changed. Without bReadContent, the next check reads the content, and decides
+// whether the cloud must be told. Returns false if the record must be removed: the file is missing, and the cloud need not be
+// told, or will list the file again.
 [[nodiscard]] bool BValidateFile(
 	RemoteFileCacheData_t *pFile, const char *pchPath, bool bReadContent, bool bFileListReceived, int64 cSecServerAhead );
 

@@ -47,11 +47,11 @@ public:
 	std::unique_ptr< ChunkData_t > m_pChunk;
 };
 
-// -1 for anything but a regular file.
+// -1 for anything but a regular file. If that could not be opened, errno still tells why.
 int64 SizeOfFile( const CFileDescriptor &fd )
 {
 	struct stat status;
-	return fstat( fd.Get(), &status ) == 0 && S_ISREG( status.st_mode ) ? status.st_size : -1;
+	return fd.BIsOpen() && fstat( fd.Get(), &status ) == 0 && S_ISREG( status.st_mode ) ? status.st_size : -1;
 }
 
 bool BLiesWithin( const ChunkIndexEntry_t &entry, int64 cubFile )

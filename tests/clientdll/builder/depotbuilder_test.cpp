@@ -361,6 +361,7 @@ TEST_F( DepotBuilder, AFileThatChangesItsSizeOrGoesFailsTheBuild )
 {
 	for ( const std::string strReason : { "", ": No such file or directory" } )
 	{
+		CSpewCapture spew;
 		Service( "forget" );
 		WriteTree( "content", m_tree );
 		Service( "once ClientMDSInitDepotBuildRequest hold; usual" );
@@ -373,6 +374,7 @@ TEST_F( DepotBuilder, AFileThatChangesItsSizeOrGoesFailsTheBuild )
 		Service( "release ClientMDSInitDepotBuildRequest" );
 		EXPECT_THAT( m_studio.Finish( hBuild ).m_strLog,
 			HasSubstr( "ERROR! Failed to find all chunks for " + HomePath( "content/zeros" ) + strReason + "\n" ) );
+		EXPECT_EQ( spew.Take().find( "BGetFileSHA" ) != std::string::npos, !strReason.empty() );
 		EXPECT_EQ( Service( "count ClientMDSUploadManifestRequest" ), "0" );
 	}
 }

@@ -632,7 +632,7 @@ TEST_F( CloudSync, AGameSeesItsSavesBeforeTheClientHasSynchronized )
 {
 	RunHostProcess( [] {
 		CPlayer player;
-		for ( const char *pchName : { "changed", "deleted", "revived", "restored", "lost" } )
+		for ( const char *pchName : { "changed", "copied", "deleted", "revived", "restored", "lost" } )
 			EXPECT_EQ( player.Write( pchName, "old" ), k_EResultOK );
 		EXPECT_EQ( player.Upload(), k_EResultOK );
 		for ( const char *pchName : { "deleted", "revived", "restored" } )
@@ -650,13 +650,20 @@ TEST_F( CloudSync, AGameSeesItsSavesBeforeTheClientHasSynchronized )
 		WriteWholeFile( GamePath( "remote/unknown" ), "x" );
 	} );
 
+	// A backup program gives a file another time. That is no change, so what another machine does with the file holds.
+	fs::last_write_time( GamePath( "remote/copied" ), fs::file_time_type::clock::now() - std::chrono::hours( 24 ) );
+	PutInCloud( "copied", "theirs" );
+
 	CPlayer player( "alice", false );
-	EXPECT_EQ( player.List(), "changed revived restored twice" );
+	EXPECT_EQ( player.List(), "changed copied revived restored twice" );
 	EXPECT_EQ( player.Read( "changed" ) + player.Read( "restored" ), "newerold" );
+	EXPECT_NEAR( player->GetFileTimestamp( 0, k_eRoot, "copied" ), time( NULL ) - 24 * 3600, 60 );
 	EXPECT_EQ( player.Write( "new", "x" ), k_EResultOK );
 	EXPECT_EQ( player.Upload(), k_EResultOK );
-	EXPECT_EQ( player.List(), "changed lost revived restored twice new unknown" );
-	EXPECT_EQ( Service( "cloud-list alice 10" ), "changed lost new restored revived twice" );
+	EXPECT_EQ( player.Download(), k_EResultOK );
+	EXPECT_EQ( player.Read( "copied" ), "theirs" );
+	EXPECT_EQ( player.List(), "changed copied lost revived restored twice new unknown" );
+	EXPECT_EQ( Service( "cloud-list alice 10" ), "changed copied lost new restored revived twice" );
 	EXPECT_EQ( InCloud( "changed" ) + InCloud( "revived" ) + InCloud( "twice" ) + InCloud( "deleted" ), "newernewertwodeleted" );
 }
 

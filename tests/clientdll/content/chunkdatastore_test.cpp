@@ -169,6 +169,14 @@ TEST_F( ChunkStore, AForeignIndexIsRefusedAndLeftAlone )
 	EXPECT_EQ( store.GetChunkCount(), 0 );
 }
 
+TEST_F( ChunkStore, AFailedOpenTellsItsReason )
+{
+	std::filesystem::create_directory( m_strData );
+	CChunkDataStore store;
+	EXPECT_FALSE( store.BOpenFileForWriting( m_strData.c_str(), k_unDepot, true ) );
+	EXPECT_EQ( errno, EISDIR );
+}
+
 TEST_F( ChunkStore, HostileEntriesAreListedButCannotBeRead )
 {
 	AppendChunks( m_strData, { "chunk" } );

@@ -6,18 +6,18 @@
 #include "clientdll/content/contentmanifest.h"
 #include "clientdll/content/depotreconstruct.h"
 #include "clientdll/engine/tavokengine.h"
+#include "clientdll/user/user.h"
 #include "common/jobs/job.h"
 #include "tests/fixture/world.h"
 
 #include <future>
 
-// A context that plans every file of a manifest: from the folder's chunk stores, or else as a download. It has no user, so
-// it cannot download.
+// A context that plans every file of a manifest: from the folder's chunk stores, or else as a download. There must be a user.
 class CWholeDepotPlan
 {
 public:
 	CWholeDepotPlan( const CContentManifest &manifest, const std::string &strStoreFolder, const std::string &strStagingFolder )
-		: m_ctx( m_downloads, m_app, &manifest )
+		: m_ctx( GTavokEngine().FindFirstClientUser()->GetDownloadManager(), m_app, &manifest )
 	{
 		if ( !strStoreFolder.empty() )
 			m_ctx.BInitChunkStoresAndPaths( strStoreFolder.c_str() );
@@ -43,7 +43,6 @@ private:
 			abort();
 	}
 
-	CDepotDownloadMgr m_downloads{ NULL };
 	const CTavokClientApp m_app{ 10 };
 
 public:

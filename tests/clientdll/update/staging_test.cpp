@@ -2,6 +2,8 @@
 
 #include "clientdll/apps/clientapp.h"
 #include "clientdll/content/depotreconstructctx.h"
+#include "clientdll/engine/tavokengine.h"
+#include "clientdll/user/user.h"
 #include "tests/clientdll/update/updateworld.h"
 
 class Staging : public CUpdateWorld
@@ -38,9 +40,8 @@ TEST_F( Staging, OneDigestWithTwoSizesCannotBePlanned )
 	CClient client = CClient::Global();
 	OnEngine( [] {
 		using DepotReconstructHelpers::eDownload;
-		CDepotDownloadMgr downloads( NULL );
 		const CTavokClientApp app( k_nApp );
-		CDepotReconstructCtx ctx( downloads, app, NULL );
+		CDepotReconstructCtx ctx( GTavokEngine().FindFirstClientUser()->GetDownloadManager(), app, NULL );
 		const CSHA sha;
 		ChangedFile_t file;
 		EXPECT_TRUE( ctx.AddSHASourceInfo( &sha, eDownload, 1000, 500, &file, NULL ) );
