@@ -25,6 +25,24 @@ private:
 class UserParts : public CUserWorld
 {};
 
+TEST_F( UserParts, HearOfEachNewPersonButNotOfAnAnonymousSession )
+{
+	std::vector< std::string > vecFormer;
+	std::unique_ptr< CTestPart > pPart;
+	OnUser( [&]( CUser &user ) {
+		pPart = std::make_unique< CTestPart >( user, [&]( const std::string &strCall ) { vecFormer.push_back( strCall ); } );
+	} );
+	m_ui.LogOn( "alice" );
+	m_ui.LogOff();
+	m_ui.LogOnAnonymously();
+	m_ui.LogOff();
+	m_ui.LogOn( "alice" );
+	m_ui.LogOff();
+	m_ui.LogOn( "bob" );
+	OnUser( [&]( CUser & ) { pPart.reset(); } );
+	EXPECT_THAT( vecFormer, ElementsAre( "0", std::to_string( m_idAlice.GetAccountID() ) ) );
+}
+
 TEST_F( UserParts, MayBuildAndDestroyOthersDuringACall )
 {
 	OnUser( []( CUser &user ) {
