@@ -34,7 +34,8 @@ public:
 	CUserPart &operator=( const CUserPart & ) = delete;
 
 	// The session has another person's id. Drop what belongs to the former account; what must be saved is saved under the
-	// former id. That is invalid if nobody has been logged on yet: then the part may hold what was set for the first account.
+	// former id. That is invalid if nobody has been logged on yet. The part then keeps what hosts have set or begun for the
+	// first account, such as a game's search that waits for the logon.
 	virtual void OnAccountChanged( CTavokID tavokIDFormer ) = 0;
 
 	// A person is logging on, and the account's id is known: read what is stored for the account.

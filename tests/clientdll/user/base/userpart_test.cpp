@@ -1,7 +1,11 @@
 // What the parts of a user do when another person logs on with the same user object.
 
 #include "interfaces/iclientgamestats.h"
+#include "interfaces/iclientmatchmaking.h"
+#include "interfaces/iclientnetworking.h"
 #include "public/callbacks/gameserver.h"
+#include "public/callbacks/matchmaking.h"
+#include "tests/clientdll/p2p/baresocket.h"
 #include "tests/clientdll/user/userworld.h"
 
 namespace
@@ -57,6 +61,21 @@ TEST_F( UserParts, MayBuildAndDestroyOthersDuringACall )
 		user.GetParts().Tell( &CUserPart::OnPipeReleased, k_hTavokPipeInvalid );
 		EXPECT_EQ( strCalls, "first " );
 	} );
+}
+
+// The game was started while the client was still logging on.
+TEST_F( UserParts, KeepWhatAGameHasBegunBeforeTheFirstLogon )
+{
+	CClient game = m_ui.NewPipe( 480 );
+	IClientNetworking &networking = game.Get( &IClientEngine::GetIClientNetworking );
+	const CBareSocket peer;
+	const SNetSocket_t hSocket = networking.CreateConnectionSocket( peer.m_adr.ip, peer.m_adr.port, 0 );
+	const TavokAPICall_t hSearch = game.Get( &IClientEngine::GetIClientMatchmaking ).RequestLobbyList();
+
+	Service( "many-lobbies 480 3" );
+	m_ui.LogOn( "alice" );
+	EXPECT_TRUE( networking.GetSocketInfo( hSocket, NULL, NULL, NULL, NULL ) );
+	EXPECT_EQ( game.WaitForResult< LobbyMatchList_t >( hSearch ).m_nLobbiesMatching, 3u );
 }
 
 TEST_F( UserParts, ReportsNoClicksOfOnePersonAsThoseOfTheNext )
