@@ -109,6 +109,7 @@ void CUser::LoadAccount()
 		return;
 
 	m_unAccountIDLoaded = GetAccountID();
+	m_licenses.OnLogOnStarted();
 	m_pUserFriends->FindOrCreateClFriend( GetTavokID() )->ClearRelationship();
 }
 

@@ -106,7 +106,6 @@ void CUserLicenses::LoadAccount()
 {
 	LoadLicenses();
 	m_bLicensesChanged = true;
-	m_bLicensesReceived = false;
 }
 
 void CUserLicenses::LoadLicenses()

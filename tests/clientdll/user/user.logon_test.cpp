@@ -335,6 +335,14 @@ TEST_F( UserRestart, RemembersTheLoginKeyInPlaceOfThePassword )
 	EXPECT_FALSE( ui.User().SetAccountNameForCachedCredentialLogin( "Gamer", false ) );
 }
 
+TEST_F( UserLogon, NamingTheAccountOfALiveSessionAgainKeepsItsLicenses )
+{
+	m_ui.LogOn( "alice", "secret", true );
+	m_ui.WaitFor< LogOnCredentialsChanged_t >();
+	ASSERT_TRUE( User().SetAccountNameForCachedCredentialLogin( "alice", false ) );
+	OnUser( []( CUser &user ) { EXPECT_TRUE( user.GetLicenses().BHasReceivedLicenses() ); } );
+}
+
 TEST_F( UserLogon, CachesAKeyOnlyIfAskedAndAllowedAndUsesOnlyAWholeOne )
 {
 	auto BCachedAfter = [&]( bool bRemember, const std::function< void( CUser & ) > &fnThen ) {
