@@ -1,4 +1,6 @@
 #include "clientdll/content/builder/depotbuilder.h"
+#include "clientdll/engine/tavokengine.h"
+#include "tests/fixture/world.h"
 #include "tests/fuzz/fuzz.h"
 #include "tests/support/bytes.h"
 #include "tests/support/files.h"
@@ -17,16 +19,21 @@ static std::vector< std::string > Samples()
 	};
 }
 
-// Reading a configuration needs no user. A refused one must leave no build behind.
+// A refused configuration must leave no build behind.
 static bool BReadConfig( const uint8 *pubData, uint32 cubData )
 {
+	CWorld::Shared();
+	static CClient s_client = CClient::Local();
 	const CTempDir folder;
 	WriteWholeFile( folder.Path( "depot.vdf" ), AsString( pubData, cubData ) );
 
-	CDepotBuilder builder( NULL );
-	const bool bAccepted = builder.InitializeDepotBuildForConfigFile( folder.Path( "depot.vdf" ).c_str(), "", "" ) != 0;
-	if ( builder.CloseDepotBuildHandle( 1 ) != bAccepted )
-		abort();
+	bool bAccepted = false;
+	OnEngine( [&] {
+		CDepotBuilder builder( GTavokEngine().FindFirstClientUser() );
+		bAccepted = builder.InitializeDepotBuildForConfigFile( folder.Path( "depot.vdf" ).c_str(), "", "" ) != 0;
+		if ( builder.CloseDepotBuildHandle( 1 ) != bAccepted )
+			abort();
+	} );
 	return bAccepted;
 }
 

@@ -33,8 +33,16 @@ static const CContentManifest &Manifest()
 	return s_manifest;
 }
 
+// A plan belongs to a user's download.
+static void EnsureUser()
+{
+	CWorld::Shared();
+	static CClient s_client = CClient::Local();
+}
+
 static std::vector< std::string > Samples()
 {
+	EnsureUser();
 	const CTempDir folder;
 	CWholeDepotPlan plan( Manifest(), "", folder.Path( "staging" ) );
 	if ( !plan.m_ctx.BWritePatchState() )
@@ -50,6 +58,7 @@ static std::vector< std::string > Samples()
 // Whatever the file says, the counters must agree with the chunks that are marked as finished.
 static bool BReadPatchState( const uint8 *pubData, uint32 cubData )
 {
+	EnsureUser();
 	CWholeDepotPlan plan( Manifest(), "", "" );
 	CUtlBuffer bufFile;
 	bufFile.Put( pubData, cubData );
