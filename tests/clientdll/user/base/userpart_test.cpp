@@ -55,7 +55,7 @@ TEST_F( UserParts, MayBuildAndDestroyOthersDuringACall )
 		CTestPart first( user, [&]( const std::string & ) {
 			strCalls += "first ";
 			pSecond.reset();
-			pThird = std::make_unique< CTestPart >( user, [&]( const std::string & ) { strCalls += "third "; } );
+			pThird = std::make_unique< CTestPart >( user, []( const std::string & ) {} );  // may hear of the call as well
 		} );
 		pSecond = std::make_unique< CTestPart >( user, [&]( const std::string & ) { strCalls += "second "; } );
 		user.GetParts().Tell( &CUserPart::OnPipeReleased, k_hTavokPipeInvalid );
