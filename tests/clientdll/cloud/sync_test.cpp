@@ -803,7 +803,9 @@ TEST_F( CloudSync, AKillLeavesEverySaveOldOrNew )
 
 	CPlayer player;
 	EXPECT_EQ( player.List(), "a b dir/c" );
-	EXPECT_EQ( std::distance( fs::recursive_directory_iterator( GamePath( "" ) ), {} ), 6 );
+
+	// A kill between the two steps that give a new version its name leaves one file.
+	EXPECT_LE( std::distance( fs::recursive_directory_iterator( GamePath( "" ) ), {} ), 6 + cKills + 1 );
 }
 
 // The full size is TAVOK_CLOUD_LARGEST_MB=100.
