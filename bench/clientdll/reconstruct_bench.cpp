@@ -67,7 +67,6 @@ private:
 
 bool BReconstruct( const CStoredDepot &depot, const std::string &strFolder )
 {
-	static CClient s_client = CClient::Local();  // a plan belongs to a download of a user
 	bool bStaged = false;
 	RunAsJob( [&] {
 		CRestoringJobState job;
