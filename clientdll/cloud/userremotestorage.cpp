@@ -48,7 +48,6 @@ void CUserRemoteStorage::OnAccountChanged( CTavokID )
 	m_mapQueuedAppCommands.Purge();
 	m_mapRedirectedAppIDs.Purge();
 	m_bScreenshotSyncStatusKnown = false;
-	m_unAccountID = GetAccount().GetAccountID();
 	LoadLocalFileInfoCache( g_AppIDClient.GetInt() );  // for the roaming store, which can be used as soon as the id is known
 }
 
@@ -69,7 +68,7 @@ CSubscribedFileManager &CUserRemoteStorage::GetSubscribedFileManager() const
 
 uint32 CUserRemoteStorage::GetAccountID() const
 {
-	return m_unAccountID != 0 ? m_unAccountID : m_user.GetAccountID();
+	return GetAccount().IsValid() ? GetAccount().GetAccountID() : m_user.GetAccountID();
 }
 
 void CUserRemoteStorage::Validate( CValidator &validator, const char *pchName )

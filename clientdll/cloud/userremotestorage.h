@@ -256,7 +256,6 @@ private:
 	const FileRootOverride_t &GetFileRootOverride( AppId_t nAppID, ERemoteStorageFileRoot eRoot );
 
 	CUser &m_user;
-	uint32 m_unAccountID = 0;  // 0 until an account has claimed the state
 
 	CUtlMap< AppId_t, RemoteFileAppData_t > m_mapRemoteFileCacheData;                            // by redirected app id
 	CUtlMap< FileWriteStreamHandle_t, CFileWriteStreamRequest * > m_mapFileWriteStreamRequests;  // owned

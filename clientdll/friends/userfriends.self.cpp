@@ -243,7 +243,8 @@ void CUserFriends::OnFriendsSignIn()
 
 void CUserFriends::OnFriendsSignOut()
 {
-	if ( std::exchange( m_state.m_bSignedInToFriends, false ) )
+	// An invisible user is not signed in, but sees the players of his game server until the connection ends.
+	if ( std::exchange( m_state.m_bSignedInToFriends, false ) || !m_pUser->BLoggedOn() )
 	{
 		ZPROF_SCOPE( "CUserFriends::OnFriendsSignOut", ClientDLL );
 		MarkFriendsOffline();

@@ -3,10 +3,9 @@
 // What the service has told the client about one account. One CUser can serve several accounts in turn, and nothing
 // of one may reach the next, so all such values stand in one struct that CUser replaces as a whole.
 
-#include "common/messages/messageobjects.h"
 #include "public/core1/utlmap.h"
 #include "public/core1/utlvector.h"
-#include "public/tavokid.h"
+#include "public/tavoktypes.h"
 
 enum EAccountSecurityPolicyFlags : uint32
 {

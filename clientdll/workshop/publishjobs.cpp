@@ -57,12 +57,15 @@ protected:
 	EResult EYieldingShareFile( const RemoteFileCacheKey_t &key, const char *pchCaller );
 	EResult EYieldingSharePreview( const RemoteFileCacheKey_t &key, const char *pchCaller );
 
-	// Returns the reply's result, or the reason why there is no reply.
+	// Returns the reply's result, or the reason why there is no reply. The account may have changed during an upload: then the
+	// request is not sent.
 	template < class TReply >
 	EResult EYieldingAsk( IProtoBufMsg &msgRequest, CProtoBufMsg< TReply > &msgReply, EMsg eReply )
 	{
-		if ( BYieldingSendProtoBufMsgAndWaitForResponse(
-				 msgRequest, k_EConnectionPriorityMedium, k_cSecWorkshopRequestTimeout, &msgReply, eReply ) )
+		if ( BYieldingWaitForUserLoggedOn( m_pUser, k_EConnectionPriorityMedium, k_cSecWorkshopRequestTimeout ) &&
+			BSameAccount() &&
+			BYieldingSendProtoBufMsgAndWaitForResponse(
+				msgRequest, k_EConnectionPriorityMedium, k_cSecWorkshopRequestTimeout, &msgReply, eReply ) )
 			return EResult( msgReply.Body().eresult() );
 
 		msgReply.Body().Clear();  // it may hold the beginning of a damaged reply

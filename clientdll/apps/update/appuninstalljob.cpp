@@ -2,6 +2,7 @@
 
 #include "clientdll/apps/applicationmanager.h"
 #include "clientdll/apps/update/installfolder.h"
+#include "clientdll/apps/update/updatecommitter.h"
 #include "clientdll/content/contentmanifest.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
@@ -41,17 +42,15 @@ bool CAppUninstallJob::BYieldingRunClientJob()
 		k_EAppStateUpdatePaused | k_EAppStateUpdateStarted );
 
 	m_library = m_app.GetLibrary();
-	if ( bFullyInstalled )
+	m_bFolderIsShared = !bFullyInstalled;  // until an install is finished, all that it has not added may be the user's
+	if ( !BYieldingCallThreadFunc( &CAppUninstallJob::LookForOtherInstalls ) )
+		return false;
+	if ( !BChooseFilesToDelete() )
 	{
-		if ( !BYieldingCallThreadFunc( &CAppUninstallJob::LookForOtherInstalls ) )
-			return false;
-		if ( !BChooseFilesToDelete() )
-		{
-			m_bUninstalling = false;
-			m_app.ModifyStateFlags( unState, m_app.GetState(), k_EAppUpdateErrorMissingManifest );
-			m_app.WriteAppState();
-			return true;
-		}
+		m_bUninstalling = false;
+		m_app.ModifyStateFlags( unState, m_app.GetState(), k_EAppUpdateErrorMissingManifest );
+		m_app.WriteAppState();
+		return true;
 	}
 	if ( !BYieldingCallThreadFunc( &CAppUninstallJob::DeleteFiles ) )
 		return false;
@@ -64,7 +63,7 @@ bool CAppUninstallJob::BYieldingRunClientJob()
 // The app manager knows none of the installs that a forced folder holds, because each of them has its records to itself.
 void CAppUninstallJob::LookForOtherInstalls()
 {
-	m_bFolderIsShared = m_library.BHoldsOtherInstall();
+	m_bFolderIsShared |= m_library.BHoldsOtherInstall();
 }
 
 bool CAppUninstallJob::BChooseFilesToDelete()
@@ -119,6 +118,8 @@ void CAppUninstallJob::DeleteManifestFiles() const
 			m_OtherApps.BMayRemove( pFile->m_SHAName ) )
 			BDeleteFileExact( folder.FindPath( pFile->GetName() ) );
 	}
+	CUpdateCommitter::RemoveAddedFiles(
+		m_library.GetListOfAddedFiles( m_nAppID ), m_strInstallFolder, m_InstalledDepots, m_OtherApps );
 
 	// In a shared folder, an empty folder that the app does not name belongs to somebody else.
 	if ( m_bFolderIsShared )
@@ -128,8 +129,8 @@ void CAppUninstallJob::DeleteManifestFiles() const
 			if ( m_OtherApps.BMayRemove( CContentManifest::GetNameDigest( strName ) ) )
 				rmdir( folder.FindPath( strName.c_str() ) );
 		}
-		return;
 	}
-	PruneFolder( m_strInstallFolder, []( const char *, bool bIsFolder ) { return bIsFolder; } );
+	else
+		PruneFolder( m_strInstallFolder, []( const char *, bool bIsFolder ) { return bIsFolder; } );
 	rmdir( m_strInstallFolder );
 }

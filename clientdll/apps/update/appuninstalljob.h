@@ -14,8 +14,8 @@ class CAppUninstallJob final : public CClientJob
 {
 public:
 	// Without bRemoveInstallFolder, the user's own files and the app's configuration files stay. The flag is ignored for
-	// a folder that holds more than the app, such as the home folder or another install. Files that another app in the same
-	// folder also has always stay.
+	// an install that was never finished, and for a folder that holds more than the app, such as the home folder or another
+	// install. Files that another app in the same folder also has always stay.
 	CAppUninstallJob( CUser &user, CTavokClientApp &app, bool bRemoveInstallFolder );
 
 private:
@@ -35,7 +35,7 @@ private:
 	bool m_bUninstalling = false;  // this job has set that bit of the app's state
 
 	CAppLibrary m_library;
-	CUtlString m_strInstallFolder;  // empty if no build is installed
+	CUtlString m_strInstallFolder;
 	bool m_bFolderIsShared = false;
 	CDepotCollection m_InstalledDepots;  // unless the whole folder goes
 	CFilesOfOtherApps m_OtherApps;

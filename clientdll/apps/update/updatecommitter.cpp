@@ -125,12 +125,22 @@ bool CUpdateCommitter::BWriteListOfAddedFiles( CInstallFolder &folder )
 
 void CUpdateCommitter::RemoveFilesOfInterruptedCommit() const
 {
-	CUtlBuffer bufNames;
-	if ( !BFoldersAreSet() || !BLoadFileIntoBuffer( m_context.m_strListOfAddedFiles, bufNames, false ) )
+	if ( !BFoldersAreSet() )
 		return;
 
 	// The commit may have been completed after all. And a first install can use the files, because it validates them.
 	const CDepotCollection &buildToKeep = m_context.BHasInstalledBuild() ? m_context.m_ActiveDepots : m_context.m_TargetDepots;
+	RemoveAddedFiles( m_context.m_strListOfAddedFiles, m_context.m_strInstallFolder, buildToKeep, m_context.m_OtherApps );
+	if ( m_context.BHasInstalledBuild() )
+		BDeleteFileExact( m_context.m_strListOfAddedFiles );
+}
+
+void CUpdateCommitter::RemoveAddedFiles(
+	const char *pchList, const char *pchInstallFolder, const CDepotCollection &buildToKeep, const CFilesOfOtherApps &otherApps )
+{
+	CUtlBuffer bufNames;
+	if ( !BLoadFileIntoBuffer( pchList, bufNames, false ) )
+		return;
 
 	CUtlVector< const char * > vecNames;
 	const char *pchNames = static_cast< const char * >( bufNames.Base() );
@@ -138,21 +148,19 @@ void CUpdateCommitter::RemoveFilesOfInterruptedCommit() const
 		vecNames.AddToTail( pchNames + ich );
 	std::ranges::sort( vecNames, std::greater(), strlen );  // a folder after its contents
 
-	CInstallFolder folder( m_context.m_strInstallFolder );
+	CInstallFolder folder( pchInstallFolder );
 	for ( const char *pchName : vecNames )
 	{
 		const CSHA shaName = CContentManifest::GetNameDigest( pchName );
 		if ( !CContentManifest::BIsValidFileName( pchName ) || buildToKeep.FindFileMapping( shaName ) ||
-			!m_context.m_OtherApps.BMayRemove( shaName ) )
+			!otherApps.BMayRemove( shaName ) )
 			continue;
 
 		// Another user of the machine may have written the list, and put links into the install folder.
 		const CUtlString strPath = folder.FindPath( pchName );
-		if ( BIsInsideFolder( GetFolderOf( strPath ), m_context.m_strInstallFolder ) )
+		if ( BIsInsideFolder( GetFolderOf( strPath ), pchInstallFolder ) )
 			remove( strPath );
 	}
-	if ( m_context.BHasInstalledBuild() )
-		BDeleteFileExact( m_context.m_strListOfAddedFiles );
 }
 
 bool CUpdateCommitter::BIsInNewFolder( std::string_view name ) const

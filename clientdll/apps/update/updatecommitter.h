@@ -48,6 +48,10 @@ public:
 	// the added files that its build has. It also keeps the list of all added files until a commit has succeeded. This blocks.
 	void RemoveFilesOfInterruptedCommit() const;
 
+	// Deletes the added files that the list names, except those of the build to keep and of other apps. This blocks.
+	static void RemoveAddedFiles( const char *pchList, const char *pchInstallFolder, const CDepotCollection &buildToKeep,
+		const CFilesOfOtherApps &otherApps );
+
 	void Validate( CValidator &validator, const char *pchName );
 
 private:

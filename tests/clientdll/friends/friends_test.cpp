@@ -839,7 +839,7 @@ TEST_F( FriendsList, PlayersOfAGameServerAreRememberedWhenItIsLeft )
 }
 
 // After a change of name, the service reports the user's own state too.
-TEST_F( FriendsList, AnInvisibleUserKeepsThePlayersOfHisServer )
+TEST_F( FriendsList, AnInvisibleUserSeesThePlayersOfHisServerWhileHeIsConnected )
 {
 	const CTavokID idServer( 7, 1, k_EUniverseBeta, k_EAccountTypeAnonGameServer );
 	SignIn();
@@ -854,6 +854,10 @@ TEST_F( FriendsList, AnInvisibleUserKeepsThePlayersOfHisServer )
 	Settle();
 	EXPECT_EQ( Friends().GetFriendGameServer( m_idBob ), idServer );
 	EXPECT_EQ( Friends().GetFriendPersonaState( m_idBob ), k_EPersonaStateOnline );
+
+	Service( "drop" );
+	m_ui.WaitFor< TavokServersDisconnected_t >();
+	EXPECT_EQ( Friends().GetFriendPersonaState( m_idBob ), k_EPersonaStateOffline );
 }
 
 TEST_F( FriendsList, NothingOfOneAccountReachesTheNext )

@@ -450,6 +450,18 @@ TEST_F( InterruptedInstall, FoundFilesAreCheckedAgainstTheNewerBuild )
 	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
 }
 
+TEST_F( InterruptedInstall, AnUninstallRemovesWhatAKilledCommitHasMoved )
+{
+	const Tree_t userTree = { { "empty/", "" }, { "mine", "1" } };
+	WriteTree( InstallPath(), userTree );
+	Publish( { { "bin/added", Chunks( { 1 } ) }, { "last", Chunks( { 2 } ) } } );
+	KillBeforeMoving( "staging/10/last", "public" );
+	EXPECT_TRUE( fs::exists( InstallPath( "bin/added" ) ) );
+
+	CAppClient().Uninstall( true );
+	EXPECT_TRUE( HasTree( InstallPath(), userTree ) );
+}
+
 // Three runs are killed: in the commit, in the download, and in the commit again.
 TEST_F( InterruptedInstall, NothingStaysOfABuildThatIsGivenUpLater )
 {

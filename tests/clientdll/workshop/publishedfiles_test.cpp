@@ -113,6 +113,27 @@ TEST_F( PublishedFile, AFileThatIsWrittenWhileItIsBeingSharedStillNeedsAnUpload 
 	EXPECT_EQ( InCloud( "a" ), "second" );
 }
 
+// The upload has a connection of its own, which outlives the session. It ends while the service has yet to accept bob.
+TEST_F( PublishedFile, AnUploadIsNotSharedByThePersonWhoLogsOnMeanwhile )
+{
+	CPlayer player;
+	player.Write( "a", "text" );
+	Service( "once ClientUFSUploadFileRequest hold; usual" );
+	const TavokAPICall_t hCall = player->FileShare( 0, k_eRoot, "a" );
+	WaitForMessages( "ClientUFSUploadFileRequest" );
+
+	player.m_ui.LogOff();
+	Service( "once ClientLogon hold; usual" );
+	player.m_ui.BeginLogOn( "bob" );
+	WaitForMessages( "ClientLogon", 2 );
+	Service( "release ClientUFSUploadFileRequest" );
+	WaitForService( "cloud-file alice 10 a text", "text" );
+	WaitForFrame();
+	Service( "release ClientLogon" );
+	EXPECT_EQ( player.m_game.WaitForResult< ShareFileResult_t >( hCall ).m_eResult, k_EResultTimeout );
+	EXPECT_EQ( Service( "count ClientUFSShareFile" ), "0" );
+}
+
 TEST_F( PublishedFile, NothingIsPublishedWithoutItsFilesOrTheRightToPublish )
 {
 	CPlayer alice;
