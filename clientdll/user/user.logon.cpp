@@ -109,7 +109,6 @@ void CUser::LoadAccount()
 		return;
 
 	m_unAccountIDLoaded = GetAccountID();
-	m_licenses.OnLogOnStarted();
 	m_pUserFriends->FindOrCreateClFriend( GetTavokID() )->ClearRelationship();
 }
 
