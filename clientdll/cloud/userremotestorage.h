@@ -213,6 +213,7 @@ private:
 
 	// userremotestorage.cpp
 	void OnAccountChanged( CTavokID tavokIDFormer ) override;
+	void OnFirstAccount() override { OnAccountChanged( CTavokID() ); }
 	void LoadAccount() override;
 	void Shutdown() override { AbortSyncJob(); }  // it may hold the file of the roaming store
 	void OnTavokServersDisconnected( TavokServersDisconnected_t *pDisconnected );

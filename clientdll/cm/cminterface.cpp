@@ -207,6 +207,13 @@ ELogonState CCMInterface::GetLogonState() const
 	}
 }
 
+bool CCMInterface::BMakeReadyForLogOn()
+{
+	if ( GetSessionState() >= k_ESessionStateLoggingOff )
+		LogOff();
+	return GetSessionState() <= k_ESessionStateHeldBack;
+}
+
 void CCMInterface::LogOn()
 {
 	const bool bHasCredentials = m_rgchAccountName[0] && ( m_rgchPassword[0] || m_rgchLoginKey[0] );

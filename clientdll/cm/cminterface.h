@@ -122,6 +122,10 @@ public:
 
 	// Logging on and off.
 
+	// Call it before the session gets the id for a logon. Ends a connection that is still being closed, which would refuse the
+	// logon for up to ten seconds. Returns false if a logon is under way or done. The session must keep its id then, or it would
+	// drop every further message of the service.
+	bool BMakeReadyForLogOn();
 	// The outcome is a callback. A refusal (no credentials, already logging on, offline mode) is only logged.
 	void LogOn();
 	// The session then stays offline.

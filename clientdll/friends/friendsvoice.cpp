@@ -48,11 +48,8 @@ void CFriendsVoice::DetachVoiceSystem()
 	GetP2PVoiceModule().ReleaseP2PVoiceSystem( std::exchange( m_pVoiceSystem, nullptr ) );
 }
 
-// What was set before the first logon stays, in case there is no voice system and so nothing is loaded.
-void CFriendsVoice::OnAccountChanged( CTavokID tavokIDFormer )
+void CFriendsVoice::OnAccountChanged( CTavokID )
 {
-	if ( !tavokIDFormer.IsValid() )
-		return;
 	m_bUsePushToTalk = false;
 	m_nPushToTalkKey = 0;
 }

@@ -70,10 +70,8 @@ bool BSetKey( KeyValues &kvTree, const char *pchKey, const char *pchValue )
 
 CRichPresence::CRichPresence( CUser &user, CUserFriends &friends ) : CUserPart( user ), m_user( user ), m_friends( friends ) {}
 
-void CRichPresence::OnAccountChanged( CTavokID tavokIDFormer )
+void CRichPresence::OnAccountChanged( CTavokID )
 {
-	if ( !tavokIDFormer.IsValid() )
-		return;
 	m_mapFriendToRichPresence.RemoveAll();
 	m_vecRichPresenceAppIDsToUpload.RemoveAll();
 	m_bRequestFriendsRichPresence = false;

@@ -54,13 +54,9 @@ bool CUserFriends::BIsOwnID( CTavokID tavokID ) const
 
 void CUserFriends::OnAccountChanged( CTavokID tavokIDFormer )
 {
-	if ( tavokIDFormer.IsValid() )
-	{
-		SaveCoplayList( tavokIDFormer );
-		m_state = FriendsState_t();
-		m_unListedFlags.reset();
-	}
-	m_state.m_bCoplayDirty = false;
+	SaveCoplayList( tavokIDFormer );
+	m_state = FriendsState_t();
+	m_unListedFlags.reset();
 }
 
 void CUserFriends::LoadUserSettings()

@@ -276,6 +276,7 @@ private:
 
 	// userfriends.cpp
 	void OnAccountChanged( CTavokID tavokIDFormer ) override;
+	void OnFirstAccount() override { m_state.m_bCoplayDirty = false; }  // the account's own list is about to be read
 	void LoadAccount() override { LoadUserSettings(); }
 	void OnSignedOut() override { SaveUserSettings(); }
 	void Shutdown() override { SaveUserSettings(); }

@@ -63,9 +63,8 @@ CContentServer::~CContentServer()
 
 void CContentServer::LogOn( uint32 unContentServerID )
 {
-	// A session that is under way keeps its id, or it would drop every further message of the service.
 	CTavokID tavokID( unContentServerID, 0, GTavokEngine().GetConnectedUniverse(), k_EAccountTypeContentServer );
-	if ( GetCMInterface().GetSessionState() <= k_ESessionStateHeldBack )
+	if ( GetCMInterface().BMakeReadyForLogOn() )
 		GetCMInterface().SetTavokID( tavokID );
 	GetCMInterface().LogOn();
 	RaiseConnectionPriority( k_EConnectionPriorityHigh );

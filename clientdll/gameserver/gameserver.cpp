@@ -213,7 +213,7 @@ void CGameServer::_SetBasicServerData( uint16, bool bDedicated, const char *pchR
 }
 
 // Gives the session a blank id, for the service to fill in. Returns false, and leaves the session as it is, if a logon is
-// under way or done: without its id the session would drop every further message of the service.
+// under way or done.
 bool CGameServer::BPrepareLogOn( EAccountType eAccountType, const char *pchMethod )
 {
 	if ( GetLogonState() != k_ELogonStateNotLoggedOn )
@@ -222,7 +222,7 @@ bool CGameServer::BPrepareLogOn( EAccountType eAccountType, const char *pchMetho
 		WarnGame( "ITavokGameServer::%s called but we don't know our AppID", pchMethod );
 
 	CCMInterface &session = GetCMInterface();
-	if ( session.GetSessionState() > k_ESessionStateHeldBack )
+	if ( !session.BMakeReadyForLogOn() )
 		return false;
 
 	const bool bForceUDP = BHasServerFlag( k_EServerFlagDedicated ) && !BHasServerFlag( k_EServerFlagLAN );

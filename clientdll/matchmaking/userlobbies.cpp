@@ -19,10 +19,8 @@ void CUserLobbies::Validate( CValidator &validator, const char *pchName )
 
 // The session of the account before has ended, and the service has removed that account from its lobbies. So this deletes the
 // lobbies here without a message to the service.
-void CUserLobbies::OnAccountChanged( CTavokID tavokIDFormer )
+void CUserLobbies::OnAccountChanged( CTavokID )
 {
-	if ( !tavokIDFormer.IsValid() )
-		return;
 	for ( const auto &[nAppID, pMatchmaking] : std::exchange( m_mapAppIdToUserMatchmaking, {} ) )
 		m_user.UserFriends().UpdateGameDataBlobLobby( nAppID );
 }

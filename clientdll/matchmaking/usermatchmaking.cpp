@@ -10,7 +10,7 @@ namespace
 {
 constexpr int64 k_cMicroSecBatchChanges = 5'000;
 constexpr int64 k_cMicroSecRetryChanges = 1'000'000;
-constexpr int64 k_cMicroSecToAnswerChange = 10'000'000;
+constexpr int64 k_cMicroSecToAnswerChange = 70'000'000;  // a dead link breaks before that
 constexpr double k_flSecondsDataIsFresh = 5.0;
 
 constexpr char k_szKeyServerIP[] = "__gameserverIP";
@@ -249,8 +249,8 @@ bool CUserMatchmaking::BSendTree( const TreeID_t &treeID, const LobbyData_t &lob
 	if ( !BSend( msg, treeID.m_tavokIDLobby ) )
 		return false;
 	m_vecSentChanges.AddToTail( { treeID } );
-	if ( !m_ScheduledAskAboutChanges.BIsScheduled() )
-		m_ScheduledAskAboutChanges.Schedule( k_cMicroSecToAnswerChange );
+	if ( !m_ScheduledRefuseOverdueChanges.BIsScheduled() )
+		m_ScheduledRefuseOverdueChanges.Schedule( k_cMicroSecToAnswerChange );
 	return true;
 }
 
@@ -266,15 +266,15 @@ void CUserMatchmaking::OnChangeAnswered( CTavokID tavokIDLobby, EResult eResult 
 		SendDataRequest( tavokIDLobby );
 }
 
-void CUserMatchmaking::AskAboutOverdueChanges()
+// Silence counts as a refusal.
+void CUserMatchmaking::RefuseOverdueChanges()
 {
-	for ( SentChange_t &sent : m_vecSentChanges )
+	while ( !m_vecSentChanges.IsEmpty() )
 	{
-		const int64 cMicroSecLeft = k_cMicroSecToAnswerChange - sent.m_STimeSent.GetMicroSecsPassed();
+		const int64 cMicroSecLeft = k_cMicroSecToAnswerChange - m_vecSentChanges[0].m_STimeSent.GetMicroSecsPassed();
 		if ( cMicroSecLeft > 0 )
-			return m_ScheduledAskAboutChanges.Schedule( cMicroSecLeft );
-		if ( !std::exchange( sent.m_bOverdue, true ) )
-			SendDataRequest( sent.m_treeID.m_tavokIDLobby );
+			return m_ScheduledRefuseOverdueChanges.Schedule( cMicroSecLeft );
+		OnChangeAnswered( m_vecSentChanges[0].m_treeID.m_tavokIDLobby, k_EResultTimeout );
 	}
 }
 
@@ -304,15 +304,10 @@ void CUserMatchmaking::DropPendingChanges( CTavokID tavokIDLobby )
 	}
 }
 
-bool CUserMatchmaking::BIsNewerHere( const TreeID_t &treeID )
+bool CUserMatchmaking::BIsNewerHere( const TreeID_t &treeID ) const
 {
-	if ( m_vecPendingChanges.HasElement( treeID ) )
-		return true;
-
-	// Data have arrived, so the link works, and an overdue change was not lost with it.
-	while ( !m_vecSentChanges.IsEmpty() && m_vecSentChanges[0].m_bOverdue )
-		m_vecSentChanges.Remove( 0 );
-	return std::ranges::find( m_vecSentChanges, treeID, &SentChange_t::m_treeID ) != m_vecSentChanges.end();
+	return m_vecPendingChanges.HasElement( treeID ) ||
+		std::ranges::find( m_vecSentChanges, treeID, &SentChange_t::m_treeID ) != m_vecSentChanges.end();
 }
 
 void CUserMatchmaking::SetLobbyGameServer( CTavokID tavokIDLobby, uint32 unIP, uint16 usPort, CTavokID tavokIDServer )

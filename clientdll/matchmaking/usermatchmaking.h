@@ -184,7 +184,6 @@ private:
 	{
 		TreeID_t m_treeID;
 		CSTime m_STimeSent = {};
-		bool m_bOverdue = false;  // the client has asked for the lobby's data instead
 	};
 
 	struct LobbyListFilter_t
@@ -212,8 +211,8 @@ private:
 	void SendPendingLobbyData();
 	bool SendLobbySettings( CTavokID tavokIDLobby );
 	bool BSendTree( const TreeID_t &treeID, const LobbyData_t &lobby, const CLobbyTree &tree );
-	void AskAboutOverdueChanges();
-	bool BIsNewerHere( const TreeID_t &treeID );
+	void RefuseOverdueChanges();
+	bool BIsNewerHere( const TreeID_t &treeID ) const;
 	void DropPendingChanges( CTavokID tavokIDLobby );
 	void OnServersConnected( TavokServersConnected_t *pConnected );
 	void OnServersDisconnected( TavokServersDisconnected_t *pDisconnected );
@@ -245,7 +244,7 @@ private:
 	CInternalCallback< CUserMatchmaking, TavokServersConnected_t > m_CallbackServersConnected;
 	CInternalCallback< CUserMatchmaking, TavokServersDisconnected_t > m_CallbackServersDisconnected;
 	CScheduledFunction< CUserMatchmaking > m_ScheduledSendLobbyData{ this, &CUserMatchmaking::SendPendingLobbyData };
-	CScheduledFunction< CUserMatchmaking > m_ScheduledAskAboutChanges{ this, &CUserMatchmaking::AskAboutOverdueChanges };
+	CScheduledFunction< CUserMatchmaking > m_ScheduledRefuseOverdueChanges{ this, &CUserMatchmaking::RefuseOverdueChanges };
 
 	CUtlVector< LobbyListFilter_t > m_vecFilters;       // for the next request, in the order of sending
 	HTavokPipe m_hPipeOfFilters = k_hTavokPipeInvalid;  // the pipe that added the first one; it gets the result

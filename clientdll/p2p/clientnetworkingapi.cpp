@@ -66,13 +66,6 @@ void CClientNetworkingAPI::OnTavokPipeClosed( HTavokPipe hPipe )
 	ShutdownP2PIfUnused();
 }
 
-// The peers know the connections by the former account.
-void CClientNetworkingAPI::OnAccountChanged( CTavokID tavokIDFormer )
-{
-	if ( tavokIDFormer.IsValid() )
-		EndConnections();
-}
-
 void CClientNetworkingAPI::EndConnections()
 {
 	for ( int iSocket : m_listSNetSockets.Indices() )

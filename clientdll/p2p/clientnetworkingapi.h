@@ -117,7 +117,7 @@ private:
 	};
 
 	// clientnetworkingapi.cpp
-	void OnAccountChanged( CTavokID tavokIDFormer ) override;
+	void OnAccountChanged( CTavokID ) override { EndConnections(); }  // the peers know them by the former account
 	void OnPipeReleased( HTavokPipe hPipe ) override { OnTavokPipeClosed( hPipe ); }
 	void RunFrame() override;
 	void OnTavokPipeClosed( HTavokPipe hPipe );

@@ -43,6 +43,7 @@ public:
 	explicit CUserScreenshots( CUser &user );
 	~CUserScreenshots();
 	void OnAccountChanged( CTavokID tavokIDFormer ) override;
+	void OnFirstAccount() override { OnAccountChanged( CTavokID() ); }
 	void Validate( CValidator &validator, const char *pchName );
 
 	// Adding screenshots (userscreenshots.import.cpp). Both return 0 on failure, and leave the files to a job. They take a

@@ -134,7 +134,8 @@ bool CUser::SetAccountNameForCachedCredentialLogin( const char *pchAccountName, 
 		return false;
 	if ( !bKnownIdentity )
 		PostLoginInformationSet();
-	LoadUserConfig();
+	if ( !GetCMInterface().BAccountInUse() )  // a live session has read it, and may have changed it since
+		LoadUserConfig();
 	return true;
 }
 

@@ -34,12 +34,8 @@ void CUser::ClaimAccount()
 
 void CUser::LogOn( bool, CTavokID tavokID )
 {
-	// A session that is ending would refuse the logon. Without a network, that could take ten seconds.
-	if ( GetCMInterface().GetSessionState() >= k_ESessionStateLoggingOff )
-		GetCMInterface().LogOff();
-
-	// Older games call LogOn although the account is logged on. The live session must keep its id and its state.
-	if ( GetCMInterface().GetSessionState() <= k_ESessionStateHeldBack )
+	// Older games call LogOn although the account is logged on.
+	if ( GetCMInterface().BMakeReadyForLogOn() )
 	{
 		m_pUserFriends->OnLogOnStarted();
 		SetSessionAccount( tavokID );
@@ -74,8 +70,7 @@ void CUser::LogOnAndCreateNewTavokAccountIfNeeded( bool bInteractive )
 
 void CUser::LogOnAsAnonymousUser( const char *pchAccountName )
 {
-	// As in LogOn, a live session keeps its account. The interface refuses the second logon.
-	if ( GetCMInterface().GetSessionState() <= k_ESessionStateHeldBack )
+	if ( GetCMInterface().BMakeReadyForLogOn() )
 	{
 		m_heldMessages.DropAll();
 		SetSessionAccount( CTavokID( 0, 0, GTavokEngine().GetConnectedUniverse(), k_EAccountTypeAnonUser ) );
@@ -109,7 +104,6 @@ void CUser::LoadAccount()
 		return;
 
 	m_unAccountIDLoaded = GetAccountID();
-	m_licenses.OnLogOnStarted();
 	m_pUserFriends->FindOrCreateClFriend( GetTavokID() )->ClearRelationship();
 }
 

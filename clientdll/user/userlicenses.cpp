@@ -106,6 +106,7 @@ void CUserLicenses::LoadAccount()
 {
 	LoadLicenses();
 	m_bLicensesChanged = true;
+	m_bLicensesReceived = false;
 }
 
 void CUserLicenses::LoadLicenses()

@@ -59,8 +59,6 @@ class CUserLicenses final : public CUserPart
 public:
 	explicit CUserLicenses( CUser &user );
 
-	void OnLogOnStarted() { m_bLicensesReceived = false; }
-
 	// Whether the list has come since the last LogOn, and whether it is complete.
 	bool BHasReceivedLicenses() const { return m_bLicensesReceived; }
 	bool BLicensesComplete() const { return m_bLicensesReceived && !m_bLicensesChanged; }

@@ -205,10 +205,9 @@ void CSessionTickets::EndAuthSessionsForPipe( CGameID gameID, HTavokPipe hPipe )
 }
 
 // The former account's tickets name it as their owner.
-void CSessionTickets::OnAccountChanged( CTavokID tavokIDFormer )
+void CSessionTickets::OnAccountChanged( CTavokID )
 {
-	if ( tavokIDFormer.IsValid() )
-		RemoveAuthInstancesIf( []( const CClientAuthInstance &instance ) { return instance.BIssuedHere(); } );
+	RemoveAuthInstancesIf( []( const CClientAuthInstance &instance ) { return instance.BIssuedHere(); } );
 }
 
 bool CSessionTickets::BUpdateClientAuthInstances( CTavokID tavokID, EAuthTicketState eState, uint32 eResult, uint32 unTicketCRC )

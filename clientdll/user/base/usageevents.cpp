@@ -171,11 +171,8 @@ void CUsageEvents::OnTavokServersConnected( TavokServersConnected_t * )
 
 DEFINE_VALIDATE( CUsageEvents, m_kvAppEvents )
 
-// What was used before anybody logged on is reported for the first account.
-void CClientGUIUsage::OnAccountChanged( CTavokID tavokIDFormer )
+void CClientGUIUsage::OnAccountChanged( CTavokID )
 {
-	if ( !tavokIDFormer.IsValid() )
-		return;
 	m_dictUsage.RemoveAll();
 	m_ScheduledFlush.Cancel();
 }

@@ -24,6 +24,9 @@ bool CUserParts::BTurnTo( CTavokID tavokID )
 		return false;
 
 	const CTavokID tavokIDFormer = std::exchange( m_tavokIDAccount, tavokID );
-	Tell( &CUserPart::OnAccountChanged, tavokIDFormer );
+	if ( tavokIDFormer.IsValid() )
+		Tell( &CUserPart::OnAccountChanged, tavokIDFormer );
+	else
+		Tell( &CUserPart::OnFirstAccount );
 	return tavokIDFormer.IsValid();
 }

@@ -33,10 +33,13 @@ public:
 	CUserPart( const CUserPart & ) = delete;
 	CUserPart &operator=( const CUserPart & ) = delete;
 
-	// The session has another person's id. Drop what belongs to the former account; what must be saved is saved under the
-	// former id. That is invalid if nobody has been logged on yet. The part then keeps what hosts have set or begun for the
-	// first account, such as a game's search that waits for the logon.
+	// Another person takes over the session. Drop what belongs to the former account; what must be saved is saved under the
+	// former id.
 	virtual void OnAccountChanged( CTavokID tavokIDFormer ) = 0;
+
+	// The first person's id is known. What hosts have set or begun before, such as a game's search that waits for the logon, is
+	// now that person's. Override this only for files, which are stored under the account's id.
+	virtual void OnFirstAccount() {}
 
 	// A person is logging on, and the account's id is known: read what is stored for the account.
 	virtual void LoadAccount() {}

@@ -273,6 +273,15 @@ TEST_F( GameServer, TheFlatFunctionsRunAServerFromLogonToLogoff )
 	EXPECT_FALSE( Tavok_GSBLoggedOn( pServer ) );
 }
 
+TEST_F( GameServer, LogsOnAgainRightAfterALogoff )
+{
+	LogOn();
+	m_server.LogOff();
+	m_server.LogOnAnonymous();
+	m_host.WaitFor< TavokServersConnected_t >();
+	EXPECT_EQ( m_host.TakeAll< TavokServersDisconnected_t >().size(), 1u );
+}
+
 TEST_F( GameServer, EachQuestionToTheServiceBringsItsRecord )
 {
 	const CTavokID idClan( std::stoull( Service( "clan rowers" ) ) );

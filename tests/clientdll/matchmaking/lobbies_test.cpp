@@ -373,7 +373,7 @@ TEST_F( Lobbies, AfterAChangeThatIsNeverAnsweredTheLobbysDataIsAskedFor )
 	Settle();
 	EXPECT_STREQ( alice->GetLobbyData( idLobby, "map" ), "harbour" );
 
-	StepClocks( 5 );
+	StepClocks( 65 );
 	WaitUntil( [&] { return alice->GetLobbyData( idLobby, "map" ) == "mill"s; } );
 	EXPECT_STREQ( alice->GetLobbyMemberData( idLobby, alice.m_id, "team" ), "red" );
 	StepClocks( 6 );
@@ -479,13 +479,11 @@ TEST_F( Lobbies, AChangeThatIsLostWithTheLinkIsSentAgain )
 {
 	const CTavokID idLobby = Host();
 
-	// The link is dead for a while before it breaks.
+	// It can take a minute until the client notices that the link is dead.
 	Service( "once ClientMMSSetLobbyData silence" );
-	Service( "once ClientMMSGetLobbyData silence" );
 	alice->SetLobbyMemberData( idLobby, "team", "red" );
 	Flush();
-	StepClocks( 11 );
-	WaitForMessages( "ClientMMSGetLobbyData" );
+	StepClocks( 60 );
 
 	Service( "once ClientMMSSetLobbyData drop" );
 	Service( "once ClientLogon hold; usual" );

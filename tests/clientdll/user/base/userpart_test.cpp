@@ -3,6 +3,7 @@
 #include "interfaces/iclientgamestats.h"
 #include "interfaces/iclientmatchmaking.h"
 #include "interfaces/iclientnetworking.h"
+#include "interfaces/iclientremotestorage.h"
 #include "public/callbacks/gameserver.h"
 #include "public/callbacks/matchmaking.h"
 #include "tests/clientdll/p2p/baresocket.h"
@@ -10,7 +11,7 @@
 
 namespace
 {
-// Calls the function with "pipe", or with the account that has been replaced.
+// Calls the function with "pipe", "first", or the account that has been replaced.
 class CTestPart final : public CUserPart
 {
 public:
@@ -20,6 +21,7 @@ public:
 
 private:
 	void OnAccountChanged( CTavokID tavokIDFormer ) override { m_fn( std::to_string( tavokIDFormer.GetAccountID() ) ); }
+	void OnFirstAccount() override { m_fn( "first" ); }
 	void OnPipeReleased( HTavokPipe ) override { m_fn( "pipe" ); }
 
 	const Function_t m_fn;
@@ -44,7 +46,7 @@ TEST_F( UserParts, HearOfEachNewPersonButNotOfAnAnonymousSession )
 	m_ui.LogOff();
 	m_ui.LogOn( "bob" );
 	OnUser( [&]( CUser & ) { pPart.reset(); } );
-	EXPECT_THAT( vecFormer, ElementsAre( "0", std::to_string( m_idAlice.GetAccountID() ) ) );
+	EXPECT_THAT( vecFormer, ElementsAre( "first", std::to_string( m_idAlice.GetAccountID() ) ) );
 }
 
 TEST_F( UserParts, MayBuildAndDestroyOthersDuringACall )
@@ -71,11 +73,14 @@ TEST_F( UserParts, KeepWhatAGameHasBegunBeforeTheFirstLogon )
 	const CBareSocket peer;
 	const SNetSocket_t hSocket = networking.CreateConnectionSocket( peer.m_adr.ip, peer.m_adr.port, 0 );
 	const TavokAPICall_t hSearch = game.Get( &IClientEngine::GetIClientMatchmaking ).RequestLobbyList();
+	IClientRemoteStorage &storage = game.Get( &IClientEngine::GetIClientRemoteStorage );
+	const uint64 hUpdate = storage.CreatePublishedFileUpdateRequest( 480, 1 );
 
 	Service( "many-lobbies 480 3" );
 	m_ui.LogOn( "alice" );
 	EXPECT_TRUE( networking.GetSocketInfo( hSocket, NULL, NULL, NULL, NULL ) );
 	EXPECT_EQ( game.WaitForResult< LobbyMatchList_t >( hSearch ).m_nLobbiesMatching, 3u );
+	EXPECT_TRUE( storage.UpdatePublishedFileTitle( hUpdate, "Harbour" ) );
 }
 
 TEST_F( UserParts, ReportsNoClicksOfOnePersonAsThoseOfTheNext )
