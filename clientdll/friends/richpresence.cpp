@@ -22,6 +22,9 @@ constexpr int64 k_cMicroSecUploadDelay = 200'000;
 constexpr int64 k_cMicroSecUploadDelayAfterSignIn = 5 * k_cMicroSecPerSecond;  // then the friends' games are known
 constexpr double k_flSecondsFresh = 5.0;
 
+// Stands for the user, because a game can publish keys before the account's id is known. No account has this id.
+constexpr uint32 k_unAccountIDOwn = ~0u;
+
 // What the report of running games says about an app.
 enum ERichPresenceState : uint32
 {
@@ -79,10 +82,15 @@ void CRichPresence::OnAccountChanged( CTavokID tavokIDFormer )
 	m_bRequestFriendsRichPresence = false;
 }
 
+CRichPresence::AppAndAccountID_t CRichPresence::KeyOf( AppId_t nAppID, CTavokID tavokID ) const
+{
+	const uint32 unAccountID = tavokID.GetAccountID();
+	return { nAppID, unAccountID == m_user.GetAccountID() ? k_unAccountIDOwn : unAccountID };
+}
+
 KeyValues *CRichPresence::FindRichPresenceKV( AppId_t nAppID, CTavokID tavokID )
 {
-	const RichPresence_t *pPresence =
-		m_mapFriendToRichPresence.FindElement( AppAndAccountID_t{ nAppID, tavokID.GetAccountID() } );
+	const RichPresence_t *pPresence = m_mapFriendToRichPresence.FindElement( KeyOf( nAppID, tavokID ) );
 	return pPresence ? pPresence->m_pkv.get() : NULL;
 }
 
@@ -122,7 +130,7 @@ bool CRichPresence::SetRichPresence( AppId_t nAppID, const char *pchKey, const c
 
 	nAppID = AppOfCall( nAppID );
 	NoteRichPresenceUse( nAppID );
-	RichPresence_t &own = m_mapFriendToRichPresence.FindOrInsert( { nAppID, m_user.GetAccountID() } );
+	RichPresence_t &own = m_mapFriendToRichPresence.FindOrInsert( KeyOf( nAppID, m_user.GetTavokID() ) );
 	own.m_flUpdateTime = Plat_FloatTime();
 	const bool bChanged = BSetKey( *own.m_pkv, pchKey, OrEmpty( pchValue ) );
 
@@ -178,7 +186,7 @@ void CRichPresence::RequestFriendRichPresence( AppId_t nAppID, CTavokID tavokID 
 
 	nAppID = AppOfCall( nAppID );
 	tavokID = WithDefaultInstance( tavokID );
-	const RichPresence_t *pKnown = m_mapFriendToRichPresence.FindElement( AppAndAccountID_t{ nAppID, tavokID.GetAccountID() } );
+	const RichPresence_t *pKnown = m_mapFriendToRichPresence.FindElement( KeyOf( nAppID, tavokID ) );
 	if ( pKnown && pKnown->m_flUpdateTime + k_flSecondsFresh > Plat_FloatTime() )
 	{
 		if ( g_bAPIDebuggingVerbose )
@@ -247,7 +255,7 @@ bool CRichPresence::BAnyPipeUsesRichPresence( AppId_t nAppID ) const
 // Another user wrote the tree. Of a damaged one, what could be read stays.
 void CRichPresence::OnRichPresenceReceived( AppId_t nAppID, CTavokID tavokID, std::string_view binaryTree )
 {
-	RichPresence_t &presence = m_mapFriendToRichPresence.FindOrInsert( { nAppID, tavokID.GetAccountID() } );
+	RichPresence_t &presence = m_mapFriendToRichPresence.FindOrInsert( KeyOf( nAppID, tavokID ) );
 	presence.m_flUpdateTime = Plat_FloatTime();
 
 	// A game that asks about every player also gets its own keys. What it has set here is newer, and after a reconnect the

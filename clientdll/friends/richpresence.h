@@ -44,7 +44,7 @@ private:
 		bool operator==( const AppAndAccountID_t & ) const = default;
 
 		AppId_t m_nAppID;
-		uint32 m_unAccountID;
+		uint32 m_unAccountID;  // k_unAccountIDOwn for the user's own keys
 	};
 
 	// The keys of one user in one app.
@@ -66,6 +66,7 @@ private:
 
 	void OnAccountChanged( CTavokID tavokIDFormer ) override;
 	void OnPipeReleased( HTavokPipe hPipe ) override;
+	AppAndAccountID_t KeyOf( AppId_t nAppID, CTavokID tavokID ) const;
 	KeyValues *FindRichPresenceKV( AppId_t nAppID, CTavokID tavokID );
 	void NoteRichPresenceUse( AppId_t nAppID );
 	bool BAnyPipeUsesRichPresence( AppId_t nAppID ) const;
@@ -74,7 +75,7 @@ private:
 
 	CUser &m_user;
 	CUserFriends &m_friends;
-	CUtlHashMap< AppAndAccountID_t, RichPresence_t > m_mapFriendToRichPresence;  // the user's own too
+	CUtlHashMap< AppAndAccountID_t, RichPresence_t > m_mapFriendToRichPresence;
 	CUtlVector< AppId_t > m_vecRichPresenceAppIDsToUpload;
 	bool m_bRequestFriendsRichPresence = false;                // with the next upload
 	CUtlVector< AppIdAndPipe_t > m_vecPipesUsingRichPresence;  // outlasts a change of account

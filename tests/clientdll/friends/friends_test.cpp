@@ -998,6 +998,15 @@ TEST_F( FriendsList, RichPresenceIsUploadedAgainAfterAReconnect )
 	EXPECT_EQ( Service( "field ClientRichPresenceUpload 1 2#" ), "1" );
 }
 
+TEST_F( FriendsList, RichPresenceOfAGameThatStartedBeforeTheFirstLogonIsUploaded )
+{
+	CClient game = m_ui.NewPipe( k_nGame );
+	FriendsOf( game ).SetRichPresence( 0, "status", "in menu" );
+	SignIn();
+	AdvanceUntil( [&] { return Service( "count ClientRichPresenceUpload" ) != "0"; }, 60 );
+	EXPECT_EQ( Service( "rich-presence alice 480" ), "status=in menu" );
+}
+
 TEST_F( FriendsList, TheServiceDoesNotReplaceTheKeysOfTheUsersOwnGame )
 {
 	SignIn();
