@@ -102,12 +102,6 @@ void CUserLicenses::OnAccountChanged( CTavokID )
 	m_bAcademicAccount = false;
 }
 
-void CUserLicenses::LoadAccount()
-{
-	LoadLicenses();
-	m_bLicensesChanged = true;
-}
-
 void CUserLicenses::LoadLicenses()
 {
 	CConfigStore &configStore = m_user.GetConfigStore();

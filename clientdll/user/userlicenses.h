@@ -114,7 +114,7 @@ public:
 
 private:
 	void OnAccountChanged( CTavokID tavokIDFormer ) override;
-	void LoadAccount() override;
+	void LoadAccount() override { LoadLicenses(); }
 	bool BReplace( CUtlVector< CTavokLicense > &vecNew );
 	void LoadLicenses();
 	void SaveLicenses() const;

@@ -339,8 +339,9 @@ TEST_F( UserLogon, NamingTheAccountOfALiveSessionAgainKeepsItsLicenses )
 {
 	m_ui.LogOn( "alice", "secret", true );
 	m_ui.WaitFor< LogOnCredentialsChanged_t >();
+	m_ui.WaitFor< LicensesUpdated_t >();
 	ASSERT_TRUE( User().SetAccountNameForCachedCredentialLogin( "alice", false ) );
-	OnUser( []( CUser &user ) { EXPECT_TRUE( user.GetLicenses().BHasReceivedLicenses() ); } );
+	OnUser( []( CUser &user ) { EXPECT_TRUE( user.GetLicenses().BLicensesComplete() ); } );
 }
 
 TEST_F( UserLogon, CachesAKeyOnlyIfAskedAndAllowedAndUsesOnlyAWholeOne )
