@@ -4,6 +4,7 @@
 #include "clientdll/friends/richpresence.h"
 
 #include "clientdll/friends/userfriends.internal.h"
+#include "clientdll/user/base/messagejob.h"
 #include "common/messages/msgprotobuf.h"
 #include "core1/utlbuffer.h"
 #include "core1/validate.h"
@@ -25,7 +26,7 @@ constexpr double k_flSecondsFresh = 5.0;
 // Stands for the user, because a game can publish keys before the account's id is known. No account has this id.
 constexpr uint32 k_unAccountIDOwn = ~0u;
 
-// What the report of running games says about an app.
+// CRunningGames keeps this for the app's game. It is not sent, because friends see the keys themselves.
 enum ERichPresenceState : uint32
 {
 	k_ERichPresenceStateNone = 0,
@@ -94,7 +95,8 @@ KeyValues *CRichPresence::FindRichPresenceKV( AppId_t nAppID, CTavokID tavokID )
 	return pPresence ? pPresence->m_pkv.get() : NULL;
 }
 
-// When an app first uses rich presence, it also gets that of the friends who play it.
+// The app's keys stay until the last pipe that is recorded here has gone. When an app first uses rich presence, it also gets
+// that of the friends who play it.
 void CRichPresence::NoteRichPresenceUse( AppId_t nAppID )
 {
 	if ( !FindRichPresenceKV( nAppID, m_user.GetTavokID() ) )
@@ -271,6 +273,14 @@ void CRichPresence::OnRichPresenceReceived( AppId_t nAppID, CTavokID tavokID, st
 		m_user.PostCallbackToApp( nAppID, update );
 	m_user.PostCallbackToUI( update );
 }
+
+static void OnRichPresenceInfo( CUser &user, CProtoBufMsg< CMsgClientRichPresenceInfo > &msg )
+{
+	for ( const auto &entry : msg.Body().rich_presence() )
+		user.UserFriends().GetRichPresence().OnRichPresenceReceived(
+			msg.GetRoutingAppID(), CTavokID( entry.tavokid_user() ), entry.rich_presence_kv() );
+}
+static const CMessageJobType s_richPresenceInfo( "CClientJobRichPresenceInfo", k_EMsgClientRichPresenceInfo, OnRichPresenceInfo );
 
 // When the last pipe of an app has gone, its trees are dropped and friends are told that the user's is empty.
 void CRichPresence::OnPipeReleased( HTavokPipe hPipe )

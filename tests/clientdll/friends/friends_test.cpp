@@ -1016,9 +1016,8 @@ TEST_F( FriendsList, TheServiceDoesNotReplaceTheKeysOfTheUsersOwnGame )
 	game.TakeCallbackIDs();
 	Advance( 6 );
 
-	Service(
-		"once ClientRichPresenceRequest reply ClientRichPresenceInfo header={ 3=480 } 1={ 1=id:alice }" );  // as if the session
-																											// were new
+	// The service answers as if the session were new.
+	Service( "once ClientRichPresenceRequest reply ClientRichPresenceInfo header={ 3=480 } 1={ 1=id:alice }" );
 	FriendsOf( game ).RequestFriendRichPresence( 0, m_idAlice );
 	EXPECT_EQ( game.WaitFor< FriendRichPresenceUpdate_t >().m_tavokIDFriend, m_idAlice );
 	EXPECT_STREQ( FriendsOf( game ).GetFriendRichPresence( 0, m_idAlice, "connect" ), "+join 7" );
