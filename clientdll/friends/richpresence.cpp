@@ -4,6 +4,7 @@
 #include "clientdll/friends/richpresence.h"
 
 #include "clientdll/friends/userfriends.internal.h"
+#include "clientdll/user/base/messagejob.h"
 #include "common/messages/msgprotobuf.h"
 #include "core1/utlbuffer.h"
 #include "core1/validate.h"
@@ -22,7 +23,10 @@ constexpr int64 k_cMicroSecUploadDelay = 200'000;
 constexpr int64 k_cMicroSecUploadDelayAfterSignIn = 5 * k_cMicroSecPerSecond;  // then the friends' games are known
 constexpr double k_flSecondsFresh = 5.0;
 
-// What the report of running games says about an app.
+// Stands for the user, because a game can publish keys before the account's id is known. No account has this id.
+constexpr uint32 k_unAccountIDOwn = ~0u;
+
+// CRunningGames keeps this for the app's game. It is not sent, because friends see the keys themselves.
 enum ERichPresenceState : uint32
 {
 	k_ERichPresenceStateNone = 0,
@@ -77,14 +81,20 @@ void CRichPresence::OnAccountChanged( CTavokID )
 	m_bRequestFriendsRichPresence = false;
 }
 
+CRichPresence::AppAndAccountID_t CRichPresence::KeyOf( AppId_t nAppID, CTavokID tavokID ) const
+{
+	const uint32 unAccountID = tavokID.GetAccountID();
+	return { nAppID, unAccountID == m_user.GetAccountID() ? k_unAccountIDOwn : unAccountID };
+}
+
 KeyValues *CRichPresence::FindRichPresenceKV( AppId_t nAppID, CTavokID tavokID )
 {
-	const RichPresence_t *pPresence =
-		m_mapFriendToRichPresence.FindElement( AppAndAccountID_t{ nAppID, tavokID.GetAccountID() } );
+	const RichPresence_t *pPresence = m_mapFriendToRichPresence.FindElement( KeyOf( nAppID, tavokID ) );
 	return pPresence ? pPresence->m_pkv.get() : NULL;
 }
 
-// When an app first uses rich presence, it also gets that of the friends who play it.
+// The app's keys stay until the last pipe that is recorded here has gone. When an app first uses rich presence, it also gets
+// that of the friends who play it.
 void CRichPresence::NoteRichPresenceUse( AppId_t nAppID )
 {
 	if ( !FindRichPresenceKV( nAppID, m_user.GetTavokID() ) )
@@ -120,7 +130,7 @@ bool CRichPresence::SetRichPresence( AppId_t nAppID, const char *pchKey, const c
 
 	nAppID = AppOfCall( nAppID );
 	NoteRichPresenceUse( nAppID );
-	RichPresence_t &own = m_mapFriendToRichPresence.FindOrInsert( { nAppID, m_user.GetAccountID() } );
+	RichPresence_t &own = m_mapFriendToRichPresence.FindOrInsert( KeyOf( nAppID, m_user.GetTavokID() ) );
 	own.m_flUpdateTime = Plat_FloatTime();
 	const bool bChanged = BSetKey( *own.m_pkv, pchKey, OrEmpty( pchValue ) );
 
@@ -176,7 +186,7 @@ void CRichPresence::RequestFriendRichPresence( AppId_t nAppID, CTavokID tavokID 
 
 	nAppID = AppOfCall( nAppID );
 	tavokID = WithDefaultInstance( tavokID );
-	const RichPresence_t *pKnown = m_mapFriendToRichPresence.FindElement( AppAndAccountID_t{ nAppID, tavokID.GetAccountID() } );
+	const RichPresence_t *pKnown = m_mapFriendToRichPresence.FindElement( KeyOf( nAppID, tavokID ) );
 	if ( pKnown && pKnown->m_flUpdateTime + k_flSecondsFresh > Plat_FloatTime() )
 	{
 		if ( g_bAPIDebuggingVerbose )
@@ -245,7 +255,7 @@ bool CRichPresence::BAnyPipeUsesRichPresence( AppId_t nAppID ) const
 // Another user wrote the tree. Of a damaged one, what could be read stays.
 void CRichPresence::OnRichPresenceReceived( AppId_t nAppID, CTavokID tavokID, std::string_view binaryTree )
 {
-	RichPresence_t &presence = m_mapFriendToRichPresence.FindOrInsert( { nAppID, tavokID.GetAccountID() } );
+	RichPresence_t &presence = m_mapFriendToRichPresence.FindOrInsert( KeyOf( nAppID, tavokID ) );
 	presence.m_flUpdateTime = Plat_FloatTime();
 
 	// A game that asks about every player also gets its own keys. What it has set here is newer, and after a reconnect the
@@ -261,6 +271,14 @@ void CRichPresence::OnRichPresenceReceived( AppId_t nAppID, CTavokID tavokID, st
 		m_user.PostCallbackToApp( nAppID, update );
 	m_user.PostCallbackToUI( update );
 }
+
+static void OnRichPresenceInfo( CUser &user, CProtoBufMsg< CMsgClientRichPresenceInfo > &msg )
+{
+	for ( const auto &entry : msg.Body().rich_presence() )
+		user.UserFriends().GetRichPresence().OnRichPresenceReceived(
+			msg.GetRoutingAppID(), CTavokID( entry.tavokid_user() ), entry.rich_presence_kv() );
+}
+static const CMessageJobType s_richPresenceInfo( "CClientJobRichPresenceInfo", k_EMsgClientRichPresenceInfo, OnRichPresenceInfo );
 
 // When the last pipe of an app has gone, its trees are dropped and friends are told that the user's is empty.
 void CRichPresence::OnPipeReleased( HTavokPipe hPipe )

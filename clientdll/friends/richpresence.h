@@ -7,8 +7,8 @@
 //	... 200 ms after the last change the keys are uploaded, and the friends' games get FriendRichPresenceUpdate_t
 //	richPresence.GetFriendRichPresence( nAppID, tavokIDFriend, "status" );
 //
-// For a game's call, the app of its pipe replaces the argument. A sign-in uploads everything again, because the service
-// forgets it with the session. An app's keys go with its last pipe.
+// For a game's call, the app of its pipe replaces the argument. An app's keys go with its last pipe. The service forgets them
+// with the session, so the keys of running games are uploaded again when the user has signed in to friends (userfriends.h).
 
 #include "clientdll/user/base/userpart.h"
 #include "common/jobs/scheduledfunction.h"
@@ -35,7 +35,7 @@ public:
 	void RequestFriendRichPresence( AppId_t nAppID, CTavokID tavokID );
 
 	void OnRichPresenceReceived( AppId_t nAppID, CTavokID tavokID, std::string_view binaryTree );
-	void OnFriendsSignIn();
+	void OnFriendsSignIn();  // the user's own sign-in
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
@@ -44,7 +44,7 @@ private:
 		bool operator==( const AppAndAccountID_t & ) const = default;
 
 		AppId_t m_nAppID;
-		uint32 m_unAccountID;
+		uint32 m_unAccountID;  // k_unAccountIDOwn for the user's own keys
 	};
 
 	// The keys of one user in one app.
@@ -66,6 +66,7 @@ private:
 
 	void OnAccountChanged( CTavokID tavokIDFormer ) override;
 	void OnPipeReleased( HTavokPipe hPipe ) override;
+	AppAndAccountID_t KeyOf( AppId_t nAppID, CTavokID tavokID ) const;
 	KeyValues *FindRichPresenceKV( AppId_t nAppID, CTavokID tavokID );
 	void NoteRichPresenceUse( AppId_t nAppID );
 	bool BAnyPipeUsesRichPresence( AppId_t nAppID ) const;
@@ -74,9 +75,9 @@ private:
 
 	CUser &m_user;
 	CUserFriends &m_friends;
-	CUtlHashMap< AppAndAccountID_t, RichPresence_t > m_mapFriendToRichPresence;  // the user's own too
+	CUtlHashMap< AppAndAccountID_t, RichPresence_t > m_mapFriendToRichPresence;
 	CUtlVector< AppId_t > m_vecRichPresenceAppIDsToUpload;
-	bool m_bRequestFriendsRichPresence = false;                // with the next upload
-	CUtlVector< AppIdAndPipe_t > m_vecPipesUsingRichPresence;  // outlasts a change of account
+	bool m_bRequestFriendsRichPresence = false;                // the next upload also asks for the friends' keys
+	CUtlVector< AppIdAndPipe_t > m_vecPipesUsingRichPresence;  // stays at a change of account: the games run on
 	CScheduledFunction< CRichPresence > m_RichPresenceUploadTimer{ this, &CRichPresence::UploadRichPresence };
 };

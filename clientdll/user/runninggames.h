@@ -48,7 +48,7 @@ struct CClientGame
 	GameServerInfo_t m_server;
 	CUtlVector< uint8 > m_Token;  // the connect token that was shown to m_server
 	CUtlVector< uint8 > m_vecDataBlob;
-	uint32 m_unRichPresenceConnect = 0;
+	uint32 m_unRichPresenceConnect = 0;  // ERichPresenceState (richpresence.cpp); the service does not get it
 
 	uint32 m_unOverlayProcessID = 0;
 	uint32 m_eOverlayState = 0;
@@ -115,6 +115,8 @@ public:
 
 	// What friends see beside the game's name.
 	void SetGameDataBlob( CGameID gameID, const void *pvData, uint32 cubData );
+
+	// For CRichPresence. A change sends the list again.
 	void SetGameRichPresenceConnect( AppId_t nAppID, uint32 unValue );
 
 	// Sends the list 50 ms from now, so that a burst of changes becomes one message.

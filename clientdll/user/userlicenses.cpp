@@ -105,7 +105,6 @@ void CUserLicenses::OnAccountChanged( CTavokID )
 void CUserLicenses::LoadAccount()
 {
 	LoadLicenses();
-	m_bLicensesChanged = true;
 	m_bLicensesReceived = false;
 }
 

@@ -20,6 +20,7 @@
 class CUser;
 class CUtlBuffer;
 
+// A new member also goes into CLicenseInfo (messageobjects.h), BWriteToBuf, BReadFromBuf and ToLicense.
 struct LicenseInfo_t
 {
 	auto operator<=>( const LicenseInfo_t & ) const = default;
@@ -104,7 +105,7 @@ public:
 	void GrantAnonymousLicense();
 
 	// Posts LicensesUpdated_t and the changed packages if that is due and possible. Returns false while it is still due.
-	// Whoever brings info about packages or apps calls it.
+	// CProductInfoJob calls it when it has brought info about packages or apps.
 	bool BCheckLicensesUpdated( bool bRefreshMissingApps );
 
 	void PrintLicenses() const;

@@ -312,16 +312,8 @@ void OnClanState( CUser &user, CProtoBufMsg< CMsgClientClanState > &msg )
 	friends.PostOutstandingRequestFriendshipCallbacks();
 }
 
-void OnRichPresenceInfo( CUser &user, CProtoBufMsg< CMsgClientRichPresenceInfo > &msg )
-{
-	for ( const auto &entry : msg.Body().rich_presence() )
-		user.UserFriends().GetRichPresence().OnRichPresenceReceived(
-			msg.GetRoutingAppID(), CTavokID( entry.tavokid_user() ), entry.rich_presence_kv() );
-}
-
 const CMessageJobType s_personaState( "PersonaState", k_EMsgClientPersonaState, OnPersonaState );
 const CMessageJobType s_clanState( "ClanState", k_EMsgClientClanState, OnClanState );
-const CMessageJobType s_richPresenceInfo( "CClientJobRichPresenceInfo", k_EMsgClientRichPresenceInfo, OnRichPresenceInfo );
 const CUICallbackJobType s_userStatusPublished( "CClientJobFriendUserStatusPublished", k_EMsgClientFriendUserStatusPublished,
 	[]( const CMsgClientFriendUserStatusPublished &body ) {
 		FriendUserStatusPublished_t published{ CTavokID( body.friend_tavokid() ), body.appid() };

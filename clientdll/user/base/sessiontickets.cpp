@@ -33,7 +33,7 @@ struct GameServerTicketHeader_t
 {
 	uint32 m_rgunVersions[2];
 	CTavokID m_tavokIDIssuer;
-	RTime32 m_rtimeIssued;
+	uint32 m_msIssued;  // by the issuer's Plat_MSTime
 	uint32 m_unSequence;
 	AppId_t m_nAppID;
 	uint32 m_eUniverse;
@@ -333,6 +333,7 @@ void CSessionTickets::OnLoggedOn()
 		return;
 
 	// A new session knows none of the user's tickets, and a list that fell due while the user was logged off was dropped.
+	// Without tickets, the list still says that the user has no connect tokens.
 	if ( !m_bAuthListSent && ( !m_VecClientAuthInstance.IsEmpty() || m_user.GetCMInterface().BHasAvailableServices() ) )
 	{
 		ScheduleClientAuthListUpdate( false );

@@ -12,6 +12,9 @@
 // Every change to the records sends the whole list again. Games reach this through IClientUser and IClientGameServer, whose
 // methods write the tickets (user.auth.cpp, gameserver.auth.cpp).
 //
+// A record lasts until it is cancelled or ended, or until its game has ended; neither a released pipe nor a lost connection
+// ends it. When another account logs on, the tickets that the former one has issued go, and those of other parties stay.
+//
 // A connect token is what the service gives a player in advance, to be shown to game servers. It begins the player's tickets.
 
 #include "clientdll/engine/internalcallbacks.h"
@@ -57,7 +60,7 @@ public:
 	// Returns the party that was using the ticket; an empty id if there was none, or if it still uses another one.
 	CTavokID CancelAuthTicket( HAuthTicket hTicket, CGameID gameID );
 	void EndAuthSession( CTavokID tavokID, CGameID gameID );
-	void EndAuthSessionsForPipe( CGameID gameID, HTavokPipe hPipe );
+	void EndAuthSessionsForPipe( CGameID gameID, HTavokPipe hPipe );  // for CRunningGames, when the game has ended
 
 	// Connect tokens. The last one is used again until the service sends more, but at most cMaxUses times.
 	bool BGameConnectTokensAvailable() const { return !m_VecConnectToken.IsEmpty(); }
@@ -65,9 +68,9 @@ public:
 	std::span< const uint8 > PeekGameConnectToken() const;  // the oldest; valid until the tokens change
 	void ConsumeGameConnectToken( int cMaxUses = INT_MAX );
 
-	// For the service's messages.
+	// For the service's messages (jobs/auth.cpp).
 
-	void OnLoggedOn();  // a person, not a game server
+	void OnLoggedOn();  // for CUser; a game server sends its list itself
 
 	// Stores a verdict in the records with this CRC, and returns whether it differs from the last one.
 	bool BUpdateClientAuthInstances( CTavokID tavokID, EAuthTicketState eState, uint32 eResult, uint32 unTicketCRC );
@@ -125,8 +128,8 @@ private:
 	CUtlVector< uint32 > m_vecTicketCRCs;  // a ring
 	int m_iNextTicketCRC = 0;
 
-	bool m_bAuthListSent = false;  // after a logon on this connection
-	uint32 m_unAuthListSequence = 0;
-	uint32 m_unLastRequestSeq = 0;
-	uint32 m_unLastRequestSeqFromServer = 0;
+	bool m_bAuthListSent = false;             // after a logon on this connection
+	uint32 m_unAuthListSequence = 0;          // how many lists have been sent
+	uint32 m_unLastRequestSeq = 0;            // the service's request that the next list answers, or 0
+	uint32 m_unLastRequestSeqFromServer = 0;  // the highest ticket sequence in a verdict
 };

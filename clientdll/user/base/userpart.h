@@ -16,6 +16,7 @@
 //
 // A part joins its user when it is built, and leaves when it is destroyed, so no list names the parts. OnAccountChanged is
 // pure: whoever adds a part decides what of it belongs to the account. The other calls are there for the parts that need them.
+// A part can serve methods of its user's interfaces, such as IClientFriends: see "part" in clientdll/interfaces/interfaces.tbl.
 //
 // The user calls its parts in the order in which they were built. A part may build and destroy others in such a call.
 // Main-loop thread only.

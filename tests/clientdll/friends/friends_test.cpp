@@ -1002,6 +1002,15 @@ TEST_F( FriendsList, RichPresenceIsUploadedAgainAfterAReconnect )
 	EXPECT_EQ( Service( "field ClientRichPresenceUpload 1 2#" ), "1" );
 }
 
+TEST_F( FriendsList, RichPresenceOfAGameThatStartedBeforeTheFirstLogonIsUploaded )
+{
+	CClient game = m_ui.NewPipe( k_nGame );
+	FriendsOf( game ).SetRichPresence( 0, "status", "in menu" );
+	SignIn();
+	AdvanceUntil( [&] { return Service( "count ClientRichPresenceUpload" ) != "0"; }, 60 );
+	EXPECT_EQ( Service( "rich-presence alice 480" ), "status=in menu" );
+}
+
 TEST_F( FriendsList, TheServiceDoesNotReplaceTheKeysOfTheUsersOwnGame )
 {
 	SignIn();
@@ -1011,9 +1020,8 @@ TEST_F( FriendsList, TheServiceDoesNotReplaceTheKeysOfTheUsersOwnGame )
 	game.TakeCallbackIDs();
 	Advance( 6 );
 
-	Service(
-		"once ClientRichPresenceRequest reply ClientRichPresenceInfo header={ 3=480 } 1={ 1=id:alice }" );  // as if the session
-																											// were new
+	// The service answers as if the session were new.
+	Service( "once ClientRichPresenceRequest reply ClientRichPresenceInfo header={ 3=480 } 1={ 1=id:alice }" );
 	FriendsOf( game ).RequestFriendRichPresence( 0, m_idAlice );
 	EXPECT_EQ( game.WaitFor< FriendRichPresenceUpdate_t >().m_tavokIDFriend, m_idAlice );
 	EXPECT_STREQ( FriendsOf( game ).GetFriendRichPresence( 0, m_idAlice, "connect" ), "+join 7" );
