@@ -126,7 +126,7 @@ CUserOwnedJob::~CUserOwnedJob()
 
 bool CUserOwnedJob::BSameAccount() const
 {
-	return GetAccountOf( m_pBaseUser ) == m_tavokIDAccount;
+	return !m_tavokIDAccount.IsValid() || GetAccountOf( m_pBaseUser ) == m_tavokIDAccount;
 }
 
 CClientJob::CClientJob( CBaseUser *pOwner, const char *pchName )

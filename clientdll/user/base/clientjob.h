@@ -58,7 +58,8 @@ protected:
 	CUserOwnedJob( CBaseUser *pOwner, const char *pchName );
 	~CUserOwnedJob() override;
 
-	// Whether the user's parts still hold the state of the person for whom the job was made.
+	// Whether the user's parts still hold the state of the person for whom the job was made. What was begun before the first
+	// logon is for whoever logs on.
 	bool BSameAccount() const;
 
 	CBaseUser *const m_pBaseUser;  // NULL for a job of the engine itself

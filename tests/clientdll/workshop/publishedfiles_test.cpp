@@ -238,6 +238,19 @@ TEST_F( PublishedFile, AnUpdateChangesWhatWasSetAndIsCommittedOnce )
 	EXPECT_FALSE( alice->UpdatePublishedFileTitle( hUpdate, "Late" ) );
 }
 
+TEST_F( PublishedFile, AnUpdateThatIsCommittedBeforeTheFirstLogonWaitsForIt )
+{
+	const PublishedFileId_t nFileID = Number( "workshop-fill alice 10 1" );
+	CClient ui = CClient::Global();
+	CClient game = ui.NewPipe( k_nGame );
+	IClientRemoteStorage &storage = game.Get( &IClientEngine::GetIClientRemoteStorage );
+	const uint64 hUpdate = storage.CreatePublishedFileUpdateRequest( 0, nFileID );
+	EXPECT_TRUE( storage.UpdatePublishedFileTitle( hUpdate, "New" ) );
+	const TavokAPICall_t hCall = storage.CommitPublishedFileUpdate( 0, k_eRoot, hUpdate );
+	ui.LogOn( "alice" );
+	EXPECT_EQ( game.WaitForResult< UpdatePublishedFileResult_t >( hCall ).m_eResult, k_EResultOK );
+}
+
 TEST_F( PublishedFile, DetailsAreCutToTheirFields )
 {
 	const std::string strID =
