@@ -81,6 +81,10 @@ public:
 	uint64 GetSize() const { return m_cubSize; }
 	uint32 GetFlags() const { return m_unFlags; }
 	bool BIsDirectory() const { return m_unFlags & k_EDepotFileFlagDirectory; }
+
+	// Whether this is configuration that the user may have edited. Once installed, it stays, unless the whole folder goes.
+	bool BMayBeEdited() const { return m_unFlags & ( k_EDepotFileFlagUserConfig | k_EDepotFileFlagVersionedUserConfig ); }
+
 	int GetChunkCount() const { return m_vecChunks.Count(); }
 
 	// The folder, a slash and the name, with '/' as the name's separator: the form that the "Exact" file functions take.

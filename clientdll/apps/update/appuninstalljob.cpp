@@ -63,7 +63,7 @@ bool CAppUninstallJob::BYieldingRunClientJob()
 // The app manager knows none of the installs that a forced folder holds, because each of them has its records to itself.
 void CAppUninstallJob::LookForOtherInstalls()
 {
-	m_bFolderIsShared |= m_library.BHoldsOtherInstall();
+	m_bFolderIsShared = m_bFolderIsShared || m_library.BHoldsOtherInstall();
 }
 
 bool CAppUninstallJob::BChooseFilesToDelete()
@@ -76,7 +76,9 @@ bool CAppUninstallJob::BChooseFilesToDelete()
 	m_OtherApps.Init( m_app );
 	const bool bHasManifests = m_InstalledDepots.BInit( m_pUser, m_app.GetMountedDepots(), true, NULL );
 	m_bRemoveInstallFolder = !bHasManifests && !m_bFolderIsShared;
-	return m_bRemoveInstallFolder || ( bHasManifests && m_OtherApps.BAreKnown() );
+
+	// An install that was never finished can be given up in any case. The files that a killed commit has added may then stay.
+	return m_bRemoveInstallFolder || ( bHasManifests && ( m_OtherApps.BAreKnown() || m_app.GetMountedDepots().IsEmpty() ) );
 }
 
 void CAppUninstallJob::DeleteFiles()
@@ -114,8 +116,7 @@ void CAppUninstallJob::DeleteManifestFiles() const
 
 		if ( pFile->BIsDirectory() )
 			setAppFolders.emplace( name );
-		else if ( !( pFile->GetFlags() & ( k_EDepotFileFlagUserConfig | k_EDepotFileFlagVersionedUserConfig ) ) &&
-			m_OtherApps.BMayRemove( pFile->m_SHAName ) )
+		else if ( !pFile->BMayBeEdited() && m_OtherApps.BMayRemove( pFile->m_SHAName ) )
 			BDeleteFileExact( folder.FindPath( pFile->GetName() ) );
 	}
 	CUpdateCommitter::RemoveAddedFiles(

@@ -101,7 +101,8 @@ bool CUpdateCommitter::BUpdateInstallFolder()
 	return true;
 }
 
-// The file lists manifest names, each with a NUL after it. Those of an interrupted first install stay in it.
+// The file lists manifest names, each with a NUL after it. Those of an interrupted first install stay in it. It does not name
+// configuration files, because the user may edit them before the listed files are deleted.
 bool CUpdateCommitter::BWriteListOfAddedFiles( CInstallFolder &folder )
 {
 	const char *pchTemp = m_context.m_strTempFolder;
@@ -112,7 +113,8 @@ bool CUpdateCommitter::BWriteListOfAddedFiles( CInstallFolder &folder )
 	for ( const FileMove_t &move : m_vecCommitFiles )
 	{
 		const char *pchName = move.m_pFile->GetName();
-		if ( !m_context.m_ActiveDepots.FindFileMapping( move.m_pFile ) && !BEntryExists( folder.FindPath( pchName ) ) )
+		if ( !move.m_pFile->BMayBeEdited() && !m_context.m_ActiveDepots.FindFileMapping( move.m_pFile ) &&
+			!BEntryExists( folder.FindPath( pchName ) ) )
 			bufNames.Put( pchName, strlen( pchName ) + 1 );
 	}
 
@@ -240,8 +242,7 @@ bool CUpdateCommitter::BIsObsolete( const CManifestFileMapping &file ) const
 {
 	if ( const CManifestFileMapping *pNewFile = m_context.m_TargetDepots.FindFileMapping( &file ) )
 		return pNewFile->BIsDirectory() != file.BIsDirectory();
-	return !( file.GetFlags() & ( k_EDepotFileFlagUserConfig | k_EDepotFileFlagVersionedUserConfig ) ) &&
-		m_context.m_OtherApps.BMayRemove( file.m_SHAName );
+	return !file.BMayBeEdited() && m_context.m_OtherApps.BMayRemove( file.m_SHAName );
 }
 
 bool CUpdateCommitter::BRemoveObsoleteFiles( CInstallFolder &folder )

@@ -452,11 +452,13 @@ TEST_F( InterruptedInstall, FoundFilesAreCheckedAgainstTheNewerBuild )
 
 TEST_F( InterruptedInstall, AnUninstallRemovesWhatAKilledCommitHasMoved )
 {
-	const Tree_t userTree = { { "empty/", "" }, { "mine", "1" } };
+	Tree_t userTree = { { "empty/", "" }, { "mine", "1" } };
 	WriteTree( InstallPath(), userTree );
-	Publish( { { "bin/added", Chunks( { 1 } ) }, { "last", Chunks( { 2 } ) } } );
+	Publish( { { "bin/added", Chunks( { 1 } ) }, { "cfg", "2" }, { "last", Chunks( { 2 } ) } }, "flags={ cfg=1 }" );
 	KillBeforeMoving( "staging/10/last", "public" );
 	EXPECT_TRUE( fs::exists( InstallPath( "bin/added" ) ) );
+	userTree["cfg"] = "edited";
+	WriteWholeFile( InstallPath( "cfg" ), "edited" );
 
 	CAppClient().Uninstall( true );
 	EXPECT_TRUE( HasTree( InstallPath(), userTree ) );

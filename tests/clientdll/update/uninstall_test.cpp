@@ -108,6 +108,25 @@ TEST_F( AppUninstall, SparesAFolderThatItCannotSearchForOtherInstalls )
 	EXPECT_TRUE( fs::exists( HomePath( "servers/" + strDeep + "/bin/game" ) ) );
 }
 
+TEST_F( AppUninstall, GivesUpAnUnfinishedInstallAlsoIfTheOtherAppsManifestIsLost )
+{
+	const Tree_t tree = { { "other", "6" } };
+	WriteTree( HomePath( "source" ), tree );
+	Service( "publish 20 \"" + HomePath( "source" ) + "\"" );
+	CAppClient client;
+	client.Apps().ForceInstallDirOverride( HomePath( "server" ).c_str() );
+	EXPECT_EQ( client.Apps().InstallApp( 20, NULL, 0, false ), k_EAppUpdateErrorNoError );
+	client.Apps().SetDownloadingEnabled( true );
+	WaitUntil( [&] { return client.Apps().GetAppInstallState( 20 ) == k_EAppStateFullyInstalled; } );
+
+	HoldChunksAfter( 1 );
+	client.BeginInstall();
+	client.WaitForStagedBytes( 1 );
+	fs::remove_all( BasePath( "depotcache" ) );
+	client.Uninstall( true );
+	EXPECT_EQ( ReadWholeFile( HomePath( "server/other" ) ), "6" );
+}
+
 TEST_F( AppUninstall, EndsARunningDownload )
 {
 	HoldChunksAfter( 1 );
