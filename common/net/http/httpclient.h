@@ -307,9 +307,9 @@ private:
 	CCookieContainer m_SessionCookies{ false };
 };
 
-// Logs to the group "httpclient". Unless that is printed, the arguments are not evaluated, because building them for every
+// Logs to the group "httpclient". Unless the logger takes it, the arguments are not evaluated, because building them for every
 // request takes long. Pass URLs through GetURLForLog first: a query string may hold a token.
 #define LogHTTP( ... )                                                                                                           \
-	( BLogGroupPassesConsole( k_ELogGroupHTTPClient, 4 )                                                                         \
+	( CLogger::BTakes( k_ELogGroupHTTPClient, k_ESpewMessage, 4 )                                                                \
 			? CLogger::Log( k_ELogGroupHTTPClient, k_ESpewMessage, 4, 5, __VA_ARGS__ )                                           \
 			: void() )
