@@ -81,7 +81,7 @@ public:
 	[[nodiscard]] bool BWriteText( AppId_t nAppID, CUtlBuffer &bufText ) const;
 
 	// Adds a record for each file below the default root's folder that has none. The record's state is Forgotten, so the file
-	// stays on this machine only. Also deletes the temporary files that killed processes have left there. Blocks.
+	// stays on this machine only. Passes over temporary files that killed processes have left there. Blocks.
 	void ScanDefaultRootForUnknownFiles( AppId_t nAppID, const char *pchFolder );
 
 	// Another thread has turned `before`, an earlier state of this list, into `after`. This applies those changes, except to

@@ -25,17 +25,17 @@ public:
 private:
 	static inline thread_local int m_cReentrancyCount = 0;
 };
-
-bool BPassesDirectMode( int iLogGroup, int eSpewType, int nConsoleLevel )
-{
-	return eSpewType != k_ESpewMessage || BLogGroupPassesConsole( iLogGroup, nConsoleLevel );
-}
 }  // namespace
+
+bool CLogger::BTakes( int iLogGroup, int eSpewType, int nConsoleLevel )
+{
+	return sm_pLogInstance || eSpewType != k_ESpewMessage || BLogGroupPassesConsole( iLogGroup, nConsoleLevel );
+}
 
 void CLogger::Log( int iLogGroup, int eSpewType, int nConsoleLevel, int nLogLevel, const char *pchFmt, ... )
 {
 	// Most calls return here, so this comes before any other work.
-	if ( !BPassesDirectMode( iLogGroup, eSpewType, nConsoleLevel ) && !sm_pLogInstance )
+	if ( !BTakes( iLogGroup, eSpewType, nConsoleLevel ) )
 		return;
 
 	LogContext_t context;
@@ -50,7 +50,7 @@ void CLogger::Log( int iLogGroup, int eSpewType, int nConsoleLevel, int nLogLeve
 void CLogger::LogWithNetAdr(
 	int iLogGroup, int eSpewType, int nConsoleLevel, int nLogLevel, const netadr_t *pAdr, const char *pchFmt, ... )
 {
-	if ( !BPassesDirectMode( iLogGroup, eSpewType, nConsoleLevel ) && !sm_pLogInstance )
+	if ( !BTakes( iLogGroup, eSpewType, nConsoleLevel ) )
 		return;
 
 	LogContext_t context;
@@ -79,7 +79,7 @@ void CLogger::EmitEvent(
 
 	if ( sm_pLogInstance )
 		EmitEventInternal( iLogGroup, nConsoleLevel, nLogLevel, context, pchFmt, args, guard.BOutermost() );
-	else if ( BPassesDirectMode( iLogGroup, context.m_eSpewType, nConsoleLevel ) )
+	else if ( BTakes( iLogGroup, context.m_eSpewType, nConsoleLevel ) )
 		_SpewMessageType( context.m_eSpewType, pchFmt, args );
 }
 

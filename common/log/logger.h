@@ -54,6 +54,9 @@ public:
 	static void Log( int iLogGroup, int eSpewType, int nConsoleLevel, int nLogLevel, const char *pchFmt, ... )
 		PRINTF_FORMAT( 5, 6 );
 
+	// Whether Log passes such a message on. For callers that would have to build long arguments.
+	static bool BTakes( int iLogGroup, int eSpewType, int nConsoleLevel );
+
 	// Like Log, for a message about a peer. pAdr may be NULL.
 	static void LogWithNetAdr( int iLogGroup, int eSpewType, int nConsoleLevel, int nLogLevel, const netadr_t *pAdr,
 		const char *pchFmt, ... ) PRINTF_FORMAT( 6, 7 );

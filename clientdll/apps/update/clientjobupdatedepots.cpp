@@ -183,9 +183,9 @@ void CAppUpdateDepotsJob::YieldingStartUpdate()
 {
 	// Another user of the machine may have made the record, and a link in place of the staging folder.
 	std::error_code error;
-	const bool bResume = m_app.BHasAnyState( k_EAppStateUpdateStarted ) &&
+	m_context.m_bResuming = m_app.BHasAnyState( k_EAppStateUpdateStarted ) &&
 		!std::filesystem::is_symlink( m_context.m_strStagingFolder.Get(), error );
-	if ( bResume )
+	if ( m_context.m_bResuming )
 	{
 		// A depot that has left the build may come back later, when other depots have overwritten its staged files.
 		m_library.RemovePatchStateFiles( m_app.GetAppID(), m_vecTargetDepots );
@@ -199,8 +199,7 @@ void CAppUpdateDepotsJob::YieldingStartUpdate()
 	CJobLocal< CUtlString > strChunkStoreFolder( m_strRestoreFolder );
 	if ( m_strRestoreFolder.IsEmpty() )
 		CApplicationManager::GetDepotCacheFolder( &*strChunkStoreFolder );
-	if ( const UpdateFailure_t failure =
-			 m_plan.YieldingBuild( m_pUser->GetDownloadManager(), m_app, *strChunkStoreFolder, bResume ) )
+	if ( const UpdateFailure_t failure = m_plan.YieldingBuild( m_pUser->GetDownloadManager(), m_app, *strChunkStoreFolder ) )
 		Cancel( failure );
 
 	m_app.ModifyStateFlags( 0, k_EAppStatePreallocating );

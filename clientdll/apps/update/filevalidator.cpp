@@ -166,9 +166,8 @@ void CFileValidator::VerifyFilesThreadFunc( int iThread )
 			continue;  // a share that timed out on the pool is run again
 
 		const CManifestFileMapping &file = *m_vecValidateFiles[i];
-		const CUtlString strPath = folder.FindPath( file.GetName() );
 		uint64 cubRead = 0;
-		const EFileValidation eResult = CheckFile( file, strPath, *pBuffer, &cubRead );
+		const EFileValidation eResult = CheckFile( file, folder, *pBuffer, &cubRead );
 		m_vecValidateFilesResult[i] = eResult;
 		m_unValidationBytesProcessed += file.GetSize() - cubRead;
 		if ( !GetFailureReason( eResult ) )
@@ -180,19 +179,21 @@ void CFileValidator::VerifyFilesThreadFunc( int iThread )
 }
 
 EFileValidation CFileValidator::CheckFile(
-	const CManifestFileMapping &file, const char *pchPath, ReadBuffer_t &buffer, uint64 *pcubRead )
+	const CManifestFileMapping &file, CInstallFolder &folder, ReadBuffer_t &buffer, uint64 *pcubRead )
 {
 	if ( file.BIsDirectory() )
 		return k_EFileValidation_Directory;
 
-	const int64 cubOnDisk = GetFileSizeExact( pchPath );
+	bool bExists;
+	const CUtlString strPath = folder.FindPath( file.GetName(), &bExists );
+	const int64 cubOnDisk = bExists ? GetFileSizeExact( strPath ) : -1;
 	if ( cubOnDisk < 0 )
 		return k_EFileValidation_Missing;
 	if ( file.GetFlags() & k_EDepotFileFlagUserConfig )
 		return k_EFileValidation_Verified;  // the user may change it
 	if ( uint64( cubOnDisk ) != file.GetSize() )
 		return k_EFileValidation_SizeMismatch;
-	return m_bCompareContent && cubOnDisk > 0 ? CheckContent( file, pchPath, buffer, pcubRead ) : k_EFileValidation_Verified;
+	return m_bCompareContent && cubOnDisk > 0 ? CheckContent( file, strPath, buffer, pcubRead ) : k_EFileValidation_Verified;
 }
 
 // Whether a file could not be read for a reason that lies outside it. A file without read permission or on a bad sector counts as

@@ -13,6 +13,7 @@
 #include <memory>
 
 class CFileVerifyThread;
+class CInstallFolder;
 
 enum EFileValidation : uint8
 {
@@ -68,7 +69,7 @@ private:
 
 	// These run on the threads.
 	void VerifyFilesThreadFunc( int iThread );
-	EFileValidation CheckFile( const CManifestFileMapping &file, const char *pchPath, ReadBuffer_t &buffer, uint64 *pcubRead );
+	EFileValidation CheckFile( const CManifestFileMapping &file, CInstallFolder &folder, ReadBuffer_t &buffer, uint64 *pcubRead );
 	bool BLacksResources( int nError );
 	EFileValidation CheckContent( const CManifestFileMapping &file, const char *pchPath, ReadBuffer_t &buffer, uint64 *pcubRead );
 

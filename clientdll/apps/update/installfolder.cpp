@@ -31,7 +31,7 @@ CInstallFolder::CInstallFolder( const char *pchFolder )
 	: m_strFolder( CMatchedPath( pchFolder ).Get() + std::string( "/" ) ), m_strParentOnDisk( m_strFolder )
 {}
 
-CUtlString CInstallFolder::FindPath( const char *pchManifestName )
+CUtlString CInstallFolder::FindPath( const char *pchManifestName, bool *pbExists )
 {
 	std::string strName = pchManifestName;
 	std::ranges::replace( strName, '\\', '/' );
@@ -40,22 +40,32 @@ CUtlString CInstallFolder::FindPath( const char *pchManifestName )
 	{
 		m_strParent = strName.substr( 0, cchParent );
 		m_strParentOnDisk = m_strFolder;
+		m_bParentExists = true;
 		for ( size_t iBegin = 0; iBegin < cchParent; )
 		{
 			const size_t iEnd = strName.find( '/', iBegin );
-			m_strParentOnDisk += FindName( m_strParentOnDisk, strName.substr( iBegin, iEnd - iBegin ) ) + '/';
+			m_bParentExists = BAppendName( m_strParentOnDisk, strName.substr( iBegin, iEnd - iBegin ), m_bParentExists );
+			m_strParentOnDisk += '/';
 			iBegin = iEnd + 1;
 		}
-		m_bParentExists = BEntryExists( m_strParentOnDisk.c_str() );
 	}
-	const std::string strFile = strName.substr( cchParent );
-	return ( m_strParentOnDisk + ( m_bParentExists ? FindName( m_strParentOnDisk, strFile ) : strFile ) ).c_str();
+
+	std::string strPath = m_strParentOnDisk;
+	const bool bExists = BAppendName( strPath, strName.substr( cchParent ), m_bParentExists );
+	if ( pbExists )
+		*pbExists = bExists;
+	return strPath.c_str();
 }
 
-const std::string &CInstallFolder::FindName( const std::string &strFolder, const std::string &strName )
+// Adds a name to the path of its folder, as the disk spells it. Returns whether the folder has such an entry.
+bool CInstallFolder::BAppendName( std::string &strPath, const std::string &strName, bool bFolderExists )
 {
-	if ( BEntryExists( ( strFolder + strName ).c_str() ) )
-		return strName;
+	const std::string strFolder = strPath;
+	strPath += strName;
+	if ( !bFolderExists )
+		return false;
+	if ( BEntryExists( strPath.c_str() ) )
+		return true;
 
 	const auto [itFolder, bNewFolder] = m_mapListings.try_emplace( strFolder );
 	Listing_t &listing = itFolder->second;
@@ -66,7 +76,10 @@ const std::string &CInstallFolder::FindName( const std::string &strFolder, const
 	}
 
 	const auto itName = listing.find( ToLower( strName ) );
-	return itName != listing.end() ? itName->second : strName;
+	if ( itName == listing.end() )
+		return false;
+	strPath = strFolder + itName->second;
+	return true;
 }
 
 bool BEntryExists( const char *pchPath )

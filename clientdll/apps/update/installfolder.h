@@ -18,13 +18,13 @@ class CInstallFolder
 public:
 	explicit CInstallFolder( const char *pchFolder );
 
-	// The path as it is spelled on disk. Components that do not exist keep the manifest's spelling.
-	CUtlString FindPath( const char *pchManifestName );
+	// The path as it is spelled on disk. Components that do not exist keep the manifest's spelling. pbExists may be NULL.
+	CUtlString FindPath( const char *pchManifestName, bool *pbExists = NULL );
 
 private:
 	using Listing_t = std::unordered_map< std::string, std::string >;  // from the name in lower case to the real one
 
-	const std::string &FindName( const std::string &strFolder, const std::string &strName );
+	bool BAppendName( std::string &strPath, const std::string &strName, bool bFolderExists );
 
 	// Each folder ends with a slash.
 	std::string m_strFolder;

@@ -40,8 +40,6 @@ bool CUpdateCommitter::BFoldersAreSet() const
 		!m_context.m_strTempFolder.IsEmpty();
 }
 
-// New folders go into place as a whole. An interrupted install of another build may have staged files that this build does not
-// have.
 bool CUpdateCommitter::BPrepareStagingFolder()
 {
 	// A folder must come before its contents, also before those of another depot.
@@ -49,17 +47,26 @@ bool CUpdateCommitter::BPrepareStagingFolder()
 		return Q_stricmp( lhs.m_pFile->GetName(), rhs.m_pFile->GetName() ) < 0;
 	} );
 
-	const char *pchStaging = m_context.m_strStagingFolder;
-	std::unordered_set< std::string > setWanted;
 	for ( const FileMove_t &move : m_vecCommitFiles )
 	{
 		if ( !BCheckStagedFile( *move.m_pFile ) )
 			return false;
-		setWanted.insert( NormalizeFolder( move.m_pFile->GetPathIn( pchStaging ) ).Get() );
 	}
+	if ( m_context.m_bResuming )
+		PruneStagingFolder();
+	return true;
+}
+
+// New folders go into place as a whole. The interrupted update may have been to another build, and have staged files that this
+// build does not have.
+void CUpdateCommitter::PruneStagingFolder() const
+{
+	const char *pchStaging = m_context.m_strStagingFolder;
+	std::unordered_set< std::string > setWanted;
+	for ( const FileMove_t &move : m_vecCommitFiles )
+		setWanted.insert( NormalizeFolder( move.m_pFile->GetPathIn( pchStaging ) ).Get() );
 	PruneFolder(
 		pchStaging, [&]( const char *pchPath, bool ) { return !setWanted.contains( NormalizeFolder( pchPath ).Get() ); } );
-	return true;
 }
 
 // For a first install: renames the staging folder as a whole.
@@ -113,8 +120,12 @@ bool CUpdateCommitter::BWriteListOfAddedFiles( CInstallFolder &folder )
 	for ( const FileMove_t &move : m_vecCommitFiles )
 	{
 		const char *pchName = move.m_pFile->GetName();
-		if ( !move.m_pFile->BMayBeEdited() && !m_context.m_ActiveDepots.FindFileMapping( move.m_pFile ) &&
-			!BEntryExists( folder.FindPath( pchName ) ) )
+		if ( move.m_pFile->BMayBeEdited() || m_context.m_ActiveDepots.FindFileMapping( move.m_pFile ) )
+			continue;
+
+		bool bExists;
+		folder.FindPath( pchName, &bExists );
+		if ( !bExists )
 			bufNames.Put( pchName, strlen( pchName ) + 1 );
 	}
 

@@ -66,6 +66,7 @@ private:
 
 	bool BFoldersAreSet() const;
 	bool BPrepareStagingFolder();
+	void PruneStagingFolder() const;
 	bool BMoveStagingFolder();
 	bool BUpdateInstallFolder();
 	bool BWriteListOfAddedFiles( CInstallFolder &folder );

@@ -1,7 +1,7 @@
 #pragma once
 
-// What the stages of one update work on: the builds and the paths. The job fills it while it reconfigures. After
-// that nothing changes it, so the stages may read it from any thread.
+// What the stages of one update work on: the builds and the paths. The job changes it only between two stages, so the
+// stages may read it from any thread.
 
 #include "clientdll/apps/depotcollection.h"
 #include "clientdll/content/iappupdatedepotsjob.h"
@@ -30,6 +30,8 @@ struct UpdateContext_t
 	CUtlString m_strStagingFolder;     // new files are written here, and stay until the commit
 	CUtlString m_strTempFolder;        // receives the files that leave the install folder: replaced or obsolete
 	CUtlString m_strListOfAddedFiles;  // by commits that were killed; it outlives the temp folder
+
+	bool m_bResuming = false;  // the staging folder has files of an interrupted update; set before the plan is made
 };
 
 // Why a stage has failed. The job is cancelled with this.

@@ -44,7 +44,7 @@ void CUpdatePlan::Clear()
 }
 
 UpdateFailure_t CUpdatePlan::YieldingBuild(
-	CDepotDownloadMgr &downloads, const CTavokClientApp &app, const char *pchChunkStoreFolder, bool bResume )
+	CDepotDownloadMgr &downloads, const CTavokClientApp &app, const char *pchChunkStoreFolder )
 {
 	m_pInstallFolder = std::make_unique< CInstallFolder >( m_context.m_strInstallFolder );
 	for ( const DepotInfo_s &depot : m_context.m_TargetDepots.GetDepots() )
@@ -55,13 +55,13 @@ UpdateFailure_t CUpdatePlan::YieldingBuild(
 		CDepotReconstructCtx *pCtx =
 			new CDepotReconstructCtx( downloads, app, m_context.m_TargetDepots.GetManifest( depot.m_unDepotID ) );
 		m_mapReconstructCtx.InsertOrOverwrite( depot.m_unDepotID, std::unique_ptr< CDepotReconstructCtx >( pCtx ) );
-		YieldingPrepareDepot( *pCtx, pchChunkStoreFolder, bResume );
+		YieldingPrepareDepot( *pCtx, pchChunkStoreFolder );
 	}
 	m_pInstallFolder.reset();
 	return m_failure;
 }
 
-void CUpdatePlan::YieldingPrepareDepot( CDepotReconstructCtx &ctx, const char *pchChunkStoreFolder, bool bResume )
+void CUpdatePlan::YieldingPrepareDepot( CDepotReconstructCtx &ctx, const char *pchChunkStoreFolder )
 {
 	const DepotId_t unDepotID = ctx.m_pTargetManifest->GetDepotID();
 	if ( !ctx.BInitChunkStoresAndPaths( pchChunkStoreFolder ) )
@@ -81,7 +81,7 @@ void CUpdatePlan::YieldingPrepareDepot( CDepotReconstructCtx &ctx, const char *p
 
 	// A preload writes only into the depot cache.
 	if ( !BShouldStop() && !m_context.m_job.BIsPreloading() )
-		YieldingPrepareStaging( ctx, bResume );
+		YieldingPrepareStaging( ctx );
 }
 
 void CUpdatePlan::YieldingBuildChangedFileList( CDepotReconstructCtx &ctx )
@@ -156,15 +156,15 @@ void CUpdatePlan::YieldingPlanChunkSources( CDepotReconstructCtx &ctx )
 	}
 }
 
-void CUpdatePlan::YieldingPrepareStaging( CDepotReconstructCtx &ctx, bool bResume )
+void CUpdatePlan::YieldingPrepareStaging( CDepotReconstructCtx &ctx )
 {
-	if ( !bResume || !ctx.BLoadPatchState() || !ctx.BYieldingConfirmPatchState() )
+	if ( !m_context.m_bResuming || !ctx.BLoadPatchState() || !ctx.BYieldingConfirmPatchState() )
 	{
 		// If the process dies from here on, the staged files may no longer be what an older state file says.
 		ctx.DeletePatchState();
 
 		m_unPreallocatingBytesTotal += ctx.m_cbBytesToStage;
-		if ( !GJobCur().BYieldingCallThreadFunctor( CreateFunctor( &CUpdatePlan::PreallocateFiles, this, &ctx, bResume ) ) )
+		if ( !GJobCur().BYieldingCallThreadFunctor( CreateFunctor( &CUpdatePlan::PreallocateFiles, this, &ctx ) ) )
 			m_failure = { k_EAppUpdateErrorUnspecified, "No details" };
 	}
 
@@ -176,8 +176,8 @@ void CUpdatePlan::YieldingPrepareStaging( CDepotReconstructCtx &ctx, bool bResum
 }
 
 // This reserves no space. Chunks overwrite what another build has left in a staged file, but they never shorten it. That build
-// may also have had a folder where this one has a file, or the reverse. Without bResume there is no staged file yet.
-void CUpdatePlan::PreallocateFiles( const CDepotReconstructCtx *pCtx, bool bResume )
+// may also have had a folder where this one has a file, or the reverse. A new update has no staged file yet.
+void CUpdatePlan::PreallocateFiles( const CDepotReconstructCtx *pCtx )
 {
 	for ( const ChangedFile_t &changedFile : pCtx->m_vecChangedFiles )
 	{
@@ -186,7 +186,7 @@ void CUpdatePlan::PreallocateFiles( const CDepotReconstructCtx *pCtx, bool bResu
 
 		const CManifestFileMapping &file = *changedFile.pFile;
 		m_unPreallocatingBytesProcessed += file.GetSize();
-		if ( !bResume && !file.BIsDirectory() )
+		if ( !m_context.m_bResuming && !file.BIsDirectory() )
 			continue;
 
 		const CUtlString strPath = file.GetPathIn( m_context.m_strStagingFolder );

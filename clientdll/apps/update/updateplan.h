@@ -37,10 +37,10 @@ public:
 	CUpdatePlan( const UpdateContext_t &context, const CFileValidator &validator );
 	~CUpdatePlan();
 
-	// Plans every depot, inside the running job. With bResume, chunks that the patch state files list count as staged;
-	// without it the staging folder must be empty. Returns early, and without a failure, if the job is cancelled.
+	// Plans every depot, inside the running job. If it is resuming, chunks that the patch state files list count as staged;
+	// otherwise the staging folder must be empty. Returns early, and without a failure, if the job is cancelled.
 	[[nodiscard]] UpdateFailure_t YieldingBuild(
-		CDepotDownloadMgr &downloads, const CTavokClientApp &app, const char *pchChunkStoreFolder, bool bResume );
+		CDepotDownloadMgr &downloads, const CTavokClientApp &app, const char *pchChunkStoreFolder );
 
 	// Deletes the depots' contexts. They point into the manifests, so call this before the collections are shut down.
 	void Clear();
@@ -58,13 +58,13 @@ public:
 	void Validate( CValidator &validator, const char *pchName );
 
 private:
-	void YieldingPrepareDepot( CDepotReconstructCtx &ctx, const char *pchChunkStoreFolder, bool bResume );
+	void YieldingPrepareDepot( CDepotReconstructCtx &ctx, const char *pchChunkStoreFolder );
 	void YieldingBuildChangedFileList( CDepotReconstructCtx &ctx );
 	bool BMustWriteFile( const CManifestFileMapping *pNewFile );
 	void YieldingBuildInstalledChunkMap( DepotId_t unDepotID );
 	void YieldingPlanChunkSources( CDepotReconstructCtx &ctx );
-	void YieldingPrepareStaging( CDepotReconstructCtx &ctx, bool bResume );
-	void PreallocateFiles( const CDepotReconstructCtx *pCtx, bool bResume );  // on a work thread
+	void YieldingPrepareStaging( CDepotReconstructCtx &ctx );
+	void PreallocateFiles( const CDepotReconstructCtx *pCtx );  // on a work thread
 	bool BShouldStop() const { return m_failure || m_context.m_job.BIsCancelled(); }
 
 	const UpdateContext_t &m_context;

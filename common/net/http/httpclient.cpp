@@ -94,14 +94,6 @@ CUtlString GetRouteKey( const CHTTPClientRequest &request )
 }
 }  // namespace
 
-void LogHTTP( const char *pchFmt, ... )
-{
-	va_list args;
-	va_start( args, pchFmt );
-	CLogger::EmitEvent( k_ELogGroupHTTPClient, 4, 5, LogContext_t(), pchFmt, args );
-	va_end( args );
-}
-
 CHTTPClient::CHTTPClient( CFrameFunctionMgr *pFrameFunctionMgr, uint32 nKeepAliveSeconds, const char *pchCacheDirectory,
 	uint32 cMaxCacheSizeMB, uint32 unMaxInFlightRequestsPerHost, COpenSSLContext *pSSLContext, CWorkThreadPool *pTLSThreadPool )
 	: m_unMaxInFlightRequestsPerHost( unMaxInFlightRequestsPerHost ), m_nKeepAliveSeconds( nKeepAliveSeconds ),

@@ -12,6 +12,7 @@
 #include "common/cookiecontainer.h"
 #include "common/jobs/framefunction.h"
 #include "common/jobs/workthreadpool.h"
+#include "common/log/logger.h"
 #include "core1/netadr.h"
 #include "public/core1/utllinkedlist.h"
 #include "public/core1/utlmap.h"
@@ -306,5 +307,9 @@ private:
 	CCookieContainer m_SessionCookies{ false };
 };
 
-// Logs to the group "httpclient". Pass URLs through GetURLForLog first: a query string may hold a token.
-void LogHTTP( const char *pchFmt, ... ) PRINTF_FORMAT( 1, 2 );
+// Logs to the group "httpclient". Unless the logger takes it, the arguments are not evaluated, because building them for every
+// request takes long. Pass URLs through GetURLForLog first: a query string may hold a token.
+#define LogHTTP( ... )                                                                                                           \
+	( CLogger::BTakes( k_ELogGroupHTTPClient, k_ESpewMessage, 4 )                                                                \
+			? CLogger::Log( k_ELogGroupHTTPClient, k_ESpewMessage, 4, 5, __VA_ARGS__ )                                           \
+			: void() )

@@ -64,6 +64,8 @@ def play(number, first, events):
         machine.listed = False
         for event in events_of_session:
             world.now, world.new_content = world.now + 10, world.new_content + 1
+            if event == W.writes and not machine.listed:
+                machine.load()  # the client has just started; it forgets a file that is gone
             if event(world, i) is not False:
                 done.append(f"{event.__name__}={world.new_content}")
         if done:
