@@ -53,6 +53,7 @@ protected:
 
 TEST_F( HostileContent, ANameThatLeavesTheFolderIsRefused )
 {
+	Service( "http /depot/11/manifest/* delay=500" );  // comes after the depot's key, so that its names are read at once
 	for ( const std::string &strOptions :
 		{ std::string( R"(rename={ "a.txt"="..\\..\\x" })" ), "rename={ \"a.txt\"=\"" + HomePath( "outside/x\" }" ) } )
 	{
