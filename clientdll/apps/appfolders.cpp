@@ -149,8 +149,11 @@ void CAppLibrary::Validate( CValidator &validator, const char * )
 
 void RemoveWorkFolder( const char *pchFolder )
 {
-	unlink( pchFolder );  // fails for a folder
-	BRemoveDirectoryRecursive( pchFolder );
+	std::error_code error;
+	if ( std::filesystem::is_directory( std::filesystem::symlink_status( pchFolder, error ) ) )
+		BRemoveDirectoryRecursive( pchFolder );
+	else
+		unlink( pchFolder );
 }
 
 CUtlString NormalizeFolder( const char *pchPath )

@@ -1,10 +1,17 @@
 // Ways in which a staged file could reach its full size and still have a hole. The commit checks only sizes.
 
+#include "clientdll/apps/appfolders.h"
 #include "clientdll/apps/clientapp.h"
 #include "clientdll/content/depotreconstructctx.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
 #include "tests/clientdll/update/updateworld.h"
+#include "tests/support/files.h"
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
 
 class Staging : public CUpdateWorld
 {};
@@ -49,4 +56,31 @@ TEST_F( Staging, OneDigestWithTwoSizesCannotBePlanned )
 		EXPECT_TRUE( ctx.AddSHASourceInfo( &sha, eDownload, 1000, 501, &file, NULL ) );
 		EXPECT_EQ( ctx.GetLocation( sha ).nNumWrites, 2u );
 	} );
+}
+
+// Another user owns the folder above, whose sticky bit keeps the link there.
+TEST( WorkFolder, ALinkThatCannotBeDeletedIsNotFollowed )
+{
+	if ( geteuid() != 0 )
+		GTEST_SKIP() << "only root can act as two users";
+
+	constexpr uid_t k_uidOther = 4001, k_uidVictim = 4002;
+	const CTempDir folder;
+	fs::permissions( folder.Path(), fs::perms( 0755 ) );
+	WriteTree( folder.Path(), { { "mine/file", "mine" }, { "staging/", "" } } );
+	fs::create_directory_symlink( folder.Path( "mine" ), folder.Path( "staging/10" ) );
+	ASSERT_EQ( chown( folder.Path( "mine" ).c_str(), k_uidVictim, -1 ), 0 );
+	ASSERT_EQ( chown( folder.Path( "staging" ).c_str(), k_uidOther, -1 ), 0 );
+	ASSERT_EQ( lchown( folder.Path( "staging/10" ).c_str(), k_uidOther, -1 ), 0 );
+	fs::permissions( folder.Path( "staging" ), fs::perms( 01777 ) );
+
+	const pid_t pid = fork();
+	if ( pid == 0 )
+	{
+		if ( setresuid( k_uidVictim, k_uidVictim, k_uidVictim ) == 0 )
+			RemoveWorkFolder( folder.Path( "staging/10" ).c_str() );
+		_exit( 0 );
+	}
+	EXPECT_EQ( waitpid( pid, NULL, 0 ), pid );
+	EXPECT_TRUE( fs::exists( folder.Path( "mine/file" ) ) );
 }
