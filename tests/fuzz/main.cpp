@@ -140,6 +140,7 @@ int Fuzz( const char *pchName, const Entry_t &entry, double flSeconds, unsigned 
 	auto timeEnd = std::chrono::steady_clock::now() + std::chrono::duration< double >( flSeconds );
 	for ( ; std::chrono::steady_clock::now() < timeEnd; cInputs++ )
 		cAccepted += BFeed( entry, mutator.Next() );
+	alarm( 0 );
 
 	printf( "%s, seed %u: %llu inputs, %llu accepted\n", pchName, nSeed, cInputs, cAccepted );
 	return cAccepted > 0 ? 0 : 1;
