@@ -88,8 +88,8 @@ void CAppLibrary::RemoveStagingFolders( AppId_t nAppID ) const
 
 	// The patch state goes first. If the process dies in between, no state file lists chunks that are no longer staged.
 	RemovePatchStateFiles( nAppID );
-	RemoveWorkFolder( GetTempFolder( nAppID ) );
-	RemoveWorkFolder( GetStagingFolder( nAppID ) );
+	BRemoveWorkFolder( GetTempFolder( nAppID ) );
+	BRemoveWorkFolder( GetStagingFolder( nAppID ) );
 	RemoveIfEmpty();
 }
 
@@ -147,13 +147,12 @@ void CAppLibrary::Validate( CValidator &validator, const char * )
 	ValidateOwned( m_strPath, m_strForcedFolder );
 }
 
-void RemoveWorkFolder( const char *pchFolder )
+bool BRemoveWorkFolder( const char *pchFolder )
 {
 	std::error_code error;
 	if ( std::filesystem::is_directory( std::filesystem::symlink_status( pchFolder, error ) ) )
 		BRemoveDirectoryRecursive( pchFolder );
-	else
-		unlink( pchFolder );
+	return remove( pchFolder ) == 0 || errno == ENOENT;
 }
 
 CUtlString NormalizeFolder( const char *pchPath )

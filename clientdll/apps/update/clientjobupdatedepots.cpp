@@ -194,6 +194,8 @@ void CAppUpdateDepotsJob::YieldingStartUpdate()
 	{
 		m_app.ModifyStateFlags( BIsPreloading() ? 0 : k_EAppStatePreallocating, 0 );
 		YieldingRemoveStagingFolders();
+		if ( const char *pchStaging = m_context.m_strStagingFolder; remove( pchStaging ) != 0 && errno != ENOENT )
+			Cancel( UpdateFailure( k_EAppUpdateErrorDiskWriteFailure, "Failed to delete staging folder %s: %m", pchStaging ) );
 	}
 
 	CJobLocal< CUtlString > strChunkStoreFolder( m_strRestoreFolder );

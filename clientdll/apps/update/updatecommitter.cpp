@@ -112,9 +112,6 @@ bool CUpdateCommitter::BUpdateInstallFolder()
 // configuration files, because the user may edit them before the listed files are deleted.
 bool CUpdateCommitter::BWriteListOfAddedFiles( CInstallFolder &folder )
 {
-	const char *pchTemp = m_context.m_strTempFolder;
-	RemoveWorkFolder( pchTemp );
-
 	CUtlBuffer bufNames;
 	BLoadFileIntoBuffer( m_context.m_strListOfAddedFiles, bufNames, false );
 	for ( const FileMove_t &move : m_vecCommitFiles )
@@ -130,8 +127,9 @@ bool CUpdateCommitter::BWriteListOfAddedFiles( CInstallFolder &folder )
 	}
 
 	// Another user of the machine may have put a link in the list's place. A rename replaces it.
+	const char *pchTemp = m_context.m_strTempFolder;
 	const CUtlStringBuilder strNewList( "%s/added", pchTemp );
-	return ( BCreateDirectoryRecursiveExact( pchTemp ) && BReplaceFile( bufNames, strNewList ) &&
+	return ( BRemoveWorkFolder( pchTemp ) && BCreateDirectoryRecursiveExact( pchTemp ) && BReplaceFile( bufNames, strNewList ) &&
 			   BRenameFileExact( strNewList, m_context.m_strListOfAddedFiles ) ) ||
 		BFail( UpdateFailure( k_eWriteFailure, "Failed to create temp folder %s: %m", pchTemp ) );
 }
@@ -300,7 +298,7 @@ void CUpdateCommitter::Recover()
 	m_vecCommitFiles.Purge();
 
 	if ( BFoldersAreSet() )
-		RemoveWorkFolder( m_context.m_strTempFolder );
+		BRemoveWorkFolder( m_context.m_strTempFolder );
 	if ( m_context.BHasInstalledBuild() )
 		BDeleteFileExact( m_context.m_strListOfAddedFiles );
 }

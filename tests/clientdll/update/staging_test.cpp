@@ -7,6 +7,7 @@
 #include "clientdll/user/user.h"
 #include "tests/clientdll/update/updateworld.h"
 #include "tests/support/files.h"
+#include "tests/support/privileges.h"
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -58,6 +59,33 @@ TEST_F( Staging, OneDigestWithTwoSizesCannotBePlanned )
 	} );
 }
 
+// The links belong to another user of the machine, and the sticky bit of the folder above keeps them there.
+TEST_F( Staging, AnUpdateEndsAtALinkThatCannotBeDeleted )
+{
+	Publish( TreeOfChunks( 2 ) );
+	const CTempDir elsewhere;
+	CAppClient client = [] {
+		const CWithoutPrivileges unprivileged;
+		return CAppClient();
+	}();
+	for ( const char *pchFolder : { "tavokapps/staging", "tavokapps/temp" } )
+	{
+		constexpr uid_t k_uidOther = 4001;
+		const std::string strFolder = BasePath( pchFolder ), strLink = strFolder + "/10";
+		fs::create_directories( strFolder );
+		fs::permissions( strFolder, fs::perms( 01777 ) );
+		fs::create_directory_symlink( elsewhere.Path(), strLink );
+		ASSERT_EQ( chown( strFolder.c_str(), k_uidOther, -1 ), 0 );
+		ASSERT_EQ( lchown( strLink.c_str(), k_uidOther, -1 ), 0 );
+
+		EXPECT_EQ( client.Install(), k_EAppUpdateErrorDiskWriteFailure );
+		EXPECT_NE( ContentLogText().find( strLink + ": Operation not permitted" ), std::string::npos );
+		EXPECT_TRUE( fs::is_empty( elsewhere.Path() ) );
+		fs::remove( strLink );
+	}
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+}
+
 // Another user owns the folder above, whose sticky bit keeps the link there.
 TEST( WorkFolder, ALinkThatCannotBeDeletedIsNotFollowed )
 {
@@ -78,7 +106,7 @@ TEST( WorkFolder, ALinkThatCannotBeDeletedIsNotFollowed )
 	if ( pid == 0 )
 	{
 		if ( setresuid( k_uidVictim, k_uidVictim, k_uidVictim ) == 0 )
-			RemoveWorkFolder( folder.Path( "staging/10" ).c_str() );
+			BRemoveWorkFolder( folder.Path( "staging/10" ).c_str() );
 		_exit( 0 );
 	}
 	EXPECT_EQ( waitpid( pid, NULL, 0 ), pid );
