@@ -92,11 +92,15 @@ bool BMoveFileExact( const char *pchFrom, const char *pchTo )
 {
 	if ( BRenameFileExact( pchFrom, pchTo ) )
 		return true;
-	if ( !BEntryExists( pchFrom ) || !BCopyFile( pchFrom, pchTo, false ) )
+
+	// The target is on another file system. A kill may leave half a copy, which the next attempt deletes.
+	const CUtlStringBuilder strCopy( "%s.tavokcopy", pchTo );
+	if ( !BEntryExists( pchFrom ) || !BDeleteFileExact( strCopy ) || !BCopyFile( pchFrom, strCopy, true ) )
 		return false;
 
-	unlink( pchFrom );
-	return true;
+	const bool bRenamed = rename( strCopy, pchTo ) == 0;
+	unlink( bRenamed ? pchFrom : strCopy );
+	return bRenamed;
 }
 
 void PruneFolder( const char *pchFolder, const ShouldDeleteFunc_t &fnShouldDelete )

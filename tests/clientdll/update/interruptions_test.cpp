@@ -2,12 +2,15 @@
 
 #include "tests/clientdll/update/updateworld.h"
 
+#include "clientdll/apps/update/installfolder.h"
 #include "tests/support/process.h"
 #include "tests/support/spewcapture.h"
 #include "tests/support/trialsize.h"
 
 #include <atomic>
 #include <fstream>
+#include <sys/resource.h>
+#include <sys/wait.h>
 
 namespace fs = std::filesystem;
 
@@ -361,6 +364,39 @@ TEST_F( FullDisk, ABigFileIsInstalledOnceTheSecondDiskHasRoom )
 	Resize( m_installDisk, cMiB + 1 );
 	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError );
 	EXPECT_EQ( OutputOf( "diff -rq " + source.Path() + " " + InstallPath() + " && echo equal" ), "equal\n" );
+}
+
+// A limit on the size of files kills a process in the middle of a copy.
+TEST( MoveToAnotherDisk, GivesAFileItsNameOnceItIsComplete )
+{
+	const CTempDir source;
+	const CSmallDisk disk;
+	const std::string strFrom = source.Path( "config" ), strTo = disk.Path( "config" ), strContents = RandomBytes( 20'000 );
+	WriteWholeFile( strFrom, strContents );
+	fs::permissions( strFrom, fs::perms( 0750 ) );
+
+	const pid_t pid = fork();
+	if ( pid == 0 )
+	{
+		const rlimit noCore = {}, halfAFile = { 10'000, 10'000 };
+		setrlimit( RLIMIT_CORE, &noCore );
+		setrlimit( RLIMIT_FSIZE, &halfAFile );
+		_exit( BMoveFileExact( strFrom.c_str(), strTo.c_str() ) );
+	}
+	int nStatus = 0;
+	ASSERT_EQ( waitpid( pid, &nStatus, 0 ), pid );
+	EXPECT_EQ( WTERMSIG( nStatus ), SIGXFSZ );
+	EXPECT_FALSE( fs::exists( strTo ) );
+
+	fs::create_directory( strTo );
+	EXPECT_FALSE( BMoveFileExact( strFrom.c_str(), strTo.c_str() ) );
+	EXPECT_EQ( ReadTree( disk.Path() ), Tree_t( { { "config/", "" } } ) );
+	fs::remove( strTo );
+
+	EXPECT_TRUE( BMoveFileExact( strFrom.c_str(), strTo.c_str() ) );
+	EXPECT_EQ( ReadTree( disk.Path() ), Tree_t( { { "config", strContents } } ) );
+	EXPECT_EQ( fs::status( strTo ).permissions(), fs::perms( 0750 ) );
+	EXPECT_FALSE( fs::exists( strFrom ) );
 }
 
 // The file that was about to move, and whether the user then goes back to the old branch.
