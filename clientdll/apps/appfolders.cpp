@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <ranges>
 #include <unistd.h>
 
 static constexpr const char *k_pchForcedLibrary = ".tavokapp";
@@ -138,8 +139,10 @@ void CAppLibrary::RemoveIfEmpty() const
 
 bool CAppLibrary::BIsRecord( const char *pchManifestName )
 {
-	const auto Enclose = []( const char *pchName ) { return '\\' + std::string( pchName ) + '\\'; };
-	return Q_stristr( Enclose( pchManifestName ).c_str(), Enclose( k_pchForcedLibrary ).c_str() );
+	constexpr std::string_view record = k_pchForcedLibrary;
+	return std::ranges::any_of( std::views::split( std::string_view( pchManifestName ), '\\' ), [=]( auto name ) {
+		return name.size() == record.size() && Q_strnicmp( name.data(), record.data(), record.size() ) == 0;
+	} );
 }
 
 void CAppLibrary::Validate( CValidator &validator, const char * )
