@@ -82,7 +82,8 @@ public:
 	uint32 GetFlags() const { return m_unFlags; }
 	bool BIsDirectory() const { return m_unFlags & k_EDepotFileFlagDirectory; }
 
-	// Whether this is configuration that the user may have edited. Once installed, it stays, unless the whole folder goes.
+	// Whether this is configuration that the user may have edited. It is deleted only with the whole folder. With UserConfig it
+	// is never replaced either. With VersionedUserConfig, updates and repairs replace it as they do any other file.
 	bool BMayBeEdited() const { return m_unFlags & ( k_EDepotFileFlagUserConfig | k_EDepotFileFlagVersionedUserConfig ); }
 
 	int GetChunkCount() const { return m_vecChunks.Count(); }
