@@ -92,10 +92,12 @@ bool BMoveFileExact( const char *pchFrom, const char *pchTo )
 {
 	if ( BRenameFileExact( pchFrom, pchTo ) )
 		return true;
+	if ( errno != EXDEV )
+		return false;
 
-	// The target is on another file system. A kill may leave half a copy, which the next attempt deletes.
+	// A kill may leave half a copy, which the next attempt deletes.
 	const CUtlStringBuilder strCopy( "%s.tavokcopy", pchTo );
-	if ( !BEntryExists( pchFrom ) || !BDeleteFileExact( strCopy ) || !BCopyFile( pchFrom, strCopy, true ) )
+	if ( !BDeleteFileExact( strCopy ) || !BCopyFile( pchFrom, strCopy, true ) )
 		return false;
 
 	const bool bRenamed = rename( strCopy, pchTo ) == 0;
