@@ -154,8 +154,11 @@ bool BRemoveWorkFolder( const char *pchFolder )
 {
 	std::error_code error;
 	if ( std::filesystem::is_directory( std::filesystem::symlink_status( pchFolder, error ) ) )
+	{
 		BRemoveDirectoryRecursive( pchFolder );
-	return remove( pchFolder ) == 0 || errno == ENOENT;
+		return true;
+	}
+	return unlink( pchFolder ) == 0 || errno == ENOENT;
 }
 
 CUtlString NormalizeFolder( const char *pchPath )

@@ -72,8 +72,7 @@ inline EAppUpdateError DiskFullOr( EAppUpdateError eOtherwise )
 }
 
 // Deletes a staging or temp folder with its contents. Another user of the machine may have put a link in its place: that goes
-// itself, and what it leads to stays. Returns false, with errno set, if a folder or link is still there: nothing may be written
-// into it.
+// itself, and what it leads to stays. Returns false, with errno set, if the link cannot be deleted: nothing may be written there.
 bool BRemoveWorkFolder( const char *pchFolder );
 
 // The absolute path without a last slash; empty if the input is NULL, empty or too long.

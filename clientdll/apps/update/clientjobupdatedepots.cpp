@@ -194,7 +194,7 @@ void CAppUpdateDepotsJob::YieldingStartUpdate()
 	{
 		m_app.ModifyStateFlags( BIsPreloading() ? 0 : k_EAppStatePreallocating, 0 );
 		YieldingRemoveStagingFolders();
-		if ( const char *pchStaging = m_context.m_strStagingFolder; remove( pchStaging ) != 0 && errno != ENOENT )
+		if ( const char *pchStaging = m_context.m_strStagingFolder; !BRemoveWorkFolder( pchStaging ) )
 			Cancel( UpdateFailure( k_EAppUpdateErrorDiskWriteFailure, "Failed to delete staging folder %s: %m", pchStaging ) );
 	}
 

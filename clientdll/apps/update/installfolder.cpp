@@ -92,17 +92,18 @@ bool BMoveFileExact( const char *pchFrom, const char *pchTo )
 {
 	if ( BRenameFileExact( pchFrom, pchTo ) )
 		return true;
-	if ( errno != EXDEV )
-		return false;
 
 	// A kill may leave half a copy, which the next attempt deletes.
 	const CUtlStringBuilder strCopy( "%s.tavokcopy", pchTo );
-	if ( !BDeleteFileExact( strCopy ) || !BCopyFile( pchFrom, strCopy, true ) )
+	if ( !BEntryExists( pchFrom ) || !BDeleteFileExact( strCopy ) || !BCopyFile( pchFrom, strCopy, true ) )
 		return false;
 
-	const bool bRenamed = rename( strCopy, pchTo ) == 0;
-	unlink( bRenamed ? pchFrom : strCopy );
-	return bRenamed;
+	// A file that is mounted by itself, as in a container, can only be overwritten.
+	const bool bMoved = rename( strCopy, pchTo ) == 0 || ( errno == EBUSY && BCopyFile( strCopy, pchTo, false ) );
+	unlink( strCopy );
+	if ( bMoved )
+		unlink( pchFrom );
+	return bMoved;
 }
 
 void PruneFolder( const char *pchFolder, const ShouldDeleteFunc_t &fnShouldDelete )

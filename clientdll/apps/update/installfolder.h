@@ -37,8 +37,8 @@ private:
 // True for an entry of any kind, also for a link that leads nowhere.
 bool BEntryExists( const char *pchPath );
 
-// Renames a file; on another file system copies it, then deletes the source. Replaces an existing target, and creates missing
-// folders. The target is never half a file, even if this process is killed.
+// Renames a file, or copies it and deletes the source. Replaces an existing target, and creates missing folders. Even if this
+// process is killed, the target is never half a file, unless it is mounted by itself.
 [[nodiscard]] bool BMoveFileExact( const char *pchFrom, const char *pchTo );
 
 // Walks all that lies below a folder, and deletes each entry for which the function returns true. A folder comes after

@@ -31,7 +31,7 @@ void CUpdateCommitter::Commit()
 	if ( !BFoldersAreSet() )
 		m_failure = { k_eReadFailure, "Input directories to commit files not configured" };
 	else if ( BPrepareStagingFolder() )
-		m_bSuccess = BDirectoryExists( m_context.m_strInstallFolder ) ? BUpdateInstallFolder() : BMoveStagingFolder();
+		m_bSuccess = BUpdateInstallFolder();
 }
 
 bool CUpdateCommitter::BFoldersAreSet() const
@@ -57,8 +57,8 @@ bool CUpdateCommitter::BPrepareStagingFolder()
 	return true;
 }
 
-// New folders go into place as a whole. The interrupted update may have been to another build, and have staged files that this
-// build does not have.
+// New folders go into place as a whole, on a first install all at once. The interrupted update may have been to another build,
+// and have staged files that this build does not have.
 void CUpdateCommitter::PruneStagingFolder() const
 {
 	const char *pchStaging = m_context.m_strStagingFolder;
@@ -69,34 +69,24 @@ void CUpdateCommitter::PruneStagingFolder() const
 		pchStaging, [&]( const char *pchPath, bool ) { return !setWanted.contains( NormalizeFolder( pchPath ).Get() ); } );
 }
 
-// For a first install: renames the staging folder as a whole.
-bool CUpdateCommitter::BMoveStagingFolder()
+bool CUpdateCommitter::BUpdateInstallFolder()
 {
-	const char *pchStaging = m_context.m_strStagingFolder;
 	const char *pchInstall = m_context.m_strInstallFolder;
 	CInstallFolder folder( pchInstall );
 	if ( !BWriteListOfAddedFiles( folder ) )
 		return false;
 
-	const CUtlString strParent = GetFolderOf( pchInstall );
-	if ( !BCreateDirectoryRecursiveExact( strParent ) )
-		return BFail( UpdateFailure( k_eWriteFailure, "Failed to create install base folder %s: %m", strParent.Get() ) );
-
-	if ( !BMoveDirectory( pchStaging, pchInstall ) )
+	m_bNewInstallFolder = !BDirectoryExists( pchInstall );
+	if ( m_bNewInstallFolder && BRenameFileExact( m_context.m_strStagingFolder, pchInstall ) )
 	{
-		BFail( UpdateFailure( DiskFullOr( k_eWriteFailure ), "Failed to move staging folder %s: %m", pchStaging ) );
-		BRemoveDirectoryRecursive( pchInstall );  // half a copy, if the move was between file systems
-		return false;
+		m_unComittingBytesProcessed = m_unComittingBytesTotal;
+		return true;
 	}
-	m_unComittingBytesProcessed = m_unComittingBytesTotal;
-	return true;
-}
+	if ( !BCreateDirectoryRecursiveExact( pchInstall ) )
+		return BFail( UpdateFailure( k_eWriteFailure, "Failed to create install folder %s: %m", pchInstall ) );
 
-bool CUpdateCommitter::BUpdateInstallFolder()
-{
 	// A new folder may have the name of an obsolete file, or a new file that of an obsolete folder.
-	CInstallFolder folder( m_context.m_strInstallFolder );
-	if ( !BWriteListOfAddedFiles( folder ) || !BRemoveObsoleteFiles( folder ) )
+	if ( !BRemoveObsoleteFiles( folder ) )
 		return false;
 
 	for ( FileMove_t &move : m_vecCommitFiles )
@@ -299,6 +289,8 @@ void CUpdateCommitter::Recover()
 
 	if ( BFoldersAreSet() )
 		BRemoveWorkFolder( m_context.m_strTempFolder );
+	if ( m_bNewInstallFolder )
+		rmdir( m_context.m_strInstallFolder );
 	if ( m_context.BHasInstalledBuild() )
 		BDeleteFileExact( m_context.m_strListOfAddedFiles );
 }

@@ -67,7 +67,6 @@ private:
 	bool BFoldersAreSet() const;
 	bool BPrepareStagingFolder();
 	void PruneStagingFolder() const;
-	bool BMoveStagingFolder();
 	bool BUpdateInstallFolder();
 	bool BWriteListOfAddedFiles( CInstallFolder &folder );
 	bool BIsInNewFolder( std::string_view name ) const;
@@ -88,6 +87,7 @@ private:
 	CUtlVector< FileMove_t > m_vecRemovedFiles;
 	std::unordered_set< std::string > m_setNewFolders;  // folders that were moved as a whole, with their contents
 
+	bool m_bNewInstallFolder = false;
 	bool m_bSuccess = false;
 	bool m_bFilesMissing = false;
 	bool m_bStagedFileLost = false;

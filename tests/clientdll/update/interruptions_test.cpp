@@ -9,6 +9,7 @@
 
 #include <atomic>
 #include <fstream>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 
@@ -42,7 +43,7 @@ void KillBeforeMoving( const std::string &strEnding, const std::string &strBranc
 				HearParent();
 			} );
 			client.ChooseBranch( strBranch );
-			client.Update();
+			client.Install();
 		},
 		strEnding, strBranch );
 	EXPECT_EQ( victim.Hear(), "committing" );
@@ -364,6 +365,36 @@ TEST_F( FullDisk, ABigFileIsInstalledOnceTheSecondDiskHasRoom )
 	Resize( m_installDisk, cMiB + 1 );
 	EXPECT_EQ( client.Install(), k_EAppUpdateErrorNoError );
 	EXPECT_EQ( OutputOf( "diff -rq " + source.Path() + " " + InstallPath() + " && echo equal" ), "equal\n" );
+}
+
+TEST_F( FullDisk, AKillDuringAFirstInstallAcrossFileSystemsLeavesNoHalfFile )
+{
+	Publish( k_oldTree, "flags={ c=1 }" );
+	KillBeforeMoving( "/c.tavokcopy", "public" );
+	EXPECT_FALSE( fs::exists( InstallPath( "c" ) ) );
+	EXPECT_EQ( CAppClient().Install(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
+}
+
+// A container may mount a single file, which can be neither renamed nor deleted. Neither can what a network disk keeps of a
+// deleted file that a program still has open.
+TEST_F( FullDisk, AFileThatIsMountedByItselfIsOverwritten )
+{
+	Publish( k_oldTree );
+	CAppClient client;
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+
+	const CTempDir host;
+	WriteTree( host.Path(), { { "a", k_oldTree.at( "a" ) }, { "open", "" } } );
+	WriteTree( BasePath( "tavokapps/temp/10" ), { { "open", "" } } );
+	const std::string strMounted = InstallPath( "a" ), strOpen = BasePath( "tavokapps/temp/10/open" );
+	ASSERT_EQ( mount( host.Path( "a" ).c_str(), strMounted.c_str(), NULL, MS_BIND, NULL ), 0 );
+	ASSERT_EQ( mount( host.Path( "open" ).c_str(), strOpen.c_str(), NULL, MS_BIND, NULL ), 0 );
+
+	Publish( k_newTree );
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), k_newTree ) );
+	EXPECT_EQ( ReadWholeFile( host.Path( "a" ) ), k_newTree.at( "a" ) );
 }
 
 // A limit on the size of files kills a process in the middle of a copy.
