@@ -251,6 +251,24 @@ TEST_F( PublishedFile, AnUpdateThatIsCommittedBeforeTheFirstLogonWaitsForIt )
 	EXPECT_EQ( game.WaitForResult< UpdatePublishedFileResult_t >( hCall ).m_eResult, k_EResultOK );
 }
 
+// The session waits for the list of available services, and so does the call.
+TEST_F( PublishedFile, AnUpdateThatIsCommittedBeforeTheFirstLogonIsNotForTheSecondPerson )
+{
+	const PublishedFileId_t nFileID = Number( "workshop-fill alice 10 1" );
+	Service( "mute 5501" );
+	CClient ui = CClient::Global();
+	CClient game = ui.NewPipe( k_nGame );
+	IClientRemoteStorage &storage = game.Get( &IClientEngine::GetIClientRemoteStorage );
+	const TavokAPICall_t hCall =
+		storage.CommitPublishedFileUpdate( 0, k_eRoot, storage.CreatePublishedFileUpdateRequest( 0, nFileID ) );
+	ui.LogOn( "alice" );
+	ui.LogOff();
+	Service( "unmute 5501" );
+	ui.LogOn( "bob" );
+	EXPECT_EQ( game.WaitForResult< UpdatePublishedFileResult_t >( hCall ).m_eResult, k_EResultTimeout );
+	EXPECT_EQ( Service( "count ClientUCMUpdatePublishedFile" ), "0" );
+}
+
 TEST_F( PublishedFile, DetailsAreCutToTheirFields )
 {
 	const std::string strID =
