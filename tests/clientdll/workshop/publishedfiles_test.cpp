@@ -134,6 +134,24 @@ TEST_F( PublishedFile, AnUploadIsNotSharedByThePersonWhoLogsOnMeanwhile )
 	EXPECT_EQ( Service( "count ClientUFSShareFile" ), "0" );
 }
 
+// bob's cloud has a newer save than this machine.
+TEST_F( PublishedFile, AnUploadDoesNotTouchTheCloudOfThePersonWhoLogsOnWhileItConnects )
+{
+	CPlayer player;
+	player.Write( "a", "alice" );
+	Service( "set cloud=swallow" );
+	const int cBefore = CountTCPConnections();
+	const TavokAPICall_t hCall = player->FileShare( 0, k_eRoot, "a" );
+	WaitUntil( [=] { return CountTCPConnections() > cBefore; } );
+
+	player.Reconnect( "bob" );
+	player.Write( "a", "bob" );
+	Service( "cloud-put bob 10 a elsewhere" );
+	Service( "set cloud=open" );
+	EXPECT_EQ( player.m_game.WaitForResult< ShareFileResult_t >( hCall ).m_eResult, k_EResultConnectionFailed );
+	EXPECT_EQ( Service( "cloud-file bob 10 a text" ), "elsewhere" );
+}
+
 TEST_F( PublishedFile, NothingIsPublishedWithoutItsFilesOrTheRightToPublish )
 {
 	CPlayer alice;
