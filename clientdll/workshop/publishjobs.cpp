@@ -129,7 +129,7 @@ EResult CAPIBaseFileSynchronizingJob::EYieldingUpload( const RemoteFileCacheKey_
 	CUserRemoteStorage &storage = m_pUser->GetRemoteStorage();
 	if ( !storage.GetRemoteFileCacheData( key ) )
 		return k_EResultFileNotFound;
-	if ( !m_syncHelpers.BYieldingLogOn( { &key.m_nAppID, 1 } ) )
+	if ( !m_syncHelpers.BYieldingLogOn( { &key.m_nAppID, 1 } ) || !BSameAccount() )
 		return k_EResultConnectionFailed;
 
 	const EResult eResult = m_syncHelpers.EYieldingUploadFile( key );

@@ -106,13 +106,13 @@ EResult YieldingWaitForUIResult( CBaseUser *pUser )
 	return pUser->TakeJobResult( jobID );
 }
 
-static CTavokID GetAccountOf( CBaseUser *pOwner )
+static int CountAccountChanges( CBaseUser *pOwner )
 {
-	return pOwner ? pOwner->GetParts().GetAccount() : CTavokID();
+	return pOwner ? pOwner->GetParts().GetAccountChangeCount() : 0;
 }
 
 CUserOwnedJob::CUserOwnedJob( CBaseUser *pOwner, const char *pchName )
-	: CJob( GTavokEngine().GetJobMgr(), pchName ), m_pBaseUser( pOwner ), m_tavokIDAccount( GetAccountOf( pOwner ) )
+	: CJob( GTavokEngine().GetJobMgr(), pchName ), m_pBaseUser( pOwner ), m_cAccountChangesBefore( CountAccountChanges( pOwner ) )
 {
 	if ( m_pBaseUser )
 		m_pBaseUser->AddDependentJob( GetJobID() );
@@ -126,7 +126,7 @@ CUserOwnedJob::~CUserOwnedJob()
 
 bool CUserOwnedJob::BSameAccount() const
 {
-	return !m_tavokIDAccount.IsValid() || GetAccountOf( m_pBaseUser ) == m_tavokIDAccount;
+	return CountAccountChanges( m_pBaseUser ) == m_cAccountChangesBefore;
 }
 
 CClientJob::CClientJob( CBaseUser *pOwner, const char *pchName )

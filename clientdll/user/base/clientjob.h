@@ -58,14 +58,14 @@ protected:
 	CUserOwnedJob( CBaseUser *pOwner, const char *pchName );
 	~CUserOwnedJob() override;
 
-	// Whether the user's parts still hold the state of the person for whom the job was made. What was begun before the first
-	// logon is for whoever logs on.
+	// Returns false once another person has taken over since the job was made. What was begun before the first logon is for the
+	// first person.
 	bool BSameAccount() const;
 
 	CBaseUser *const m_pBaseUser;  // NULL for a job of the engine itself
 
 private:
-	const CTavokID m_tavokIDAccount;
+	const int m_cAccountChangesBefore;
 };
 
 class CBaseClientJob : public CUserOwnedJob

@@ -24,6 +24,7 @@ bool CUserParts::BTurnTo( CTavokID tavokID )
 		return false;
 
 	const CTavokID tavokIDFormer = std::exchange( m_tavokIDAccount, tavokID );
+	m_cAccountChanges += tavokIDFormer.IsValid();
 	if ( tavokIDFormer.IsValid() )
 		Tell( &CUserPart::OnAccountChanged, tavokIDFormer );
 	else

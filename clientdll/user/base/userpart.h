@@ -80,6 +80,9 @@ public:
 	// The person whose state the parts hold, in the default instance. Invalid until the first logon.
 	CTavokID GetAccount() const { return m_tavokIDAccount; }
 
+	// How often another person has taken over. The first person's logon does not count.
+	int GetAccountChangeCount() const { return m_cAccountChanges; }
+
 	// Calls one of the functions above for each part: Tell( &CUserPart::OnPipeReleased, hPipe ).
 	template < class... TArguments >
 	void Tell( void ( CUserPart::*pfnCall )( TArguments... ), TArguments... arguments )
@@ -98,4 +101,5 @@ private:
 
 	CCopyableUtlVector< CUserPart * > m_vecParts;  // in the order in which they were built
 	CTavokID m_tavokIDAccount;
+	int m_cAccountChanges = 0;
 };

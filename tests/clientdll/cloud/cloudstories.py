@@ -22,6 +22,7 @@ USUAL = [W.writes, W.starts, W.ends]
 SYNC_STATES = {None: 0, IN_SYNC: 1, NEEDS_DOWNLOAD: 2, NEEDS_UPLOAD: 3, CONFLICT: 4}
 FIRST = {"no file": None, "a file in sync": File(1, 10), "an old deletion": File(1, 10, True)}
 BY_NAME = {event.__name__.replace("_", " "): event for event in EVENTS}
+FILE_OPERATIONS = (W.writes, W.deletes, W.forgets, W.shares)
 KILLS = (W.starts_and_is_killed, W.ends_and_is_killed, W.takes_cloud_files_and_is_killed)
 
 
@@ -37,6 +38,9 @@ def invent(chance):
     for _ in range(chance.randint(MIN_EVENTS, MAX_EVENTS)):
         machine = machine if chance.random() < 0.6 else 1 - machine
         events.append((machine, chance.choice(EVENTS + USUAL * 3)))
+        # Until its next synchronization, a client that was killed knows its files by their times only, which are not modelled.
+        if events[-1][1] in KILLS:
+            events.append((machine, W.starts))
     return chance.choice(list(FIRST)), events
 
 
@@ -59,14 +63,15 @@ def play(number, first, events):
     cloud = FIRST[first]
     world = World((((None, None, False),) * 2, cloud, None, (), False, False, False))
     for session, events_of_session in enumerate(sessions_of(events)):
-        i, done = session % 2, []
+        i, done, is_loaded = session % 2, [], False
         machine, world.online = world.machines[i], i
         machine.listed = False
         for event in events_of_session:
             world.now, world.new_content = world.now + 10, world.new_content + 1
-            if event == W.writes and not machine.listed:
-                machine.load()  # the client has just started; it forgets a file that is gone
+            if event in FILE_OPERATIONS and not is_loaded:
+                machine.load()  # a client reads its records once after its start, and forgets a file that is gone
             if event(world, i) is not False:
+                is_loaded = is_loaded or machine.listed or event in FILE_OPERATIONS
                 done.append(f"{event.__name__}={world.new_content}")
         if done:
             disk, record = machine.disk, machine.record

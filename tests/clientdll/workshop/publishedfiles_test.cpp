@@ -134,6 +134,24 @@ TEST_F( PublishedFile, AnUploadIsNotSharedByThePersonWhoLogsOnMeanwhile )
 	EXPECT_EQ( Service( "count ClientUFSShareFile" ), "0" );
 }
 
+// bob's cloud has a newer save than this machine.
+TEST_F( PublishedFile, AnUploadDoesNotTouchTheCloudOfThePersonWhoLogsOnWhileItConnects )
+{
+	CPlayer player;
+	player.Write( "a", "alice" );
+	Service( "set cloud=swallow" );
+	const int cBefore = CountTCPConnections();
+	const TavokAPICall_t hCall = player->FileShare( 0, k_eRoot, "a" );
+	WaitUntil( [=] { return CountTCPConnections() > cBefore; } );
+
+	player.Reconnect( "bob" );
+	player.Write( "a", "bob" );
+	Service( "cloud-put bob 10 a elsewhere" );
+	Service( "set cloud=open" );
+	EXPECT_EQ( player.m_game.WaitForResult< ShareFileResult_t >( hCall ).m_eResult, k_EResultConnectionFailed );
+	EXPECT_EQ( Service( "cloud-file bob 10 a text" ), "elsewhere" );
+}
+
 TEST_F( PublishedFile, NothingIsPublishedWithoutItsFilesOrTheRightToPublish )
 {
 	CPlayer alice;
@@ -249,6 +267,24 @@ TEST_F( PublishedFile, AnUpdateThatIsCommittedBeforeTheFirstLogonWaitsForIt )
 	const TavokAPICall_t hCall = storage.CommitPublishedFileUpdate( 0, k_eRoot, hUpdate );
 	ui.LogOn( "alice" );
 	EXPECT_EQ( game.WaitForResult< UpdatePublishedFileResult_t >( hCall ).m_eResult, k_EResultOK );
+}
+
+// The session waits for the list of available services, and so does the call.
+TEST_F( PublishedFile, AnUpdateThatIsCommittedBeforeTheFirstLogonIsNotForTheSecondPerson )
+{
+	const PublishedFileId_t nFileID = Number( "workshop-fill alice 10 1" );
+	Service( "mute 5501" );
+	CClient ui = CClient::Global();
+	CClient game = ui.NewPipe( k_nGame );
+	IClientRemoteStorage &storage = game.Get( &IClientEngine::GetIClientRemoteStorage );
+	const TavokAPICall_t hCall =
+		storage.CommitPublishedFileUpdate( 0, k_eRoot, storage.CreatePublishedFileUpdateRequest( 0, nFileID ) );
+	ui.LogOn( "alice" );
+	ui.LogOff();
+	Service( "unmute 5501" );
+	ui.LogOn( "bob" );
+	EXPECT_EQ( game.WaitForResult< UpdatePublishedFileResult_t >( hCall ).m_eResult, k_EResultTimeout );
+	EXPECT_EQ( Service( "count ClientUCMUpdatePublishedFile" ), "0" );
 }
 
 TEST_F( PublishedFile, DetailsAreCutToTheirFields )

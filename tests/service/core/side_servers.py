@@ -51,6 +51,7 @@ class SideServer:
         self.name = name
         self.session_class = session_class
         self.sessions = service.sessions.at_side_servers[name] = []
+        self.swallowed = []
         self.listener = open_somewhere(lambda port, _: Listener(service, ("127.0.0.1", port), self._on_connection))
         self.entry = (server_type, self.listener.address)
         service.gauges[f"{name}-connections"] = lambda: len(self.sessions)
@@ -70,6 +71,10 @@ class SideServer:
             servers.remove(self.entry)
         elif self.availability != "unlisted" and self.entry not in servers:
             servers.append(self.entry)
+        if self.availability == "open":
+            for connection in self.swallowed:
+                self._on_connection(connection)
+            self.swallowed.clear()
 
     def open(self, link):
         """The session of a new connection."""
@@ -77,5 +82,7 @@ class SideServer:
         return self.sessions[-1]
 
     def _on_connection(self, connection):
-        if self.availability != "swallow":
+        if self.availability == "swallow":
+            self.swallowed.append(connection)
+        elif not connection.is_closing:
             TcpLink(connection, self)
