@@ -134,6 +134,8 @@ int64 GetDirectorySize( const char *pchPath, bool bRecursive );
 // Replaces an existing target, and creates the target's missing parent folders.
 [[nodiscard]] bool BRenameFileExact( const char *pchFrom, const char *pchTo );
 
+[[nodiscard]] bool BCopyFileExact( const char *pchFrom, const char *pchTo, bool bFailIfExists );  // see BCopyFile
+
 bool BCreateDirectoryRecursiveExact( const char *pchPath );  // true if the folder exists afterwards
 bool BDeleteFileExact( const char *pchPath );                // true if the file does not exist afterwards
 int64 GetFileSizeExact( const char *pchPath );               // -1 for anything but a regular file

@@ -129,13 +129,21 @@ static bool BCopyFileAt( int fdFromFolder, const char *pchFrom, int fdToFolder, 
 
 	if ( BSendAll( to.Get(), from.Get(), source.st_size ) && ftruncate( to.Get(), source.st_size ) == 0 && to.BClose() )
 		return true;
+
+	const int nError = errno;
 	unlinkat( fdToFolder, pchTo, 0 );
+	errno = nError;
 	return false;
 }
 
 bool BCopyFile( const char *pchFrom, const char *pchTo, bool bFailIfExists )
 {
-	return BCopyFileAt( AT_FDCWD, CMatchedPath( pchFrom ), AT_FDCWD, CMatchedPath( pchTo, true ), bFailIfExists );
+	return BCopyFileExact( CMatchedPath( pchFrom ), CMatchedPath( pchTo, true ), bFailIfExists );
+}
+
+bool BCopyFileExact( const char *pchFrom, const char *pchTo, bool bFailIfExists )
+{
+	return BCopyFileAt( AT_FDCWD, pchFrom, AT_FDCWD, pchTo, bFailIfExists );
 }
 
 static bool BMakeFolder( const char *pchPath )

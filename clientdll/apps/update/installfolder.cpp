@@ -93,13 +93,13 @@ bool BMoveFileExact( const char *pchFrom, const char *pchTo )
 	if ( BRenameFileExact( pchFrom, pchTo ) )
 		return true;
 
-	// A kill may leave half a copy, which the next attempt deletes.
+	// A kill may leave half a copy, which the next move to this name deletes.
 	const CUtlStringBuilder strCopy( "%s.tavokcopy", pchTo );
-	if ( !BEntryExists( pchFrom ) || !BDeleteFileExact( strCopy ) || !BCopyFile( pchFrom, strCopy, true ) )
+	if ( !BEntryExists( pchFrom ) || !BDeleteFileExact( strCopy ) || !BCopyFileExact( pchFrom, strCopy, true ) )
 		return false;
 
 	// A file that is mounted by itself, as in a container, can only be overwritten.
-	const bool bMoved = rename( strCopy, pchTo ) == 0 || ( errno == EBUSY && BCopyFile( strCopy, pchTo, false ) );
+	const bool bMoved = rename( strCopy, pchTo ) == 0 || ( errno == EBUSY && BCopyFileExact( strCopy, pchTo, false ) );
 	unlink( strCopy );
 	if ( bMoved )
 		unlink( pchFrom );

@@ -76,14 +76,19 @@ bool CUpdateCommitter::BUpdateInstallFolder()
 	if ( !BWriteListOfAddedFiles( folder ) )
 		return false;
 
-	m_bNewInstallFolder = !BDirectoryExists( pchInstall );
-	if ( m_bNewInstallFolder && BRenameFileExact( m_context.m_strStagingFolder, pchInstall ) )
+	if ( !BDirectoryExists( pchInstall ) )
 	{
-		m_unComittingBytesProcessed = m_unComittingBytesTotal;
-		return true;
+		if ( BRenameFileExact( m_context.m_strStagingFolder, pchInstall ) )
+		{
+			m_unComittingBytesProcessed = m_unComittingBytesTotal;
+			return true;
+		}
+
+		// It is on another disk, to which the files move one by one.
+		if ( !BCreateDirectoryRecursiveExact( pchInstall ) )
+			return BFail( UpdateFailure( k_eWriteFailure, "Failed to create install folder %s: %m", pchInstall ) );
+		m_bNewInstallFolder = true;
 	}
-	if ( !BCreateDirectoryRecursiveExact( pchInstall ) )
-		return BFail( UpdateFailure( k_eWriteFailure, "Failed to create install folder %s: %m", pchInstall ) );
 
 	// A new folder may have the name of an obsolete file, or a new file that of an obsolete folder.
 	if ( !BRemoveObsoleteFiles( folder ) )

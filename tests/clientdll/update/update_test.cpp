@@ -82,14 +82,17 @@ TEST_F( AppUpdate, FindsFilesWhoseNamesChangeCase )
 	Publish( { { "Bin/Same", Chunks( { 1 } ) }, { "Bin/Changed", Chunks( { 2 } ) }, { "Bin/Gone", Chunks( { 3 } ) } } );
 	CAppClient client;
 	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	const std::string strRenamed = BasePath( "tavokapps/common/APP10" );
+	fs::rename( InstallPath(), strRenamed );
 
 	Publish( { { "bin/same", Chunks( { 1 } ) }, { "bin/changed", Chunks( { 4 } ) }, { "bin/new", Chunks( { 5 } ) } } );
 	ASSERT_EQ( client.Update(), k_EAppUpdateErrorNoError );
 	TakeFetchedChunks();
 	ASSERT_EQ( client.ValidateFiles(), k_EAppUpdateErrorNoError );
 
-	EXPECT_TRUE( HasTree( InstallPath(),
-		{ { "Bin/Same", Chunks( { 1 } ) }, { "Bin/changed", Chunks( { 4 } ) }, { "Bin/new", Chunks( { 5 } ) } } ) );
+	EXPECT_FALSE( fs::exists( InstallPath() ) );
+	EXPECT_TRUE( HasTree(
+		strRenamed, { { "Bin/Same", Chunks( { 1 } ) }, { "Bin/changed", Chunks( { 4 } ) }, { "Bin/new", Chunks( { 5 } ) } } ) );
 	EXPECT_EQ( TakeFetchedChunks(), Digests_t() );
 }
 
