@@ -18,8 +18,8 @@
 // pure: whoever adds a part decides what of it belongs to the account. The other calls are there for the parts that need them.
 // A part can serve methods of its user's interfaces, such as IClientFriends: see "part" in clientdll/interfaces/interfaces.tbl.
 //
-// The user calls its parts in the order in which they were built. A part may build and destroy others in such a call.
-// Main-loop thread only.
+// The user calls its parts in the order in which they were built. None may be built or destroyed in such a call. Main-loop
+// thread only.
 
 #include "public/core1/utlvector.h"
 #include "public/tavokid.h"
@@ -87,11 +87,8 @@ public:
 	template < class... TArguments >
 	void Tell( void ( CUserPart::*pfnCall )( TArguments... ), TArguments... arguments )
 	{
-		for ( CUserPart *pPart : CCopyableUtlVector( m_vecParts ) )
-		{
-			if ( m_vecParts.HasElement( pPart ) )
-				( pPart->*pfnCall )( arguments... );
-		}
+		for ( CUserPart *pPart : m_vecParts )
+			( pPart->*pfnCall )( arguments... );
 	}
 
 	void Validate( CValidator &validator, const char *pchName ) { m_vecParts.Validate( validator, pchName ); }
@@ -99,7 +96,7 @@ public:
 private:
 	friend class CUserPart;
 
-	CCopyableUtlVector< CUserPart * > m_vecParts;  // in the order in which they were built
+	CUtlVector< CUserPart * > m_vecParts;  // in the order in which they were built
 	CTavokID m_tavokIDAccount;
 	int m_cAccountChanges = 0;
 };

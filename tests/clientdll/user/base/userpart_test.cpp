@@ -11,7 +11,7 @@
 
 namespace
 {
-// Calls the function with "pipe", "first", or the account that has been replaced.
+// Calls the function with "first", or the account that has been replaced.
 class CTestPart final : public CUserPart
 {
 public:
@@ -22,7 +22,6 @@ public:
 private:
 	void OnAccountChanged( CTavokID tavokIDFormer ) override { m_fn( std::to_string( tavokIDFormer.GetAccountID() ) ); }
 	void OnFirstAccount() override { m_fn( "first" ); }
-	void OnPipeReleased( HTavokPipe ) override { m_fn( "pipe" ); }
 
 	const Function_t m_fn;
 };
@@ -47,22 +46,6 @@ TEST_F( UserParts, HearOfEachNewPersonButNotOfAnAnonymousSession )
 	m_ui.LogOn( "bob" );
 	OnUser( [&]( CUser & ) { pPart.reset(); } );
 	EXPECT_THAT( vecFormer, ElementsAre( "first", std::to_string( m_idAlice.GetAccountID() ) ) );
-}
-
-TEST_F( UserParts, MayBuildAndDestroyOthersDuringACall )
-{
-	OnUser( []( CUser &user ) {
-		std::string strCalls;
-		std::unique_ptr< CTestPart > pSecond, pThird;
-		CTestPart first( user, [&]( const std::string & ) {
-			strCalls += "first ";
-			pSecond.reset();
-			pThird = std::make_unique< CTestPart >( user, []( const std::string & ) {} );  // may hear of the call as well
-		} );
-		pSecond = std::make_unique< CTestPart >( user, [&]( const std::string & ) { strCalls += "second "; } );
-		user.GetParts().Tell( &CUserPart::OnPipeReleased, k_hTavokPipeInvalid );
-		EXPECT_EQ( strCalls, "first " );
-	} );
 }
 
 // The game was started while the client was still logging on.
