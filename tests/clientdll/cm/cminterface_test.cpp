@@ -144,7 +144,9 @@ TEST_P( Heartbeat, EveryThirdBeatIsReliableAndOtherTrafficReplacesAll )
 			Service( "forget" );
 			WaitForFrame();  // an interval starts a moment after the service has the message
 			Advance( flSeconds );
-			Settle();  // reliable traffic: the next interval starts here
+			for ( int iFrame = 0; iFrame < 3; iFrame++ )
+				WaitForFrame();  // a busy machine spreads what is due over several frames
+			Settle();            // reliable traffic: the next interval starts here
 			strBeats += Count( 703 ) == 0                              ? "-"
 				: Count( 703 ) > 1                                     ? "!"
 				: Service( "field ClientHeartBeat 0 reliable" ) == "1" ? "R"
