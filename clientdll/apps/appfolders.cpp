@@ -1,6 +1,7 @@
 #include "clientdll/apps/appfolders.h"
 
 #include "core1/fileio.h"
+#include "core1/pathmatch.h"
 #include "core1/validate.h"
 
 #include <algorithm>
@@ -186,7 +187,6 @@ bool BIsInsideFolder( const char *pchPath, const char *pchFolder )
 CUtlString FindInsideFolder( const char *pchFolder, const char *pchName )
 {
 	const CPathString path( pchName, pchFolder );
-	if ( !path.BValid() || access( path.GetFullPath(), F_OK ) != 0 || !BIsInsideFolder( path.GetFullPath(), pchFolder ) )
-		return {};
-	return path.GetFullPath();
+	const CMatchedPath onDisk( path.GetFullPath() );
+	return access( onDisk, F_OK ) == 0 && BIsInsideFolder( onDisk, pchFolder ) ? onDisk.Get() : "";
 }

@@ -81,6 +81,6 @@ CUtlString NormalizeFolder( const char *pchPath );
 // Whether the path is the folder or lies below it, once links are followed.
 bool BIsInsideFolder( const char *pchPath, const char *pchFolder );
 
-// The full path of an existing file or folder that app info names inside an install folder. Empty if there is none, or
-// if the name leads outside.
+// The full path of an existing file or folder that app info names, in any letter case, inside an install folder. Empty if there
+// is none, or if the name leads outside.
 CUtlString FindInsideFolder( const char *pchFolder, const char *pchName );

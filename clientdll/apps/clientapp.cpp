@@ -11,6 +11,7 @@
 #include "common/log/enum_names.h"
 #include "core0/pathtools.h"
 #include "core1/fileio.h"
+#include "core1/pathmatch.h"
 #include "core1/validate.h"
 #include "public/callbacks/apps.h"
 
@@ -188,7 +189,7 @@ void CTavokClientApp::SettleState()
 
 bool CTavokClientApp::GetInstallDir( CUtlString *pstrFolder ) const
 {
-	return BReturnPath( m_strInstallDir, pstrFolder );
+	return BReturnPath( CMatchedPath( m_strInstallDir, true ).Get(), pstrFolder );
 }
 
 bool CTavokClientApp::GetStagingFolder( CUtlString *pstrFolder ) const

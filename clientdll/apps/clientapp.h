@@ -68,6 +68,7 @@ public:
 
 	// The folders. These return false and an empty path for an Uninstalled app.
 
+	// As the disk spells it: the library may have been copied from a disk where letter case does not count.
 	bool GetInstallDir( CUtlString *pstrFolder ) const;
 	bool GetStagingFolder( CUtlString *pstrFolder ) const;
 	bool GetTempFolder( CUtlString *pstrFolder ) const;

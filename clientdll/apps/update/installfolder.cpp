@@ -1,11 +1,12 @@
 #include "clientdll/apps/update/installfolder.h"
 
 #include "core1/fileio.h"
-#include "core1/pathmatch.h"
 
 #include <algorithm>
+#include <dirent.h>
 #include <filesystem>
 #include <memory>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
 
@@ -28,7 +29,7 @@ static std::string ToLower( std::string strName )
 }
 
 CInstallFolder::CInstallFolder( const char *pchFolder )
-	: m_strFolder( CMatchedPath( pchFolder ).Get() + std::string( "/" ) ), m_strParentOnDisk( m_strFolder )
+	: m_strFolder( pchFolder + std::string( "/" ) ), m_strParentOnDisk( m_strFolder )
 {}
 
 CUtlString CInstallFolder::FindPath( const char *pchManifestName, bool *pbExists )

@@ -450,16 +450,17 @@ TEST_F( AppManager, DlcIsInstalledWhenItIsOwnedAndItsDepotsAreMounted )
 	}
 }
 
+// The library may come from a disk where letter case does not count.
 TEST_F( AppManager, ALaunchedGameRunsInItsFolderAndMarksTheApp )
 {
-	const std::string strFolder = BasePath( "tavokapps/common/it's $x" );
+	const std::string strFolder = BasePath( "tavokapps/common/It's $X" );
 	WriteRecord( 10, k_unInstalled, "it's $x" );
 	WriteRecord( 20, k_unOutdated, "outdated" );
 	WriteWholeFile(
 		strFolder + "/bin/run", "#!/bin/sh\necho \"$@\" > out.tmp; mv out.tmp out; while [ -e out ]; do sleep 0.05; done\n" );
 	fs::permissions( strFolder + "/bin/run", fs::perms::owner_all );
 	fs::create_symlink( "/bin/true", strFolder + "/link" );
-	Service( R"(app 10 extended/DisableOverlay=1 config/launch={ 0={ executable="bin/run" arguments="-a" workingdir=bin })"
+	Service( R"(app 10 extended/DisableOverlay=1 config/launch={ 0={ executable="Bin/Run" arguments="-a" workingdir=bin })"
 			 R"( 1={ executable="/bin/true" } 2={ executable=link } 3={ executable=bin } 4={ executable=missing } })" );
 	CClient ui = StartAlice();
 	IClientAppManager &manager = AppManagerOf( ui );

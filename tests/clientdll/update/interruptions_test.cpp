@@ -553,10 +553,13 @@ TEST_F( InterruptedInstall, NothingStaysOfABuildThatIsGivenUpLater )
 	KillBeforeMoving( "staging/10/last", "public" );
 	EXPECT_TRUE( HasTree( InstallPath(), { { "added", Chunks( { 1 } ) } } ) );
 
+	// The user copies the library to a disk where letter case does not count, and back.
+	const std::string strRenamed = BasePath( "tavokapps/common/APP10" );
+	fs::rename( InstallPath(), strRenamed );
 	const Tree_t tree = { { "last", Chunks( { 4 } ) } };
 	Publish( tree );
 	EXPECT_EQ( CAppClient().Update(), k_EAppUpdateErrorNoError );
-	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
+	EXPECT_TRUE( HasTree( strRenamed, tree ) );
 }
 
 TEST_F( InterruptedInstall, DepotThatComesBackDoesNotTrustItsOldPatchState )

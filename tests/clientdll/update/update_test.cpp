@@ -94,6 +94,9 @@ TEST_F( AppUpdate, FindsFilesWhoseNamesChangeCase )
 	EXPECT_TRUE( HasTree(
 		strRenamed, { { "Bin/Same", Chunks( { 1 } ) }, { "Bin/changed", Chunks( { 4 } ) }, { "Bin/new", Chunks( { 5 } ) } } ) );
 	EXPECT_EQ( TakeFetchedChunks(), Digests_t() );
+
+	client.Uninstall( false );
+	EXPECT_FALSE( fs::exists( strRenamed ) );
 }
 
 TEST_F( AppUpdate, AFileAndAFolderMayChangePlaces )
