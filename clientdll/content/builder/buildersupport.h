@@ -20,18 +20,21 @@ enum EBuilderLogLevel
 #define BUILDER_LOG( level, ... )                                                                                                \
 	CLogger::Log( k_ELogGroupContent, k_ESpewMessage, k_EBuilderLog##level, k_EBuilderLog##level, __VA_ARGS__ )
 
-// Pauses the running job until the condition holds, or returns false when the time has passed. The condition is tested in
-// every pass of the main loop, so the job does not lose the rest of a frame.
+// Pauses the running job until the condition has held once, or returns false when the time has passed. The condition is tested
+// in every pass of the main loop, so the job does not lose the rest of a frame.
 [[nodiscard]] bool BYieldingWaitUntil( auto BCondition, int64 cMicroSecLimit )
 {
-	if ( BCondition() )
+	bool bHasHeld = false;
+	const auto BTest = [&] { return bHasHeld = bHasHeld || BCondition(); };
+	if ( BTest() )
 		return true;
 
 	const CSTime stStart;
-	CJobLocal< CJobCondition > condition( GTavokEngine().GetFrameFunctionMgr(), std::ref( BCondition ) );
-	while ( !BCondition() && stStart.GetMicroSecsPassed() < cMicroSecLimit )
+	CJobLocal< CJobCondition > condition( GTavokEngine().GetFrameFunctionMgr(), BTest );
+	do
 		condition->YieldingWait();
-	return BCondition();
+	while ( !BTest() && stStart.GetMicroSecsPassed() < cMicroSecLimit );
+	return bHasHeld;
 }
 
 inline CSHA DigestOf( const uint8 *pubData, uint32 cubData )

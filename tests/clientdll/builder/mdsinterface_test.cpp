@@ -1,8 +1,10 @@
 // The upload under a bad line, a refusing service and hostile bytes, and callers that go away.
 
+#include "clientdll/content/builder/buildersupport.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/base/baseuser.h"
 #include "tests/clientdll/builder/builderworld.h"
+#include "tests/clientdll/download/downloadclient.h"
 #include "tests/support/silentport.h"
 
 class DepotUpload : public CBuilderTest
@@ -169,6 +171,15 @@ TEST_F( DepotUpload, TheRateTestAtItsBorders )
 	// The only reply comes after the last packet was sent.
 	Service( "on ClientMDSUploadRateTest reply ClientMDSUploadRateTestResponse 1=15" );
 	EXPECT_FALSE( m_studio.BCompletes( m_studio->StartUploadTest( 10, 10 ) ) );
+}
+
+// A slow line takes data for a moment, and is full again when the job looks.
+TEST_F( DepotUpload, AWaitEndsThoughItsConditionHoldsOnlyForAMoment )
+{
+	EXPECT_TRUE( BRunUserJob( [] {
+		int cCalls = 0;
+		return BYieldingWaitUntil( [&] { return ++cCalls == 3; }, 10'000'000 );
+	} ) );
 }
 
 TEST_F( DepotUpload, HostileRepliesFailTheBuild )
