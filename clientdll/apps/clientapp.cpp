@@ -189,7 +189,7 @@ void CTavokClientApp::SettleState()
 
 bool CTavokClientApp::GetInstallDir( CUtlString *pstrFolder ) const
 {
-	return BReturnPath( CMatchedPath( m_strInstallDir, true ).Get(), pstrFolder );
+	return BReturnPath( m_library.BIsForcedFolder() ? m_strInstallDir.Get() : CMatchedPath( m_strInstallDir ).Get(), pstrFolder );
 }
 
 bool CTavokClientApp::GetStagingFolder( CUtlString *pstrFolder ) const

@@ -68,7 +68,8 @@ public:
 
 	// The folders. These return false and an empty path for an Uninstalled app.
 
-	// As the disk spells it: the library may have been copied from a disk where letter case does not count.
+	// As the disk spells it, because a library may have been copied from a disk where letter case does not count. A forced folder
+	// is as the caller has written it.
 	bool GetInstallDir( CUtlString *pstrFolder ) const;
 	bool GetStagingFolder( CUtlString *pstrFolder ) const;
 	bool GetTempFolder( CUtlString *pstrFolder ) const;

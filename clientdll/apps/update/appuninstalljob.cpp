@@ -7,7 +7,6 @@
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
 #include "core1/fileio.h"
-#include "core1/pathmatch.h"
 
 #include <set>
 #include <unistd.h>
@@ -97,7 +96,7 @@ void CAppUninstallJob::DeleteWholeFolder() const
 {
 	if ( m_library.BIsForcedFolder() )
 	{
-		const std::string strRecords = CMatchedPath( m_library.GetPath() ).Get() + std::string( "/" );
+		const std::string strRecords = std::string( m_library.GetPath() ) + '/';
 		PruneFolder( m_strInstallFolder, [&]( std::string_view path, bool ) { return !path.starts_with( strRecords ); } );
 	}
 	BRemoveDirectoryRecursive( m_strInstallFolder );
