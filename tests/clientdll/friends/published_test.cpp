@@ -68,7 +68,7 @@ private:
 			friends.SetPersonaName( strName.c_str() );
 		else
 			EXPECT_TRUE( game.WaitForResult< SetPersonaNameResponse_t >( friends.SetPersonaName( strName.c_str() ) ).m_bSuccess );
-		EXPECT_EQ( friends.GetPersonaName(), strName );
+		WaitUntil( [&] { return friends.GetPersonaName() == strName; } );  // a report of the last name may still be under way
 		EXPECT_EQ( friends.GetPersonaState(), k_EPersonaStateOnline );
 		EXPECT_EQ( TakeChanges( game, m_idAlice ) & k_EPersonaChangeName, k_EPersonaChangeName );
 		WaitForService( "get alice persona", strName );
