@@ -69,7 +69,7 @@ public:
 	// The folders. These return false and an empty path for an Uninstalled app.
 
 	// As the disk spells it, because a library may have been copied from a disk where letter case does not count. A forced folder
-	// is as the caller has written it.
+	// stays as the host has named it.
 	bool GetInstallDir( CUtlString *pstrFolder ) const;
 	bool GetStagingFolder( CUtlString *pstrFolder ) const;
 	bool GetTempFolder( CUtlString *pstrFolder ) const;
