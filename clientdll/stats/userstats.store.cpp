@@ -133,9 +133,9 @@ private:
 	bool BYieldingTakeReply( const CMsgClientStoreUserStatsResponse &reply );
 	void PostResults( EResult eResult );
 
-	// The values are found only while their account is still the session's.
-	bool BSameAccount() const { return BIsSessionOf( m_stats.ToRealID( m_tavokID ), m_tavokIDAccount ); }
-	ClUserGameStats *FindValues() const { return BSameAccount() ? m_stats.FindUserGameStats( m_gameID, m_tavokID ) : NULL; }
+	// Returns whether the session is still that of the values' account. FindValues returns NULL if not.
+	bool BIsAccountsSession() const { return BIsSessionOf( m_stats.ToRealID( m_tavokID ), m_tavokIDAccount ); }
+	ClUserGameStats *FindValues() const { return BIsAccountsSession() ? m_stats.FindUserGameStats( m_gameID, m_tavokID ) : NULL; }
 
 	CUserStats &m_stats;
 	const CTavokID m_tavokID;         // as it is filed
@@ -220,7 +220,7 @@ bool CUserStats::CAPIJobStoreUserStats::BYieldingRunPass()
 	ClUserGameStats *pStats = FindValues();
 	if ( !pStats )
 	{
-		AssertAs( !BSameAccount(), "pStats" );
+		AssertAs( !BIsAccountsSession(), "pStats" );
 		if ( m_pBaseUser->GetCGameServer() )
 			PostResults( k_EResultFail );
 		return false;
@@ -284,7 +284,7 @@ void CUserStats::CAPIJobStoreUserStats::AnnounceUnlocked()
 // The logon that ends the wait may be another account's. That session must not carry this account's values.
 bool CUserStats::CAPIJobStoreUserStats::BYieldingSend()
 {
-	if ( !BYieldingWaitForUserLoggedOn( m_pBaseUser, k_EConnectionPriorityMedium, k_cSecLogonTimeout ) || !BSameAccount() )
+	if ( !BYieldingWaitForUserLoggedOn( m_pBaseUser, k_EConnectionPriorityMedium, k_cSecLogonTimeout ) || !BIsAccountsSession() )
 		return false;
 
 	SetWaitLimit( k_cSecReplyTimeout );
