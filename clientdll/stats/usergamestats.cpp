@@ -65,6 +65,18 @@ uint32 ClUserStat::MarkPending()
 	return unNewBits & m_unValue;
 }
 
+void ClUserStat::NoteSent( uint32 unValue )
+{
+	m_vecServiceValues.FindAndRemove( unValue );
+	m_vecServiceValues.AddToTail( unValue );
+}
+
+bool ClUserStat::BHasChangesCountedFrom( uint32 unServiceValue ) const
+{
+	return m_eState != k_EStatStateClean &&
+		std::ranges::any_of( m_vecServiceValues, [=, this]( uint32 unValue ) { return BEqual( unValue, unServiceValue ); } );
+}
+
 void ClUserStat::SetConfirmedValue( uint32 unValue )
 {
 	m_unValue = unValue;
@@ -171,6 +183,7 @@ void ClUserGameStats::ClearPending()
 		if ( pStat->m_eState == k_EStatStatePending )
 			pStat->m_eState = k_EStatStateClean;
 		pStat->m_unPendingBits = 0;
+		pStat->m_vecServiceValues.RemoveCount( 0, pStat->m_vecServiceValues.Count() - 1 );  // the last one is confirmed
 	}
 	m_bPendingChanges = false;
 }
@@ -240,6 +253,9 @@ void ClUserGameStats::Validate( CValidator &validator, const char *pchName )
 	CValidateScope scope( validator, "ClUserGameStats", this, pchName );
 	ValidateOwned( m_mapStats );
 	for ( auto &[nStatID, pStat] : m_mapStats )
+	{
 		validator.ClaimMemory( pStat.get() );
+		ValidateOwned( pStat->m_vecServiceValues );
+	}
 	ValidateOwned( m_mapAchievementTimes );
 }

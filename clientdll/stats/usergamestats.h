@@ -85,6 +85,9 @@ public:
 	// unlocked for the first time.
 	uint32 MarkPending();
 
+	// A store calls this for each value that has left. The service may then hold the value, even if no reply comes.
+	void NoteSent( uint32 unValue );
+
 	// Values from the service. SetConfirmedValue drops the user's changes. MergeServiceBits keeps the bits that the user has
 	// changed, and returns the bits that it has unlocked.
 	void SetConfirmedValue( uint32 unValue );
@@ -102,12 +105,17 @@ private:
 	}
 
 	uint32 GetDefault() const;
-	bool BHasValue( uint32 unValue ) const
+	bool BEqual( uint32 unLeft, uint32 unRight ) const
 	{
-		return BIsFloatStatType( GetType() ) ? GetValue< float >() == std::bit_cast< float >( unValue ) : m_unValue == unValue;
+		return BIsFloatStatType( GetType() ) ? std::bit_cast< float >( unLeft ) == std::bit_cast< float >( unRight )
+											 : unLeft == unRight;
 	}
+	bool BHasValue( uint32 unValue ) const { return BEqual( m_unValue, unValue ); }
+	bool BHasChangesCountedFrom( uint32 unServiceValue ) const;
 	void ChangeValue( uint32 unValue )
 	{
+		if ( m_eState == k_EStatStateClean )
+			m_vecServiceValues.SetFromArray( &m_unValue, 1 );
 		m_unValue = unValue;
 		m_eState = k_EStatStateDirty;
 	}
@@ -126,6 +134,10 @@ private:
 	EStatState m_eState = k_EStatStateClean;
 	uint32 m_unDirtyBits = 0;
 	uint32 m_unPendingBits = 0;
+
+	// The values that the service may hold while this stat is dirty or pending: the last confirmed one and each that was sent
+	// since then, the latest at the end. If the service has another value, somebody else has changed the stat.
+	CCopyableUtlVector< uint32 > m_vecServiceValues;
 };
 
 class ClUserGameStats
@@ -167,8 +179,9 @@ public:
 	// the result is in these values, and false if it is in the fetched ones.
 	[[nodiscard]] bool BReconcileWith( ClUserGameStats &fetched );
 
-	// For the values of a player on a game server. If a store of this player's changes has begun, keeps the changed stats,
-	// takes all other stats from `fetched`, and returns true. Otherwise changes nothing and returns false: use `fetched`.
+	// For the values of a player on a game server. If a store of this player's changes has begun, takes the values from `fetched`
+	// but keeps the changes, and returns true. A changed number is kept only if the service still has one that it was counted
+	// from: otherwise the player has gone on elsewhere. If no store has begun, changes nothing and returns false: use `fetched`.
 	[[nodiscard]] bool BTakeValuesAround( ClUserGameStats &fetched );
 
 	// The cache file's tree. Reading skips stats that the schema lacks; writing needs an empty root.

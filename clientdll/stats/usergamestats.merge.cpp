@@ -55,10 +55,10 @@ bool ClUserGameStats::BTakeValuesAround( ClUserGameStats &fetched )
 	for ( const auto &[nStatID, pStat] : m_mapStats )
 	{
 		const uint32 unFetched = fetched.GetStat( nStatID )->m_unValue;
-		if ( pStat->m_eState == k_EStatStateClean )
-			pStat->SetConfirmedValue( unFetched );
-		else if ( BIsAchievementStatType( pStat->GetType() ) )
+		if ( BIsAchievementStatType( pStat->GetType() ) )
 			pStat->MergeServiceBits( unFetched );
+		else if ( !pStat->BHasChangesCountedFrom( unFetched ) )
+			pStat->SetConfirmedValue( unFetched );
 	}
 	for ( const auto &[nStatID, times] : fetched.m_mapAchievementTimes )
 		GetStat( nStatID )->SetServiceUnlockTimes( times );

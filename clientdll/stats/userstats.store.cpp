@@ -290,7 +290,16 @@ bool CUserStats::CAPIJobStoreUserStats::BYieldingSend()
 	SetWaitLimit( k_cSecReplyTimeout );
 	m_msgRequest.SetSourceJobID( GetJobID() );
 	m_msgRequest.Body().set_settor_tavok_id( m_pBaseUser->GetTavokID().ToUint64() );
-	return m_pBaseUser->GetCMInterface().BSendProtoBufMsg( m_msgRequest );
+	if ( !m_pBaseUser->GetCMInterface().BSendProtoBufMsg( m_msgRequest ) )
+		return false;
+
+	ClUserGameStats *pStats = FindValues();
+	for ( const auto &entry : m_msgRequest.Body().stats() )
+	{
+		if ( ClUserStat *pStat = pStats ? pStats->GetStat( entry.stat_id() ) : NULL )
+			pStat->NoteSent( entry.stat_value() );
+	}
+	return true;
 }
 
 bool CUserStats::CAPIJobStoreUserStats::BYieldingTakeReply( const CMsgClientStoreUserStatsResponse &reply )

@@ -35,6 +35,19 @@ struct PlayerStats : CServerWorld
 		m_host.WaitFor< GSUserApproved_t >();
 	}
 
+	// Alice's kills are stored, and the line breaks before a reply comes. The script says what becomes of the store.
+	void StoreAsTheLineBreaks( int32 cKills, const std::string &strScript )
+	{
+		Advance( 301 );  // stores are five minutes apart
+		m_host.TakeCallbackIDs();
+		m_stats.SetUserStat( m_idAlice, k_gameID, "kills", cKills );
+		Service( "mute ClientStoreUserStatsResponse" );
+		Service( "once ClientStoreUserStats2 " + strScript );
+		m_stats.StoreUserStats( m_idAlice, k_gameID );
+		m_host.WaitFor< TavokServersDisconnected_t >();
+		Service( "unmute ClientStoreUserStatsResponse" );
+	}
+
 	EResult Fetch( CTavokID tavokID )
 	{
 		return m_host.WaitForResult< GameServerStatsFetched_t >( m_stats.RequestUserStats( tavokID, k_gameID ) ).m_eResult;
@@ -222,6 +235,34 @@ TEST_F( PlayerStats, ChangesOfAPlayerWhoLeavesDuringAnOutageAreStoredAfterIt )
 	m_host.WaitFor< TavokServersDisconnected_t >();
 	m_server.LogOnAnonymous();
 	WaitForService( "user-stat alice 480 kills", "10" );
+}
+
+TEST_F( PlayerStats, AfterAnOutageANumberHoldsOnlyIfTheServiceHasOneThatItWasCountedFrom )
+{
+	Fetch( m_idAlice );
+
+	// The server's store comes first, and its reply is lost. Then Alice's own client stores, and the server counts on.
+	StoreAsTheLineBreaks( 9, "usual; drop" );
+	Service( "user-stat alice 480 clicks 50" );
+	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 15 );
+	m_server.LogOnAnonymous();
+	WaitForService( "user-stat alice 480 kills", "15" );
+	EXPECT_EQ( Service( "user-stat alice 480 clicks" ), "50" );
+
+	// Her own client comes first, and the server's store is lost.
+	StoreAsTheLineBreaks( 20, "drop" );
+	Service( "user-stat alice 480 clicks 60" );
+	m_server.LogOnAnonymous();
+	WaitForService( "user-stat alice 480 kills", "20" );
+	EXPECT_EQ( Service( "user-stat alice 480 clicks" ), "60" );
+
+	// She has gone on at another server.
+	StoreAsTheLineBreaks( 25, "drop" );
+	Service( "user-stat alice 480 kills 110" );
+	m_server.LogOnAnonymous();
+	WaitUntil( [&] { return Kills( m_idAlice ) == 110; } );
+	Settle();
+	EXPECT_EQ( Service( "user-stat alice 480 kills" ), "110" );
 }
 
 TEST_F( PlayerStats, AnOldGameAsksForOneAchievementOfAPlayerWhoIsNotDenied )
