@@ -316,10 +316,13 @@ void CServerPlayers::SendPlayerList()
 	m_server.GetCMInterface().BSendProtoBufMsgIfLoggedOn( msg );
 }
 
-static void SetVerdict( CUserGameRecord *pRecord, EUserAuthState eState, int32 eDenyReason )
+// The stats of a denied player can no longer be stored. So what the game has set until now is stored first.
+void CServerPlayers::SetVerdict( CUserGameRecord *pRecord, EUserAuthState eState, int32 eDenyReason )
 {
 	if ( !pRecord )
 		return;
+	if ( eState == k_EUserAuthStateDenied )
+		m_server.UserStats()->StartStoreStatsJob( pRecord->m_TavokIDUser, m_server.GetGameID(), true, false );
 	pRecord->m_eAuthState = eState;
 	pRecord->m_eDenyReason = eDenyReason;
 }

@@ -116,6 +116,7 @@ private:
 	void RemoveUnauthenticatedUser( CTavokID tavokID );
 	void KickGuestsOf( CTavokID tavokIDOwner );
 	void RemovePlayer( Records_t &vecRecords, CTavokID tavokID );
+	void SetVerdict( CUserGameRecord *pRecord, EUserAuthState eState, int32 eDenyReason );
 	void CheckPendingAuthTimeouts();
 	void OnTavok2AuthResponse( uint32 hValidator, const Tavok2UserID_t *pUserID, uint32 eError ) override;
 

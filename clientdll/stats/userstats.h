@@ -74,8 +74,8 @@ public:
 	TavokAPICall_t StoreUserStats( CTavokID tavokID, CGameID gameID ) override;
 	bool ResetAllStats( CGameID gameID, bool bAchievementsToo ) override;
 
-	// For the owner, when a game ends or a player leaves. bForce lifts the five-minute rule. Returns false if the stats
-	// are not loaded or the owner may not store them; a game server must call it while it still has the player's record.
+	// For the owner, when a game ends, or a player leaves or is denied. bForce lifts the five-minute rule. Returns false if the
+	// stats are not loaded or the owner may not store them; a game server must call it before it changes the player's record.
 	bool StartStoreStatsJob( CTavokID tavokID, CGameID gameID, bool bForce, bool bExplicitReset );
 
 	// Listing a game's schema, in the order of the names (userstats.values.cpp). A string is valid until the next request ends.

@@ -17,16 +17,6 @@ std::string Blob( CTavokID tavokID, const std::string &strToken = "token" )
 	return Wire( uint32( strToken.size() ), strToken, 8, tavokID );
 }
 
-std::string TicketOf( auto &issuer, HAuthTicket *phTicket = NULL )
-{
-	char rgchTicket[1024];
-	uint32 cubTicket = 0;
-	const HAuthTicket hTicket = issuer.GetAuthSessionTicket( rgchTicket, sizeof( rgchTicket ), &cubTicket );
-	if ( phTicket )
-		*phTicket = hTicket;
-	return std::string( rgchTicket, cubTicket );
-}
-
 // A player's game on a computer of its own. For each line from its parent, it answers with a connect blob.
 void RunPlayer( const std::string &strAccount, CTavokID idServer )
 {

@@ -35,6 +35,19 @@ struct PlayerStats : CServerWorld
 		m_host.WaitFor< GSUserApproved_t >();
 	}
 
+	// Bob comes with a session ticket. Returns his client.
+	CClient JoinBob()
+	{
+		CClient client = CClient::Local();
+		client.LogOn( "bob" );
+		client.Utils().SetAppIDForCurrentPipe( k_nApp, false );
+		WaitUntil( [&] { return client.User().BGameConnectTokensAvailable(); } );
+		const std::string strTicket = TicketOf( client.User() );
+		EXPECT_EQ( m_server.BeginAuthSession( DATA( strTicket ), m_idBob ), k_EBeginAuthSessionResultOK );
+		EXPECT_EQ( m_host.WaitForBytes( 143 ), Wire( m_idBob, 0 ) );
+		return client;
+	}
+
 	// Alice's kills are stored, and the line breaks before a reply comes. The script says what becomes of the store.
 	void StoreAsTheLineBreaks( int32 cKills, const std::string &strScript )
 	{
@@ -100,13 +113,7 @@ TEST_F( PlayerStats, TheServerChangesWhatTheSchemaGivesItOfThoseWhoPlayOnIt )
 
 TEST_F( PlayerStats, ChangesAreStoredWhenAPlayerLeavesByEitherCall )
 {
-	const std::string strTicket = Wire( 5, "token"s, 6, "header"s, 8, m_idBob );
-	Service( "on ClientAuthList silence" );
-	ASSERT_EQ( m_server.BeginAuthSession( DATA( strTicket ), m_idBob ), k_EBeginAuthSessionResultOK );
-	WaitForService( "field ClientAuthList -1 4#", "1" );
-	Service( "send ClientTicketAuthComplete 1=id:bob 2=u64:480 3=3 4=0 6=" + Fields( 5432, { "4[0].6" } ) );
-	m_host.WaitForBytes( 143 );
-
+	const CClient bob = JoinBob();
 	for ( CTavokID tavokID : { m_idAlice, m_idBob } )
 	{
 		Fetch( tavokID );
@@ -116,6 +123,44 @@ TEST_F( PlayerStats, ChangesAreStoredWhenAPlayerLeavesByEitherCall )
 	m_server.EndAuthSession( m_idBob );
 	WaitForService( "user-stat alice 480 kills", "12" );
 	WaitForService( "user-stat bob 480 kills", "12" );
+}
+
+// The server stores now and then, and most of these stores are held back. Then the players' clients end before the game does.
+TEST_F( PlayerStats, WhatTheServerHasAcceptedIsStoredBeforeAPlayerIsDenied )
+{
+	const CTavokID idCarol = Player( 7 );
+	CClient bob = JoinBob();
+	Join( idCarol );
+	for ( CTavokID tavokID : { m_idAlice, m_idBob, idCarol } )
+	{
+		Fetch( tavokID );
+		for ( int32 cKills : { 1995, 2100, 2228 } )
+		{
+			EXPECT_TRUE( m_stats.SetUserStat( tavokID, k_gameID, "kills", cKills ) );
+			EXPECT_EQ( Store( tavokID ), k_EResultOK );
+		}
+		EXPECT_EQ( Service( "user-stat " + Decimal( tavokID ) + " 480 kills" ), "1995" );
+	}
+
+	Service( "user-stat bob 480 clicks 50" );  // the last that his client has stored
+	bob.LogOff();
+	WaitForService( "user-stat bob 480 kills", "2228" );
+	Service( "@server send GSDeny 1=u64:" + Decimal( idCarol ) + " 2=3" );
+	WaitForService( "user-stat " + Decimal( idCarol ) + " 480 kills", "2228" );
+
+	// The game answers a kick at once, and the service then takes the player for gone.
+	Service( "forget" );
+	Service( "server-kick alice 3" );
+	m_host.WaitFor< GSUserKicked_t >();
+	m_server.SendUserDisconnect( m_idAlice );
+	WaitForMessages( "GSDisconnectNotice" );
+	EXPECT_THAT( Service( "log" ), HasSubstr( "5466 901" ) ) << "the store comes before the notice";
+	EXPECT_EQ( Service( "user-stat alice 480 kills" ), "2228" );
+
+	m_server.SendUserDisconnect( idCarol );
+	m_server.EndAuthSession( m_idBob );
+	Settle( "@server" );
+	EXPECT_EQ( Service( "count ClientStoreUserStats2" ), "1" ) << "what is stored is not sent again";
 }
 
 TEST_F( PlayerStats, TheLimitUnloadsOnlyAPlayerWithoutUnsentChanges )

@@ -49,6 +49,17 @@ inline std::string Wire( const auto &...values )
 // The data of a game's buffer, as two arguments.
 #define DATA( str ) ( str ).data(), int32( ( str ).size() )
 
+// A new session ticket of a player or a server.
+std::string TicketOf( auto &issuer, HAuthTicket *phTicket = NULL )
+{
+	char rgchTicket[1024];
+	uint32 cubTicket = 0;
+	const HAuthTicket hTicket = issuer.GetAuthSessionTicket( rgchTicket, sizeof( rgchTicket ), &cubTicket );
+	if ( phTicket )
+		*phTicket = hTicket;
+	return std::string( rgchTicket, cubTicket );
+}
+
 class CServerWorld : public testing::Test, public CWorld
 {
 protected:
