@@ -34,8 +34,10 @@
 #include "public/callbacks/utils.h"
 #include "public/rtime.h"
 
+#include <fcntl.h>
 #include <mutex>
 #include <stdlib.h>
+#include <unistd.h>
 
 static ConVar s_batteryTime( "batterytime", "0" );
 
@@ -65,6 +67,18 @@ bool s_bExiting = false;
 // The process that started the worker thread. A forked child inherits the exit handler, but not the thread.
 std::atomic< uint32 > s_unEngineProcessID = 0;
 
+// A host may run without standard input, output or error. A socket or file of the engine would get such a number, and then all
+// that the host prints. These descriptors are not close-on-exec, because the games that the engine starts need them too.
+void OpenMissingStandardDescriptors()
+{
+	for ( int fd = STDIN_FILENO; fd <= STDERR_FILENO; fd++ )
+	{
+		// The system assigns the lowest free number, and that is this one.
+		if ( fcntl( fd, F_GETFD ) < 0 )
+			open( "/dev/null", O_RDWR );
+	}
+}
+
 // For a host that exits without a shutdown. Without this, the library's statics would be destroyed under its running
 // threads, and the latest changes to registry and configuration would be lost.
 void StopEngineAtExit()
@@ -90,7 +104,10 @@ CTavokEngine &GTavokEngine()
 
 	std::lock_guard lock( s_mutexEngine );
 	if ( !g_pTavokEngine )
+	{
+		OpenMissingStandardDescriptors();
 		s_pWholeEngine = new CTavokEngine;
+	}
 	return *g_pTavokEngine;
 }
 

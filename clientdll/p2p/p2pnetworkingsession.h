@@ -38,7 +38,8 @@ public:
 
 	// For the game. A channel is a number of its choice; each has its own queue of received packets.
 
-	// Until the connection is up, about 1 MiB can be queued. Queued packets are sent reliably, whatever their type.
+	// Until the connection is up, about 1 MiB can be queued. Queued packets are sent reliably, whatever their type. While 256 MiB
+	// wait for the other user, reliable packets are refused.
 	bool SendP2PPacket( CTavokID tavokIDRemote, const void *pvData, uint32 cubData, EP2PSendType eSendType, int nChannel );
 
 	// The packet that IsP2PPacketAvailable has found is the one that is read next. What does not fit the buffer is lost.
@@ -108,6 +109,7 @@ private:
 	{
 		bool BIsWritable() const { return m_pP2PSocket && m_pP2PSocket->BIsWritable(); }
 		Traffic_t &GetCurrentTraffic() { return m_pP2PSocket->BIsRelayed() ? m_relayed : m_direct; }
+		uint64 GetUnsent() const;
 		int ClassifyNAT() const;
 		void Dump() const;
 		void Validate( CValidator &validator, const char *pchName );

@@ -13,6 +13,9 @@ constexpr uint32 k_cubMaxUnreliable = 1200;
 constexpr uint32 k_cubMaxReliable = 1024 * 1024;
 constexpr int32 k_cubMaxQueued = 1024 * 1024;
 
+// A peer can keep its connection alive and never read. While this much waits for it, reliable packets are refused.
+constexpr uint64 k_cubMaxUnsent = 256 * 1024 * 1024;
+
 // The game reads the packets of one channel at a time. The packets of other channels are kept until they reach these sizes;
 // further ones are dropped. A channel keeps more than a socket does, so a game that reads all its channels loses no packet that
 // has come during a pause.
@@ -94,6 +97,13 @@ bool CP2PNetworkingSession::SendP2PPacket(
 
 	P2PConnection_t &connection = GetOrCreateP2PConnection( tavokIDRemote );
 	connection.m_treeOpenChannels.InsertIfAbsent( nChannel );
+	if ( BIsReliable( eSendType ) && connection.GetUnsent() >= k_cubMaxUnsent )
+	{
+		LogNetAPIWarning( "SendP2PPacket( %s ) failed, %llu unsent bytes exceeds max of %llu\n", tavokIDRemote.FormatText(),
+			connection.GetUnsent(), k_cubMaxUnsent );
+		return false;
+	}
+
 	const std::span payload( static_cast< const uint8 * >( pvData ), cubData );
 	if ( !connection.BIsWritable() )
 		return eSendType == k_EP2PSendTypeUnreliableNoQueue || BQueuePacket( connection, nChannel, payload );
@@ -101,6 +111,13 @@ bool CP2PNetworkingSession::SendP2PPacket(
 	FlushQueuedSends( connection, BIsReliable( eSendType ) );
 	SendP2PPacketOnConnection( connection, nChannel, payload, eSendType );
 	return true;
+}
+
+// The memory of the packets that wait for the peer, here and in the socket.
+uint64 CP2PNetworkingSession::P2PConnection_t::GetUnsent() const
+{
+	const uint64 cubQueued = m_cubQueuedBytes + uint64( m_vecQueuedSends.Count() ) * k_cubPerWaitingMessage;
+	return cubQueued + ( m_pP2PSocket ? m_pP2PSocket->GetUnsent() : 0 );
 }
 
 // The limit is tested before the packet is counted, so the largest packet always fits an empty queue.
@@ -181,8 +198,8 @@ bool CP2PNetworkingSession::BReadIncomingPacket( P2PConnection_t &connection, in
 
 	connection.m_treeOpenChannels.InsertIfAbsent( packet.m_nChannel );
 	Channel_t &channel = connection.m_mapIncomingPackets.FindOrInsert( packet.m_nChannel );
-	channel.m_cubUnread += cubPacket + k_cubPerUnreadMessage;
-	connection.m_cubUnread += cubPacket + k_cubPerUnreadMessage;
+	channel.m_cubUnread += cubPacket + k_cubPerWaitingMessage;
+	connection.m_cubUnread += cubPacket + k_cubPerWaitingMessage;
 	channel.m_queuePackets.AddToTail( std::move( packet ) );
 	return true;
 }
@@ -229,7 +246,7 @@ bool CP2PNetworkingSession::ReadP2PPacket(
 			return false;
 
 		const Packet_t packet = pChannel->m_queuePackets.PopHead();
-		const uint32 cubUnread = packet.m_vecBytes.Count() + k_cubPerUnreadMessage;
+		const uint32 cubUnread = packet.m_vecBytes.Count() + k_cubPerWaitingMessage;
 		pChannel->m_cubUnread -= cubUnread;
 		m_mapP2PConnections.Element( iConnection )->m_cubUnread -= cubUnread;
 		*pcubMsgSize = packet.GetPayload().size();

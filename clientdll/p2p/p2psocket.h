@@ -24,8 +24,8 @@
 
 class IP2PSocket;
 
-// An unread message costs this much memory beside its bytes. The limits on unread data count it.
-inline constexpr uint32 k_cubPerUnreadMessage = 100;
+// An unread or unsent message costs this much memory beside its bytes. The limits on such data count it.
+inline constexpr uint32 k_cubPerWaitingMessage = 100;
 
 enum EP2PSocketType : uint8
 {
@@ -99,7 +99,8 @@ public:
 	virtual int SendWithHeader(
 		std::span< const uint8 > header, std::span< const uint8 > data, EP2PSocketType eSendType, bool bMoreToCome ) = 0;
 
-	virtual bool CanSend() const = 0;  // there is a way to the peer, and no reliable message waits
+	virtual bool CanSend() const = 0;      // there is a way to the peer, and no reliable message waits
+	virtual uint64 GetUnsent() const = 0;  // the memory that waiting reliable messages take, in bytes
 
 	// Messages arrive whole. A dead socket has none.
 	virtual bool BIsDataAvailable() const = 0;

@@ -378,7 +378,7 @@ bool CSNetSocket::BRetrieveData( void *pvDest, uint32 cubDest, uint32 *pcubMsgSi
 			m_hSocket, cubDest, cubMsg );
 	}
 	std::copy_n( m_queueIncoming.PopHead().Base(), std::min( cubDest, cubMsg ), static_cast< uint8 * >( pvDest ) );
-	m_cubUnread -= cubMsg + k_cubPerUnreadMessage;
+	m_cubUnread -= cubMsg + k_cubPerWaitingMessage;
 
 	if ( m_queueIncoming.IsEmpty() )
 		LogNetAPI( "<-- P2P read on socket #%d, %d bytes\n", m_hSocket, cubMsg );
@@ -493,7 +493,7 @@ void CSNetSocket::OnReceiveDataMsg( CUtlBuffer &body )
 	CUtlVector< uint8 > vecData;
 	vecData.SetCount( cubData );
 	body.Get( vecData.Base(), cubData );
-	m_cubUnread += cubData + k_cubPerUnreadMessage;
+	m_cubUnread += cubData + k_cubPerWaitingMessage;
 	m_queueIncoming.AddToTail( std::move( vecData ) );
 }
 

@@ -27,6 +27,7 @@ public:
 	void SetNotify( IP2PLocalCandidatesNotify *pNotify ) override { m_pNotify = pNotify; }
 	void AddRemoteCandidate( const Candidate &candidate ) override { m_remoteCandidates.push_back( candidate ); }
 	bool CanSend() const override { return m_bConnected; }
+	uint64 GetUnsent() const override { return 0; }
 	bool BIsWritable() const override { return m_bConnected; }
 	bool BIsReadable() const override { return m_bConnected; }
 	bool IsDead() const override { return m_bDead; }

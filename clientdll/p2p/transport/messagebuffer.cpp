@@ -12,7 +12,7 @@ void CLengthPrefixedMessageBuffer::Append( const char *pchFunction, CUtlVector< 
 	if ( m_cubUnread + cubMessage > k_cubMaxUnread && !s_bTold.exchange( true ) )
 		printf( "CLengthPrefixedMessageBuffer::%s is huge! (%llu, %llu)\n", pchFunction, m_cubUnread, cubMessage );
 
-	m_cubUnread += cubMessage + k_cubPerUnreadMessage;
+	m_cubUnread += cubMessage + k_cubPerWaitingMessage;
 	m_queueMessages.AddToTail( std::move( vecMessage ) );
 }
 
@@ -78,6 +78,6 @@ bool CLengthPrefixedMessageBuffer::GetMessage( CUtlVector< uint8 > *pvecMessage 
 		return false;
 
 	*pvecMessage = m_queueMessages.PopHead();
-	m_cubUnread -= pvecMessage->Count() + k_cubPerUnreadMessage;
+	m_cubUnread -= pvecMessage->Count() + k_cubPerWaitingMessage;
 	return true;
 }

@@ -42,8 +42,9 @@ constexpr int k_cSecMaxSilence = 20;
 // loss still has room.
 constexpr int k_cMaxRemoteAddresses = 256;
 
-// GLib ends the process when it gets no descriptor, so the last ones are left to the host.
-constexpr int k_cDescriptorsLeftToHost = 64;
+// GLib ends the process when it gets no descriptor, so the last ones are left to the host. A new agent takes up to 129: two for
+// each of at most 64 addresses, and one more.
+constexpr int k_cDescriptorsLeftToHost = 200;
 
 bool BDescriptorsRunShort()
 {

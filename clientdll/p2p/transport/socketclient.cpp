@@ -158,6 +158,7 @@ void SocketClient::SendOnStream( std::span< const uint8 > header, std::span< con
 	outgoing.m_bMoreToCome = bMoreToCome;
 
 	std::lock_guard lock( m_mutex );
+	m_cubUnsent += outgoing.m_vecBytes.Count() + k_cubPerWaitingMessage;
 	m_queueSendStream.AddToTail( std::move( outgoing ) );
 	FillStream();
 }
@@ -172,6 +173,7 @@ void SocketClient::FillStream()
 		outgoing.m_cubTaken += cubTaken;
 		if ( cubTaken < rest.size() )
 			return;
+		m_cubUnsent -= outgoing.m_vecBytes.Count() + k_cubPerWaitingMessage;
 		m_queueSendStream.Remove( m_queueSendStream.Head() );
 	}
 }
@@ -320,6 +322,12 @@ bool SocketClient::CanSend() const
 {
 	std::lock_guard lock( m_mutex );
 	return !IsDead() && m_bChannelConnected && m_queueSendStream.IsEmpty();
+}
+
+uint64 SocketClient::GetUnsent() const
+{
+	std::lock_guard lock( m_mutex );
+	return m_cubUnsent;
 }
 
 netadr_t SocketClient::GetRemoteAddress() const

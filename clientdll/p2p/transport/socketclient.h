@@ -45,6 +45,7 @@ public:
 	int SendWithHeader( std::span< const uint8 > header, std::span< const uint8 > data, EP2PSocketType eSocketSendType,
 		bool bMoreToCome ) override;
 	bool CanSend() const override;
+	uint64 GetUnsent() const override;
 	bool BIsDataAvailable() const override { return !IsDead() && m_messages.BHasMessage(); }
 	uint32 GetNextMessageSize() const override { return IsDead() ? 0 : m_messages.GetNextMessageSize(); }
 	bool GetMessage( CUtlVector< uint8 > *pvecMessage ) override { return !IsDead() && m_messages.GetMessage( pvecMessage ); }
@@ -112,5 +113,6 @@ private:
 	std::unique_ptr< CPseudoTcp > m_pTCP;
 	uint32 m_msLastDrained = 0;
 	CUtlQueue< Outgoing_t > m_queueSendStream;             // what the stream has not taken yet
+	uint64 m_cubUnsent = 0;                                // in that queue
 	CUtlVector< CUtlVector< uint8 > > m_vecEarlySegments;  // written before the channel was connected
 };

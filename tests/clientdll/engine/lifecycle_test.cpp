@@ -8,6 +8,7 @@
 #include "tests/clientdll/engine/enginefixture.h"
 
 #include <algorithm>
+#include <fcntl.h>
 #include <thread>
 
 using namespace std::chrono_literals;
@@ -191,6 +192,25 @@ TEST_F( Lifecycle, HoweverAHostEndsItsUserLogsOffAndNothingIsLost )
 		EXPECT_EQ( host.Wait(), 0 );
 		WaitForMessages( "ClientLogOff", ++cLives );
 	}
+}
+
+TEST_F( Lifecycle, EachEngineOpensTheStandardDescriptorsThatItsHostLacks )
+{
+	RunHostProcess( [] {
+		const std::vector< int > rgvecClosed[] = { { STDIN_FILENO }, { STDOUT_FILENO }, { 0, 1, 2 } };
+		for ( const std::vector< int > &vecClosed : rgvecClosed )
+		{
+			for ( int fd : vecClosed )
+				close( fd );
+
+			const CClient ui = CClient::Global();
+			for ( int fd : vecClosed )
+			{
+				EXPECT_EQ( std::filesystem::read_symlink( "/proc/self/fd/" + std::to_string( fd ) ), "/dev/null" );
+				EXPECT_EQ( fcntl( fd, F_GETFD ), 0 );  // so the games that it starts have them too
+			}
+		}
+	} );
 }
 
 TEST_F( Lifecycle, ExitWithoutAShutdownSavesTheRegistry )

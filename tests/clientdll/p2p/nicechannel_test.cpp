@@ -8,14 +8,20 @@
 #include "tests/support/spewcapture.h"
 
 #include <cmath>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <filesystem>
+#include <ifaddrs.h>
 #include <list>
+#include <net/if.h>
 #include <signal.h>
 #include <sys/resource.h>
 
 namespace
 {
+// Unless it is NULL, this is the machine's list of interfaces.
+ifaddrs *s_pPretendedInterfaces = NULL;
+
 class CEnd final : public IP2PLocalCandidatesNotify
 {
 public:
@@ -146,6 +152,18 @@ std::string MakeCheck( std::string strUsername )
 	return std::string( "\0\1\0\x24", 4 ) + "a transaction id" + std::string( "\0\6\0\x20", 4 ) + strUsername;
 }
 }  // namespace
+
+int getifaddrs( ifaddrs **ppList ) noexcept
+{
+	*ppList = s_pPretendedInterfaces;
+	return *ppList ? 0 : reinterpret_cast< decltype( &getifaddrs ) >( dlsym( RTLD_NEXT, "getifaddrs" ) )( ppList );
+}
+
+void freeifaddrs( ifaddrs *pList ) noexcept
+{
+	if ( !s_pPretendedInterfaces )
+		reinterpret_cast< decltype( &freeifaddrs ) >( dlsym( RTLD_NEXT, "freeifaddrs" ) )( pList );
+}
 
 TEST_F( NiceChannel, AnEndThatIsKnownOnlyByItsRelayAddressSendsUnpaddedPackets )
 {
@@ -340,8 +358,20 @@ TEST_F( NiceChannel, ASocketTimesOutWhenDescriptorsRunShort )
 	CEnd first( m_adrRelay );
 	first.WaitForCandidate( "local" );
 	const int cOpen = std::ranges::distance( std::filesystem::directory_iterator( "/proc/self/fd" ) );
-	const rlimit limit = { rlim_t( cOpen + 70 ), rlim_t( cOpen + 70 ) };
+	const rlimit limit = { rlim_t( cOpen + 128 ), rlim_t( cOpen + 128 ) };
 	ASSERT_EQ( setrlimit( RLIMIT_NOFILE, &limit ), 0 );
+
+	// An agent uses 64 of them, and takes two descriptors for each.
+	static sockaddr_in s_rgAddresses[70];
+	static ifaddrs s_rgInterfaces[70];
+	for ( uint32 i = 0; i < std::size( s_rgInterfaces ); i++ )
+	{
+		netadr_t( INADDR_LOOPBACK + 1 + i, 0 ).ToSockadr( &s_rgAddresses[i] );
+		s_rgInterfaces[i].ifa_next = std::exchange( s_pPretendedInterfaces, &s_rgInterfaces[i] );
+		s_rgInterfaces[i].ifa_name = const_cast< char * >( "eth0" );
+		s_rgInterfaces[i].ifa_flags = IFF_UP;
+		s_rgInterfaces[i].ifa_addr = reinterpret_cast< sockaddr * >( &s_rgAddresses[i] );
+	}
 
 	std::list< CEnd > listEnds;
 	for ( int i = 0; i < 30; i++ )

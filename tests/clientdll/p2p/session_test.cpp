@@ -4,6 +4,7 @@
 
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/p2p/clientnetworkingapi.h"
+#include "clientdll/p2p/p2pnetworkingsession.h"
 #include "clientdll/user/base/baseuser.h"
 #include "core0/validator.h"
 #include "tests/clientdll/engine/enginefixture.h"
@@ -282,6 +283,29 @@ TEST_F( P2PSession, KeepsALimitedAmountThatTheGameDoesNotRead )
 	EXPECT_TRUE( m_alice.Net().CloseP2PChannelWithUser( Stranger( 1 ), 7 ) );
 	Receive( "01 09000000" );
 	EXPECT_EQ( CountPackets( 9 ), 1 );
+}
+
+TEST_F( P2PSession, RefusesReliablePacketsWhile256MegabytesAreUnsent )
+{
+	ConnectAndReceive( Stranger( 1 ), {} );
+	const std::string strMiB( 1024 * 1024, 'x' );
+	int cTaken = 0;
+
+	// Not through the pipe, which would take long for so much.
+	OnEngine( [&] {
+		CP2PNetworkingSession &session =
+			GTavokEngine().FindUser( m_alice.m_ui.GetUser() )->GetClientNetworkingAPI().GetOrCreateP2PSession( k_nGame );
+		while ( cTaken < 300 && session.SendP2PPacket( Stranger( 1 ), strMiB.data(), strMiB.size(), k_EP2PSendTypeReliable, 0 ) )
+			cTaken++;
+	} );
+	EXPECT_EQ( cTaken, 256 );
+	EXPECT_FALSE( m_alice.Send( Stranger( 1 ), "refused" ) );
+	EXPECT_TRUE( m_alice.Send( Stranger( 1 ), "unreliable", k_EP2PSendTypeUnreliable ) );
+
+	WaitUntil( [&] {
+		OnEngine( [] { CMemoryChannel::Exchange( CMemoryChannel::At( 0 ), CMemoryChannel::At( 1 ) ); } );
+		return m_alice.Send( Stranger( 1 ), "taken again" );
+	} );
 }
 
 TEST_F( P2PSession, ReplacesASocketToWhichThePeerSaidGoodbye )

@@ -157,6 +157,9 @@ TEST_F( HTTPClient, AHostIsLookedUpAgainAfterTenSecondsOrForANewProxy )
 		g_bLateHostKnown = true;
 		EXPECT_EQ( Outcome( m_http.Fetch( strURL ) ), "404" );
 		g_bLateHostKnown = false;
+
+		// While a thread of the client is busy, a known host is looked up again.
+		EXPECT_TRUE( m_http.BRunUntil( [&] { return !m_http.Client().BHasPendingWork(); } ) );
 		EXPECT_EQ( Outcome( m_http.Fetch( strURL ) ), "404" );
 		fnChange();
 		EXPECT_EQ( Outcome( m_http.Fetch( strURL ) ), "failed" );
