@@ -116,8 +116,6 @@ bool CFileReader::Seek( int64 nOffset, ESeekOrigin eOrigin )
 
 bool CFileWriter::BSetFile( const char *pchPath, bool bAppend )
 {
-	CPathString path( pchPath );
-	BCreateParentDirectories( path.GetFullPath() );
 	Close();
 
 	m_bAsync = m_bAsyncRequested;
@@ -126,6 +124,10 @@ bool CFileWriter::BSetFile( const char *pchPath, bool bAppend )
 	m_cPendingCallbacksFromOtherThreads = 0;
 	m_unOwnerThread = 0;
 
+	// Without the folder, errno tells why it cannot be made.
+	CPathString path( pchPath );
+	if ( !BCreateParentDirectories( path.GetFullPath() ) )
+		return false;
 	m_fd = PathMatchOpen( path.GetFullPath(), O_WRONLY | O_CREAT | O_CLOEXEC | ( bAppend ? O_APPEND : O_TRUNC ), S_IRWXU );
 	if ( !BIsOpen() )
 		return false;

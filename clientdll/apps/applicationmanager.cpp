@@ -326,7 +326,7 @@ bool CApplicationManager::BWriteCachedManifests( const CContentManifest *pOnly )
 		const CUtlString strFile = GetManifestFile( cached.m_pManifest->GetDepotID(), m_mapManifests.Key( i ) );
 		cached.m_bHasFile = cached.m_pManifest->BSaveToFile( strFile );
 		if ( !cached.m_bHasFile )
-			ContentLog( "Failed to write %s", strFile.Get() );
+			ContentLog( "Failed to write %s: %m", strFile.Get() );
 		bAllWritten &= cached.m_bHasFile;
 		DropManifestIfUnused( i );
 	}

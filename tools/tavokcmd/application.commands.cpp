@@ -219,6 +219,7 @@ bool CApplication::UninstallApp( AppId_t nAppID )
 	if ( const EAppUpdateError eError = g_pClientAppManager->UninstallApp( nAppID, true ) )
 	{
 		Error( "Uninstallation failed: %s\n", EAppUpdateError2String( eError ) );
+		TellWhereTheLogsAre();
 		return false;
 	}
 
@@ -239,36 +240,37 @@ void CApplication::OnAppEventStateChange( const AppEventStateChange_t *pChange )
 
 void CApplication::OnInstallStateChange( const AppEventStateChange_t &change )
 {
-	if ( change.m_eAppError )
-	{
-		Msg( "Update failed: %s\n", EAppUpdateError2String( change.m_eAppError ) );
-		TellWhereTheLogsAre();
-	}
-	else if ( ( change.m_eNewState & ( k_EAppStateFullyInstalled | k_unStateUpdating ) ) == k_EAppStateFullyInstalled )
-	{
-		Msg( "Up to date.\n" );
-	}
-	else
-	{
+	const bool bInstalled =
+		( change.m_eNewState & ( k_EAppStateFullyInstalled | k_unStateUpdating ) ) == k_EAppStateFullyInstalled;
+	if ( !change.m_eAppError && !bInstalled )
 		return;
-	}
 
 	m_nInstallAppID = k_uAppIdInvalid;
 	g_pClientAppManager->SetDownloadingEnabled( false );
-	Exit( change.m_eAppError ? 1 : 0 );
+	Finish( change.m_eAppError, "Update", "Up to date." );
 }
 
 void CApplication::OnUninstallStateChange( const AppEventStateChange_t &change )
 {
-	if ( change.m_eAppError )
-		Msg( "Uninstallation failed: %s\n", EAppUpdateError2String( change.m_eAppError ) );
-	else if ( change.m_eNewState & k_EAppStateUninstalled )
-		Msg( "App uninstalled successfully.\n" );
-	else
+	if ( !change.m_eAppError && !( change.m_eNewState & k_EAppStateUninstalled ) )
 		return;
 
 	m_nUninstallAppID = k_uAppIdInvalid;
-	Exit( change.m_eAppError ? 1 : 0 );
+	Finish( change.m_eAppError, "Uninstallation", "App uninstalled successfully." );
+}
+
+void CApplication::Finish( EAppUpdateError eError, const char *pchCommand, const char *pchSuccess )
+{
+	if ( eError )
+	{
+		Msg( "%s failed: %s\n", pchCommand, EAppUpdateError2String( eError ) );
+		TellWhereTheLogsAre();
+	}
+	else
+	{
+		Msg( "%s\n", pchSuccess );
+	}
+	Exit( eError ? 1 : 0 );
 }
 
 void CApplication::ShowProgress()

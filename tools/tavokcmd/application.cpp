@@ -58,6 +58,8 @@ void CApplication::LoadLibraries()
 		m_phClientLib.reset();
 		m_phTavokLib.reset();
 		m_phClientLib.reset( dlopen( ( strFolder + "tavokclient.so" ).c_str(), RTLD_LAZY ) );
+		if ( !m_phClientLib )
+			m_strLoaderError = dlerror();
 		m_phTavokLib.reset( dlopen( ( strFolder + "libtavok.so" ).c_str(), RTLD_LAZY ) );
 		if ( m_phClientLib && m_phTavokLib )
 			return;
@@ -105,7 +107,10 @@ bool CApplication::InitTavok()
 
 	void *pvFactory = m_phClientLib ? dlsym( m_phClientLib.get(), "CreateInterface" ) : NULL;
 	if ( !pvFactory )
-		return BFail( "get Tavok3 factory" );
+	{
+		Error( "Unable to get Tavok3 factory.\n%s\n", m_phClientLib ? dlerror() : m_strLoaderError.c_str() );
+		return false;
+	}
 
 	auto *pfnFactory = reinterpret_cast< void *(*)( const char *, int * ) >( pvFactory );
 	if ( !BKeep( g_pClientEngine, static_cast< IClientEngine * >( pfnFactory( "CLIENTENGINE_INTERFACE_VERSION002", NULL ) ) ) )

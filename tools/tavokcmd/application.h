@@ -87,6 +87,9 @@ private:
 	bool UninstallApp( AppId_t nAppID );
 	void ShowProgress();
 
+	// Prints how an install, update or uninstall has ended, and exits.
+	void Finish( EAppUpdateError eError, const char *pchCommand, const char *pchSuccess );
+
 	// Ends the main loop. If a password is to be remembered, it first waits up to ten seconds for that.
 	void Exit( int nExitCode );
 
@@ -116,6 +119,7 @@ private:
 	CCommandLine m_CommandLine;
 	Library_t m_phTavokLib;
 	Library_t m_phClientLib;
+	std::string m_strLoaderError;  // why m_phClientLib is empty
 
 	// The app whose state changes decide how the program ends.
 	AppId_t m_nInstallAppID = k_uAppIdInvalid;

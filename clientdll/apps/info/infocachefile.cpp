@@ -67,6 +67,6 @@ bool InfoCacheFile_t::BSaveFile( const std::function< void( CUtlBuffer &buf ) > 
 	if ( buf->IsValid() && BCreateParentDirectories( strPath ) && BReplaceFile( *buf, strPath ) )
 		return true;
 
-	AppInfoLog( "Failed to write %s", strPath.Get() );
+	AppInfoLog( "Failed to write %s: %m", strPath.Get() );
 	return false;
 }

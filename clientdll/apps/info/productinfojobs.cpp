@@ -340,8 +340,12 @@ void CInfoUpdateJob::OnAppInfo( AppId_t nAppID, bool bApplied )
 
 void CInfoUpdateJob::OnUnknownApp( AppId_t nAppID )
 {
-	if ( CAppData *pApp = EditAskedApp( nAppID ) )
-		pApp->SetUnknownToService();
+	CAppData *pApp = EditAskedApp( nAppID );
+	if ( !pApp )
+		return;
+	if ( !pApp->BIsUnknownToService() )
+		AppInfoLog( "The service does not know app %u", nAppID );
+	pApp->SetUnknownToService();
 }
 
 void CInfoUpdateJob::OnUnknownPackage( PackageId_t unPackageID )

@@ -170,8 +170,9 @@ void CUpdatePlan::YieldingPrepareStaging( CDepotReconstructCtx &ctx )
 
 	if ( !BShouldStop() && !ctx.BWritePatchState() )
 	{
-		m_failure = UpdateFailure( k_EAppUpdateErrorDiskWriteFailure, "Failed to write patch state file for depotID %u: %m",
-			ctx.m_pTargetManifest->GetDepotID() );
+		m_failure =
+			UpdateFailure( k_EAppUpdateErrorDiskWriteFailure, "Failed to write patch state file for depotID %u \"%s\": %m",
+				ctx.m_pTargetManifest->GetDepotID(), ctx.m_strPatchStateFile.Get() );
 	}
 }
 

@@ -6,6 +6,11 @@ namespace
 class AppInfo : public CAppsWorld
 {};
 
+std::string LinesInLog( const std::string &strText )
+{
+	return RunCommand( "grep -c '" + strText + "' " + BasePath( "logs/appinfo_log.txt" ) ).m_strOutput;
+}
+
 // With the product-info protocol, and with the older one.
 class BothProtocols : public CAppsWorld, public testing::WithParamInterface< bool >
 {
@@ -41,6 +46,7 @@ TEST_P( BothProtocols, LicensesAreAnnouncedAfterTheInfoOfAllTheirApps )
 	Advance( 60 );
 	Settle();
 	EXPECT_EQ( Service( "count " + AppRequestID() ), "0" );
+	EXPECT_EQ( LinesInLog( "The service does not know app 30" ), "1\n" );
 }
 
 TEST_P( BothProtocols, APackageThatBecomesKnownLaterIsAnnouncedWithItsApps )
@@ -176,6 +182,7 @@ TEST_F( AppInfo, ATokenOpensTheFullInfoOnceTheAppIsOwned )
 	EXPECT_EQ( Service( "count PICSProductInfoRequest" ), "1" );
 	EXPECT_EQ( Service( "field PICSProductInfoRequest 0 2[0].3" ), "1" );
 	EXPECT_EQ( Service( "count PICSAccessTokenRequest" ), "0" );
+	EXPECT_EQ( LinesInLog( "The service gives this account no access token for app 20" ), "1\n" );
 
 	Service( "package 200 apps={ 20 }" );
 	Service( "licence alice 200" );

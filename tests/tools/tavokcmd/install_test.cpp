@@ -153,7 +153,7 @@ TEST_F( Install, WithoutItsManifestAnAppLosesNothingToAnotherInTheFolder )
 	Publish( 20, { { "second", "4" } } );
 	EXPECT_EQ( Tavokcmd( "-command update" + strOther ), k_updatedOther );
 	EXPECT_EQ( Tavokcmd( "-command uninstall" + strOther ),
-		Anonymous( 1, "Uninstalling 20:App 20 ...\nUninstallation failed: Missing manifest\n" ) );
+		Anonymous( 1, "Uninstalling 20:App 20 ...\nUninstallation failed: Missing manifest\n", WhereTheLogsAre() ) );
 	EXPECT_TRUE( HasTree( "game", tree ) );
 	EXPECT_EQ( Update(), k_upToDate );
 	EXPECT_TRUE( HasTree( "game", tree ) );
@@ -314,6 +314,21 @@ TEST_F( Install, AFolderThatCannotBeWrittenIsRefusedAndTheLogTellsWhy )
 			"Installation failed: Invalid install path\n" + WhereTheLogsAre() ) );
 	EXPECT_THAT( ReadWholeFile( BasePath( "logs/content_log.txt" ) ),
 		HasSubstr( disk.Path( ".tavokapp/appmanifest_10.acf: Read-only file system" ) ) );
+}
+
+TEST_F( Install, AnUpdateThatCannotBeStagedNamesTheFileAndTheReason )
+{
+	CSmallDisk disk;
+	const std::string strUpdate = "-command update -game 10 -dir " + disk.Path();
+	Publish( 10, { { "file", "old" } } );
+	EXPECT_EQ( Tavokcmd( strUpdate ), k_installed );
+
+	OutputOf( "mount -o remount,ro,size=64m " + disk.Path() );
+	Publish( 10, { { "file", "new" } } );
+	EXPECT_EQ( Tavokcmd( strUpdate ),
+		Anonymous( 1, "Requesting appinfo update.\nUpdating 10:App 10 ...\nUpdate failed: Disk IO failure\n",
+			"\nFailed to write patch state file for depotID 11 \"" + disk.Path( ".tavokapp/staging/state_10_11.patch" ) +
+				"\": Read-only file system\n" + WhereTheLogsAre() ) );
 }
 
 TEST_F( Install, AFailedUpdateNamesTheFileAndTheReason )

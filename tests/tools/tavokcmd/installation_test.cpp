@@ -50,9 +50,11 @@ TEST_F( Installation, AnOperatorWhoCannotWriteThereInstallsAndUpdatesAnApp )
 	strProgram += m_strPrefix + "/bin/tavokcmd";
 
 	Tree_t tree = { { "kept", RandomBytes( 3 * k_cubChunk, 1 ) }, { "dropped", "old" } };
-	Publish( 10, tree );
+	const std::string strManifest = Publish( 10, tree );
 	EXPECT_EQ( Tavokcmd( "-command update -game 10 -dir game", strProgram ), Updated( "Installing 10:App 10 ..." ) );
 	EXPECT_TRUE( HasTree( strHome + "/game", tree ) );
+	EXPECT_THAT( ReadWholeFile( strHome + "/TavokBeta/logs/content_log.txt" ),
+		testing::HasSubstr( "/depotcache/11_" + strManifest + ".manifest: Permission denied" ) );
 
 	tree.erase( "dropped" );
 	tree["added"] = "new";

@@ -49,10 +49,19 @@ TEST_F( Start, WithoutArgumentsShowsTheUsageAndTheScriptThatItNamesExists )
 		run.m_strOutput, StartsWith( "Use: " + BuiltPath( "tavokcmd.sh" ) + " -command <command> [parameters] [flags]\n" ) );
 }
 
-TEST_F( Start, SaysSoWhenTheLibraryIsMissing )
+TEST_F( Start, NamesTheLibraryThatIsMissing )
 {
-	std::filesystem::copy( BuiltPath( "tavokcmd" ), HomePath( "tavokcmd" ) );
-	EXPECT_EQ( Tavokcmd( "-command list", HomePath( "tavokcmd" ) ), ( Run_t{ 1, "", "Unable to get Tavok3 factory.\n" } ) );
+	const auto Missing = []( const std::string &strLibrary ) {
+		return Run_t{ 1, "",
+			"Unable to get Tavok3 factory.\n" + strLibrary + ": cannot open shared object file: No such file or directory\n" };
+	};
+	const std::string strProgram = HomePath( "tavokcmd" );
+	std::filesystem::copy( BuiltPath( "tavokcmd" ), strProgram );
+	EXPECT_EQ( Tavokcmd( "-command list", strProgram ), Missing( HomePath( "tavokclient.so" ) ) );
+
+	for ( const char *pchLibrary : { "tavokclient.so", "libcore0_s.so" } )
+		std::filesystem::create_symlink( BuiltPath( pchLibrary ), HomePath( pchLibrary ) );
+	EXPECT_EQ( Tavokcmd( "-command list", strProgram ), Missing( "libcorestd_s.so" ) );
 }
 
 TEST_F( Start, RunsOnAMachineWithoutLibNice )
@@ -168,9 +177,14 @@ TEST_F( Start, WaitsUntilThePasswordIsRememberedAndThenNeedsNone )
 TEST_F( Start, RefusesAppsThatItCannotWorkOn )
 {
 	EXPECT_EQ( Tavokcmd( "-command uninstall -game 77" ), Anonymous( 1, "", "This app (77:Unknown App) isn't installed\n" ) );
-	EXPECT_EQ( Tavokcmd( "-command update -game 77" ),
-		Anonymous( 1, "Requesting appinfo update.\nInstalling 77:Unknown App ...\n",
-			"There is no beta named 'Public' for this app, using public branch instead.\n"
-			"Installation failed: Missing configuration\n" +
-				WhereTheLogsAre() ) );
+	for ( const char *pchRuns : { "1\n", "2\n" } )
+	{
+		EXPECT_EQ( Tavokcmd( "-command update -game 77" ),
+			Anonymous( 1, "Requesting appinfo update.\nInstalling 77:Unknown App ...\n",
+				"There is no beta named 'Public' for this app, using public branch instead.\n"
+				"Installation failed: Missing configuration\n" +
+					WhereTheLogsAre() ) );
+		EXPECT_EQ( RunCommand( "grep -c 'The service does not know app 77' " + BasePath( "logs/appinfo_log.txt" ) ).m_strOutput,
+			pchRuns );
+	}
 }
