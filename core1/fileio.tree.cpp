@@ -16,6 +16,7 @@
 #include <stdlib.h>
 #include <string>
 #include <sys/sendfile.h>
+#include <vector>
 
 static constexpr mode_t k_modeNewFolder = 0777;
 
@@ -151,26 +152,33 @@ static bool BMakeFolder( const char *pchPath )
 	return PathMatchMkdir( pchPath, k_modeNewFolder ) == 0 || errno == EEXIST;
 }
 
-// Returns the length of the part of an absolute path that exists, or 0 if only the root does.
+// Returns the length of the part of an absolute path that exists, or 0 if only the root does. The search for one folder goes
+// through all those above it. So this does not search for every level, but halves the levels in question each time.
 static size_t ExistingLength( const std::string &strPath )
 {
-	size_t cchExisting = strPath.size();
-	while ( cchExisting > 0 && PathMatchAccess( strPath.substr( 0, cchExisting ).c_str(), F_OK ) != 0 )
-		cchExisting = strPath.rfind( '/', cchExisting - 1 );
-	return cchExisting;
+	const auto BExists = [&]( size_t cch ) { return PathMatchAccess( strPath.substr( 0, cch ).c_str(), F_OK ) == 0; };
+	if ( BExists( strPath.size() ) )
+		return strPath.size();
+
+	std::vector< size_t > vecParents = { 0 };
+	for ( size_t iSlash = 0; ( iSlash = strPath.find( '/', iSlash + 1 ) ) != strPath.npos; )
+		vecParents.push_back( iSlash );
+	return std::partition_point( vecParents.begin() + 1, vecParents.end(), BExists )[-1];
 }
 
 // The path is absolute and has no slash at its end.
-static bool BMakeFolders( const std::string &strPath )
+static bool BMakeFolders( std::string strPath )
 {
-	size_t cchExisting = ExistingLength( strPath );
+	// Only the part that exists can have another letter case on disk.
+	size_t cchMade = ExistingLength( strPath );
+	strPath.replace( 0, cchMade, CMatchedPath( strPath.substr( 0, cchMade ).c_str() ) );
 
-	// Only the result for the last level counts, because another thread may create the same folders.
+	// Another thread may create the same folders.
 	bool bMade = true;
-	while ( cchExisting < strPath.size() )
+	while ( bMade && cchMade < strPath.size() )
 	{
-		cchExisting = std::min( strPath.find( '/', cchExisting + 1 ), strPath.size() );
-		bMade = BMakeFolder( strPath.substr( 0, cchExisting ).c_str() );
+		cchMade = std::min( strPath.find( '/', cchMade + 1 ), strPath.size() );
+		bMade = mkdir( strPath.substr( 0, cchMade ).c_str(), k_modeNewFolder ) == 0 || errno == EEXIST;
 	}
 	return bMade;
 }

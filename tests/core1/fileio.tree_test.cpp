@@ -1,8 +1,11 @@
 #include "core1/fileio.h"
 
+#include "core0/strtools.h"
 #include "tests/support/privileges.h"
 #include "tests/support/workingdir.h"
 
+#include <atomic>
+#include <dlfcn.h>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <map>
@@ -54,6 +57,8 @@ void MakeTree( const std::string &strFolder, const Tree_t &tree )
 	}
 }
 
+std::atomic< int > s_cLooks;  // calls of faccessat
+
 const Tree_t k_treeHome = { { "letter", "keep me" }, { "photos", "/" }, { "photos/one", "and me" } };
 
 // Names that a walk by matched paths would confuse.
@@ -94,6 +99,14 @@ protected:
 
 }  // namespace
 
+// Takes the place of the C library's function in this program.
+extern "C" int faccessat( int fdFolder, const char *pchPath, int nMode, int nFlags ) noexcept
+{
+	static const auto s_pfnReal = reinterpret_cast< decltype( &faccessat ) >( dlsym( RTLD_NEXT, "faccessat" ) );
+	s_cLooks++;
+	return s_pfnReal( fdFolder, pchPath, nMode, nFlags );
+}
+
 TEST_F( FolderTree, MakesMissingLevelsBelowThoseThatExist )
 {
 	ASSERT_TRUE( BCreateDirectory( "Top/" ) && BCreateDirectory( "top" ) );
@@ -104,8 +117,31 @@ TEST_F( FolderTree, MakesMissingLevelsBelowThoseThatExist )
 
 	EXPECT_TRUE( BCreateDirectoryRecursive( "home/letter" ) );
 	EXPECT_FALSE( BCreateDirectoryRecursive( "home/letter/below" ) );
+	chmod( "Top", 0500 );
+	{
+		const CWithoutPrivileges unprivileged;
+		EXPECT_FALSE( BCreateDirectoryRecursive( "top/new/levels" ) );
+		EXPECT_EQ( errno, EACCES );
+	}
+	chmod( "Top", 0700 );
 	EXPECT_FALSE( BRemoveDirectory( "top/one" ) );
 	EXPECT_TRUE( BRemoveDirectory( "top/one/two" ) );
+}
+
+// A client may ask the engine for any path. The second call spells the first levels in another case.
+TEST_F( FolderTree, ADeepPathIsMadeWithoutASearchForEachLevel )
+{
+	constexpr int k_cLevels = 100;
+	std::string strPath = "Top";
+	const int cBefore = s_cLooks;
+	for ( const char *pchLevel : { "/Level", "/below" } )
+	{
+		for ( int i = 0; i < k_cLevels; i++ )
+			strPath += pchLevel;
+		EXPECT_TRUE( BCreateDirectoryRecursive( strPath.c_str() ) && BDirectoryExists( strPath.c_str() ) );
+		_strlwr( strPath.data() );
+	}
+	EXPECT_LT( s_cLooks - cBefore, 30 * k_cLevels );
 }
 
 TEST_F( FolderTree, RemovalTakesLinksAndNotWhatTheyLeadTo )

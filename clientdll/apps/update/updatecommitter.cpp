@@ -169,11 +169,14 @@ void CUpdateCommitter::RemoveAddedFiles(
 	}
 }
 
-bool CUpdateCommitter::BIsInNewFolder( std::string_view name ) const
+// Goes by the path and not by the name, because two depots may call one folder "bin" and ".\bin".
+bool CUpdateCommitter::BIsInNewFolder( const CManifestFileMapping &file ) const
 {
-	for ( size_t iSlash = name.find( '\\' ); iSlash != name.npos; iSlash = name.find( '\\', iSlash + 1 ) )
+	std::string strPath = NormalizeFolder( file.GetPathIn( m_context.m_strStagingFolder ) ).Get();
+	while ( !strPath.empty() )
 	{
-		if ( m_setNewFolders.contains( std::string( name.substr( 0, iSlash ) ) ) )
+		strPath.resize( strPath.rfind( '/' ) );
+		if ( m_setNewFolders.contains( strPath ) )
 			return true;
 	}
 	return false;
@@ -182,7 +185,7 @@ bool CUpdateCommitter::BIsInNewFolder( std::string_view name ) const
 bool CUpdateCommitter::BCommitFile( FileMove_t &move, CInstallFolder &folder )
 {
 	const CManifestFileMapping &file = *move.m_pFile;
-	if ( BIsInNewFolder( file.GetName() ) )
+	if ( BIsInNewFolder( file ) )
 		return true;
 
 	const CUtlString strInstalled = folder.FindPath( file.GetName() );
@@ -190,9 +193,10 @@ bool CUpdateCommitter::BCommitFile( FileMove_t &move, CInstallFolder &folder )
 	{
 		if ( !BEntryExists( strInstalled ) )
 		{
+			const CUtlString strStaged = file.GetPathIn( m_context.m_strStagingFolder );
 			move.m_strNewPath = strInstalled;
-			if ( BRenameFileExact( file.GetPathIn( m_context.m_strStagingFolder ), strInstalled ) )
-				m_setNewFolders.insert( file.GetName() );
+			if ( BRenameFileExact( strStaged, strInstalled ) )
+				m_setNewFolders.insert( NormalizeFolder( strStaged ).Get() );
 		}
 
 		// A link that leads nowhere stays: it may be the player's, to a disk that is not mounted now.

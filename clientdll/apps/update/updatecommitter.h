@@ -69,7 +69,7 @@ private:
 	void PruneStagingFolder() const;
 	bool BUpdateInstallFolder();
 	bool BWriteListOfAddedFiles( CInstallFolder &folder );
-	bool BIsInNewFolder( std::string_view name ) const;
+	bool BIsInNewFolder( const CManifestFileMapping &file ) const;
 	bool BCommitFile( FileMove_t &move, CInstallFolder &folder );
 	bool BReplaceByStagedFile( FileMove_t &move, const CUtlString &strInstalled );
 	bool BIsObsolete( const CManifestFileMapping &file ) const;
@@ -85,7 +85,7 @@ private:
 
 	CUtlVector< FileMove_t > m_vecCommitFiles;
 	CUtlVector< FileMove_t > m_vecRemovedFiles;
-	std::unordered_set< std::string > m_setNewFolders;  // folders that were moved as a whole, with their contents
+	std::unordered_set< std::string > m_setNewFolders;  // staging paths of folders that were moved as a whole
 
 	bool m_bNewInstallFolder = false;
 	bool m_bSuccess = false;

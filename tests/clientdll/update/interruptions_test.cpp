@@ -124,12 +124,12 @@ TEST_F( UpdateFailure, NewFoldersAreTakenBackWithAllThatTheyHold )
 
 	Publish( { { "a", Chunks( { 4 } ) }, { "New/Inner/x", Chunks( { 5 } ) }, { "New/empty/", "" } } );
 	Publish( { { "data/old", Chunks( { 7 } ) }, { "data/new/inner/y", Chunks( { 6 } ) }, { "new/inner/z", Chunks( { 8 } ) },
-				 { "zone", Chunks( { 9 } ) } },
+				 { ".\\New/w", Chunks( { 10 } ) }, { "zone", Chunks( { 9 } ) } },
 		"depot=12" );
 	TakeFetchedChunks();
 	WriteWholeFile( InstallPath( "zone/in the way" ), "mine" );
 	EXPECT_EQ( client.Update(), k_EAppUpdateErrorDiskWriteFailure );
-	EXPECT_EQ( TakeFetchedChunks(), DigestsOf( { 4, 5, 6, 8, 9 } ) );
+	EXPECT_EQ( TakeFetchedChunks(), DigestsOf( { 4, 5, 6, 8, 9, 10 } ) );
 	EXPECT_EQ( fs::remove_all( InstallPath( "zone" ) ), 2u );
 	EXPECT_TRUE( HasTree( otherFolder.Path(), { { "old", Chunks( { 7 } ) } } ) );
 	fs::remove( InstallPath( "data" ) );
@@ -142,17 +142,19 @@ TEST_F( UpdateFailure, NewFoldersAreTakenBackWithAllThatTheyHold )
 	fs::remove( InstallPath( "data" ) );
 	EXPECT_TRUE( HasTree( InstallPath(),
 		{ { "a", Chunks( { 4 } ) }, { "New/Inner/x", Chunks( { 5 } ) }, { "New/Inner/z", Chunks( { 8 } ) }, { "New/empty/", "" },
-			{ "zone", Chunks( { 9 } ) } } ) );
+			{ "New/w", Chunks( { 10 } ) }, { "zone", Chunks( { 9 } ) } } ) );
 }
 
-TEST_F( UpdateFailure, LostStagedFileStartsTheUpdateAnew )
+TEST_F( UpdateFailure, LostStagedFileOrFolderStartsTheUpdateAnew )
 {
 	CAppClient client;
 	InstallOldAndPublishNew( client );
-	BeforeMoving( "staging/10/a", [] { fs::remove( BasePath( "tavokapps/staging/10/c" ) ); } );
-
-	EXPECT_EQ( client.Update(), k_EAppUpdateErrorCanceled );
-	EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
+	for ( const char *pchLost : { "/c", "/b", "" } )
+	{
+		BeforeMoving( "app10/gone", [=] { fs::remove_all( BasePath( "tavokapps/staging/10" ) + pchLost ); } );
+		EXPECT_EQ( client.Update(), k_EAppUpdateErrorCanceled ) << pchLost;
+		EXPECT_TRUE( HasTree( InstallPath(), k_oldTree ) );
+	}
 	ExpectRetryToSucceed( client, DigestsOf( { 4, 5, 6 } ) );
 }
 

@@ -112,6 +112,31 @@ TEST_F( AppUpdate, AFileAndAFolderMayChangePlaces )
 	EXPECT_EQ( client.State(), k_EAppStateFullyInstalled );
 }
 
+// As two mappings of a depot, or two depots, may give it. Each new folder is moved with all that it holds.
+TEST_F( AppUpdate, AFolderMayHaveTwoNames )
+{
+	fs::create_directories( InstallPath() );
+	Publish( { { ".\\bin/a", Chunks( { 1 } ) }, { "bin/b", Chunks( { 2 } ) } } );
+	Publish( { { "bin/c", Chunks( { 3 } ) }, { "bin/.\\maps/d", Chunks( { 4 } ) } }, "depot=12" );
+	CAppClient client;
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	Tree_t tree = { { "bin/a", Chunks( { 1 } ) }, { "bin/b", Chunks( { 2 } ) }, { "bin/c", Chunks( { 3 } ) },
+		{ "bin/maps/d", Chunks( { 4 } ) } };
+	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
+
+	Publish( { { ".\\bin/a", Chunks( { 1 } ) }, { ".\\bin/new/e", Chunks( { 5 } ) }, { "bin/b", Chunks( { 6 } ) },
+		{ "bin/new/f", Chunks( { 7 } ) } } );
+	tree["bin/b"] = Chunks( { 6 } );
+	tree["bin/new/e"] = Chunks( { 5 } );
+	tree["bin/new/f"] = Chunks( { 7 } );
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
+
+	TakeFetchedChunks();
+	EXPECT_EQ( client.ValidateFiles(), k_EAppUpdateErrorNoError );
+	EXPECT_EQ( TakeFetchedChunks(), Digests_t() );
+}
+
 class AppValidation : public CUpdateWorld, public testing::WithParamInterface< const char * >
 {};
 
