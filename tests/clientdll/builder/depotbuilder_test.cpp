@@ -446,9 +446,10 @@ TEST_F( DepotBuilder, VerifiesAChunkStoreAndRecreatesTheFiles )
 	EXPECT_TRUE( HasTree( "copy", m_tree ) );
 	EXPECT_TRUE( HasTree( "other", m_tree ) );
 
-	// The last chunk is cut off.
+	// The last chunk is cut off. Which one that is depends on the threads that have compressed the chunks.
 	CSpewCapture spew;
-	fs::resize_file( k_pchStore, fs::file_size( k_pchStore ) - 1 );
+	const std::string strStore = ReadWholeFile( k_pchStore );
+	fs::resize_file( k_pchStore, strStore.size() - 1 );
 	EXPECT_FALSE( BRecreates( "cut" ) );
 	EXPECT_THAT( spew.Take(), HasSubstr( "Chunk missing for file" ) );
 
@@ -460,6 +461,9 @@ TEST_F( DepotBuilder, VerifiesAChunkStoreAndRecreatesTheFiles )
 	EXPECT_THAT( spew.Take(),
 		testing::ContainsRegex(
 			"SHA mismatch for chunk .*entry 0 of 15.*entry 1 of 15.*Failed to read chunk .*entry 14 of 15" ) );
+
+	// A file ends at its first bad chunk, and that could be the one that is cut off.
+	WriteWholeFile( k_pchStore, strStore );
 	EXPECT_FALSE( BRecreates( "damaged" ) );
 	EXPECT_THAT( spew.Take(), HasSubstr( "Chunk mismatch for file" ) );
 	for ( const auto &[strName, strContent] : ReadTree( "damaged" ) )
