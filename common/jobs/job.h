@@ -1,8 +1,8 @@
 #pragma once
 
-// A job is asynchronous work written as straight-line code. It runs on a stack of its own, on the main-loop thread, and
-// is never interrupted: it runs until it calls a function whose name begins with BYielding. The job manager resumes it
-// there when the awaited event has happened.
+// A job is asynchronous work written as straight-line code. It runs on a stack of its own, on the main-loop thread, and is never
+// interrupted: it runs until it calls a function that pauses it, and goes on there when the awaited event has happened. Most such
+// functions have "Yielding" in their names; in clientdll/content/, look for "Yld" too, and for comments that say so.
 //
 //	class CJobSaveNews : public CJob
 //	{

@@ -109,7 +109,7 @@ private:
 	bool BYieldingGetOldManifestAndInitChunkFinder();
 	bool BInitChunkFinder( uint32 cubChunk );
 	bool BYieldingChunkFiles();
-	bool BBuildManifest();
+	bool BBuildManifest();  // pauses the job
 	bool BFillManifest();
 	bool BAddToManifest( const DepotBuildFile_t &file );
 	void LogChangesToBaseline();
@@ -139,7 +139,7 @@ private:
 	CUtlString m_strLocalCSPath;
 	uint32 m_unBuildID = k_unBuildIDInvalid;
 
-	CUtlDict< DepotBuildFile_t > m_mapFileListing;  // by depot path, without regard to case
+	CUtlDict< DepotBuildFile_t > m_mapFileListing;  // by depot path, without regard to case or a leading ".\"
 	CUtlBuffer m_bufDepotKey;
 	CContentManifest m_BaselineManifest;  // empty if the depot has none
 	CContentManifest m_Manifest;

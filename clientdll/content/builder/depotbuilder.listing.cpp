@@ -52,6 +52,12 @@ bool BIsUnreadableFolder( const char *pchFolder )
 	const CUtlStringBuilder strInside( "%s/.", CMatchedPath( pchFolder ).Get() );
 	return faccessat( AT_FDCWD, strInside, R_OK, AT_EACCESS ) != 0 && errno == EACCES;
 }
+
+// Returns "bin\a" for the depot paths "bin\a" and ".\bin\a", which lead to one file.
+const char *WithoutTopFolder( const char *pchDepotPath )
+{
+	return strncmp( pchDepotPath, ".\\", 2 ) == 0 ? pchDepotPath + 2 : pchDepotPath;
+}
 }  // namespace
 
 bool CDepotBuild::BBuildFileListing()
@@ -115,13 +121,15 @@ bool CDepotBuild::BAddFilesForMapping(
 	return true;
 }
 
-// Two mappings may lead to one depot path only if they bring the same content.
+// Two mappings may lead to one depot path only if they bring the same content. The entry of the first one stays, with its
+// spelling of the path.
 bool CDepotBuild::BAddToListing( const DepotBuildFile_t &file )
 {
-	const DepotBuildFile_t *pListed = m_mapFileListing.FindElement( file.m_strDepotPath );
+	const char *pchKey = WithoutTopFolder( file.m_strDepotPath );
+	const DepotBuildFile_t *pListed = m_mapFileListing.FindElement( pchKey );
 	if ( !pListed )
 	{
-		m_mapFileListing.Insert( file.m_strDepotPath, file );
+		m_mapFileListing.Insert( pchKey, file );
 		return true;
 	}
 

@@ -156,6 +156,27 @@ TEST_F( DepotBuilder, TheInstallerGetsWhatWasBuiltAndAnInsertionTravelsAlone )
 	WaitForService( "get upload-open", "0" );
 }
 
+// The first mapping names the server ".\bin\server", and the second "bin\server".
+TEST_F( DepotBuilder, AFileThatTwoMappingsNameDifferentlyIsPublishedOnce )
+{
+	const std::string strMappings = CStudio::k_pchEverything + Mapping( "bin/*", "bin" );
+	for ( const char *pchVersion : { "1", "2" } )
+	{
+		m_tree["bin/server"] = pchVersion;
+		WriteTree( "content", m_tree );
+		const Built_t built = m_studio.Build( 0, "", 0, strMappings );
+		ASSERT_TRUE( built.BCompleted() ) << built.m_strLog;
+		Service( "set-live 10 " + std::to_string( built.m_gidManifest ) );
+		Install();
+		EXPECT_TRUE( HasTree( "game", m_tree ) );
+	}
+
+	WriteWholeFile( "content/linux/server", "another server" );
+	EXPECT_THAT( m_studio.Build( 0, "", 0, strMappings + Mapping( "linux/*", "bin" ) ).m_strLog,
+		HasSubstr( "Error! Colliding file mapping of \"" + HomePath( "content/bin/server" ) + "\" and \"" +
+			HomePath( "content/linux/server" ) + "\"." ) );
+}
+
 TEST_F( DepotBuilder, ReportsBaselineReuseAndPreviews )
 {
 	WriteTree( "content", m_tree );
@@ -208,6 +229,7 @@ TEST_F( DepotBuilder, ListsWhatTheConfigurationNames )
 		{ Mapping( "x/*", "d" ) + Exclusion( "*.pdb" ), R"(d\b.dll:0)" },
 		{ Mapping( "a.dll", "d" ) + Mapping( "*.dll", "d" ), R"(d\a.dll:0)" },
 		{ Mapping( "one/*", "d" ) + Mapping( "two/same", "d" ), R"(d\same:0)" },
+		{ Mapping( "*.dll", "." ) + Mapping( "x/*", "x" ) + Mapping( "x/b.*", "./X" ), R"(.\a.dll:0 x\b.dll:0 x\b.pdb:0)" },
 		{ Mapping( "a.*", "d" ) + R"("fileproperties" { "LocalPath" "a.*" "Attributes" "hidden" } "FileProperties" { }
 			"FileProperties" { "LocalPath" "*.dll" "Attributes" "executable" } "FileProperties" { "LocalPath" "*" })",
 			R"(d\a.dll:30 d\a.pdb:10)" },
@@ -424,9 +446,10 @@ TEST_F( DepotBuilder, VerifiesAChunkStoreAndRecreatesTheFiles )
 	EXPECT_TRUE( HasTree( "copy", m_tree ) );
 	EXPECT_TRUE( HasTree( "other", m_tree ) );
 
-	// The last chunk is cut off.
+	// The last chunk is cut off. Which one that is depends on the threads that have compressed the chunks.
 	CSpewCapture spew;
-	fs::resize_file( k_pchStore, fs::file_size( k_pchStore ) - 1 );
+	const std::string strStore = ReadWholeFile( k_pchStore );
+	fs::resize_file( k_pchStore, strStore.size() - 1 );
 	EXPECT_FALSE( BRecreates( "cut" ) );
 	EXPECT_THAT( spew.Take(), HasSubstr( "Chunk missing for file" ) );
 
@@ -438,6 +461,9 @@ TEST_F( DepotBuilder, VerifiesAChunkStoreAndRecreatesTheFiles )
 	EXPECT_THAT( spew.Take(),
 		testing::ContainsRegex(
 			"SHA mismatch for chunk .*entry 0 of 15.*entry 1 of 15.*Failed to read chunk .*entry 14 of 15" ) );
+
+	// A file ends at its first bad chunk, and that could be the one that is cut off.
+	WriteWholeFile( k_pchStore, strStore );
 	EXPECT_FALSE( BRecreates( "damaged" ) );
 	EXPECT_THAT( spew.Take(), HasSubstr( "Chunk mismatch for file" ) );
 	for ( const auto &[strName, strContent] : ReadTree( "damaged" ) )
