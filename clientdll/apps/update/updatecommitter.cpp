@@ -248,7 +248,15 @@ bool CUpdateCommitter::BReplaceByStagedFile( FileMove_t &move, const CUtlString 
 
 bool CUpdateCommitter::BIsObsolete( const CManifestFileMapping &file ) const
 {
-	if ( const CManifestFileMapping *pNewFile = m_context.m_TargetDepots.FindFileMapping( &file ) )
+	const CManifestFileMapping *pNewFile = m_context.m_TargetDepots.FindFileMapping( &file );
+	if ( !pNewFile )
+	{
+		// The names "a" and ".\a" lead to one file. A build may list it under both, and the next build under one of them.
+		const std::string strName = file.GetName();
+		pNewFile = m_context.m_TargetDepots.FindFileMapping(
+			CContentManifest::GetNameDigest( strName.starts_with( ".\\" ) ? strName.substr( 2 ) : ".\\" + strName ) );
+	}
+	if ( pNewFile )
 		return pNewFile->BIsDirectory() != file.BIsDirectory();
 	return !file.BMayBeEdited() && m_context.m_OtherApps.BMayRemove( file.m_SHAName );
 }

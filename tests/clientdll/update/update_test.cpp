@@ -137,6 +137,18 @@ TEST_F( AppUpdate, AFolderMayHaveTwoNames )
 	EXPECT_EQ( TakeFetchedChunks(), Digests_t() );
 }
 
+TEST_F( AppUpdate, AFileWithTwoNamesMayLoseOne )
+{
+	const Tree_t tree = { { "bin/a", Chunks( { 1 } ) }, { "b", Chunks( { 2 } ) }, { "empty/", "" } };
+	Publish( { { "bin/a", Chunks( { 1 } ) }, { ".\\bin/a", Chunks( { 1 } ) }, { "b", Chunks( { 2 } ) },
+		{ ".\\b", Chunks( { 2 } ) }, { "empty/", "" }, { ".\\empty/", "" } } );
+	CAppClient client;
+	ASSERT_EQ( client.Install(), k_EAppUpdateErrorNoError );
+	Publish( { { "bin/a", Chunks( { 1 } ) }, { ".\\b", Chunks( { 2 } ) }, { ".\\empty/", "" } } );
+	EXPECT_EQ( client.Update(), k_EAppUpdateErrorNoError );
+	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
+}
+
 class AppValidation : public CUpdateWorld, public testing::WithParamInterface< const char * >
 {};
 
