@@ -9,6 +9,7 @@
 //
 // It allocates nothing, but changes the text: it writes terminators into it. The terminator of a brace overwrites the next
 // character, so each brace must be followed by a blank or a newline.
+// Nothing in the product calls this unit.
 class CBraceTextParser
 {
 public:

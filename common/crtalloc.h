@@ -2,6 +2,7 @@
 
 // Functions with the signatures of a C runtime's debug heap, for code that expects one. They use g_pMemAllocTavok. The
 // block type is ignored.
+// Nothing in the product calls this unit.
 
 #include "core0/platform.h"
 

@@ -2,6 +2,7 @@
 
 // Load and save whole files and KeyValues trees through the caller's file system interface. For files on the local disk,
 // use core1/fileio.h.
+// Nothing in the product calls this unit.
 
 #include "core0/platform.h"
 

@@ -1,6 +1,7 @@
 #pragma once
 
 // Formats durations and build dates, and fills in placeholders.
+// Nothing in the product calls this unit.
 
 #include "core0/platform.h"
 

@@ -5,6 +5,7 @@
 
 // A list of changed files, oldest first. On this platform no folder is watched, so the list contains only the files that callers
 // add.
+// Nothing in the product calls this unit.
 class CDirWatcher
 {
 public:

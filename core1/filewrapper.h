@@ -4,6 +4,7 @@
 #include "core1/filestream.h"
 
 // Not available on this platform: every call asserts and fails. Use CFileReader and CFileWriter instead.
+// Nothing in the product calls this unit.
 class CFileWrapper
 {
 public:

@@ -7,6 +7,7 @@
 //
 // Each conversion is done on the first request, and its result lasts as long as the object. The original string is not copied, so
 // it must outlive the object.
+// Nothing in the product calls this unit.
 
 #include "core0/unicode.h"
 

@@ -1,7 +1,7 @@
 // The smallest host: a client process that logs a player on, and runs a game. docs/embedding.md tells what else a host does.
 //
 //	g++ -m32 -std=c++20 host.cpp $( pkg-config --cflags --libs tavokclient ) -o host
-//	./host alice 10 ./game      reads the password from the standard input
+//	./host alice 10 ./game      reads the password from the standard input, then answers
 //
 // "tavok.cfg" and "tavok_dev.cfg" in the working directory point it at a service.
 
@@ -21,6 +21,16 @@
 #include <string>
 
 using namespace std::chrono_literals;
+
+// The app whose cloud files are the client's own, such as the favorite servers: @AppIDClient in "tavok_dev.cfg".
+constexpr AppId_t k_unClientApp = 900001;
+
+static std::string ReadLine()
+{
+	std::string strLine;
+	getline( std::cin, strLine );
+	return strLine;
+}
 
 // The engine, which runs on a thread of this process, and its user. Games of the same machine attach to them.
 class CSession
@@ -67,15 +77,54 @@ public:
 
 	EResult GetFailure() const { return m_failure.m_eResult; }
 
-	// Brings the game's files of the cloud and of this machine into line.
+	// Runs a function that takes its time, and takes callbacks meanwhile.
+	template < class Function >
+	auto Await( Function Run )
+	{
+		auto result = std::async( std::launch::async, Run );
+		while ( result.wait_for( 0s ) != std::future_status::ready )
+			TakeCallbacks();
+		return result.get();
+	}
+
+	// Brings the app's files of the cloud and of this machine into line.
 	void SynchronizeCloud( AppId_t unAppID, bool bDownload )
 	{
 		Storage().SynchronizeApp( unAppID, bDownload, !bDownload );
+		WaitForCloud( unAppID );
+	}
+
+	// The same for a game's saves. If they have changed on both sides, none is transferred until the player has chosen one.
+	void SynchronizeSaves( AppId_t unAppID, bool bDownload )
+	{
+		do
+			SynchronizeCloud( unAppID, bDownload );
+		while ( BResolveConflict( unAppID ) );
+	}
+
+private:
+	void WaitForCloud( AppId_t unAppID )
+	{
 		while ( Storage().IsAppSyncInProgress( unAppID ) )
 			TakeCallbacks();
 	}
 
-private:
+	// Returns false if there is no conflict, or no answer. The next synchronization then asks again.
+	bool BResolveConflict( AppId_t unAppID )
+	{
+		if ( Storage().GetRemoteStorageSyncState( unAppID ) != k_ERemoteStorageSyncStateConflict )
+			return false;
+
+		std::cout << "This computer and the cloud both have new saves. Which shall stay, \"here\" or \"cloud\"?" << std::endl;
+		const std::string strAnswer = Await( ReadLine );
+		if ( strAnswer != "here" && strAnswer != "cloud" )
+			return false;
+
+		Storage().ResolveSyncConflict( unAppID, strAnswer == "here" );
+		WaitForCloud( unAppID );
+		return true;
+	}
+
 	IClientEngine *const m_pEngine;
 	HTavokPipe m_hPipe = 0;
 	const HTavokUser m_hUser;
@@ -85,15 +134,14 @@ private:
 
 int main( int argc, char **argv )
 {
-	std::string strPassword;
-	if ( argc != 4 || !getline( std::cin, strPassword ) )
+	if ( argc != 4 )
 	{
 		std::cerr << "use: host ACCOUNT APPID COMMAND, with the password on the standard input\n";
 		return 2;
 	}
 
 	CSession session;
-	if ( !session.BLogOn( argv[1], strPassword.c_str() ) )
+	if ( !session.BLogOn( argv[1], ReadLine().c_str() ) )
 	{
 		std::cerr << "The logon failed with result " << session.GetFailure() << ".\n";
 		return 1;
@@ -103,11 +151,11 @@ int main( int argc, char **argv )
 	session.User().SetSelfAsPrimaryChatDestination();
 
 	const AppId_t unAppID = strtoul( argv[2], nullptr, 10 );
-	session.SynchronizeCloud( unAppID, true );
+	session.SynchronizeCloud( k_unClientApp, true );
+	session.SynchronizeSaves( unAppID, true );
 	const std::string strCommand = "export TavokAppId=" + std::to_string( unAppID ) + "; " + argv[3];
-	const auto game = std::async( std::launch::async, [&] { return system( strCommand.c_str() ); } );
-	while ( game.wait_for( 0s ) != std::future_status::ready )
-		session.TakeCallbacks();
-	session.SynchronizeCloud( unAppID, false );
+	session.Await( [&] { return system( strCommand.c_str() ); } );
+	session.SynchronizeSaves( unAppID, false );
+	session.SynchronizeCloud( k_unClientApp, false );
 	return 0;
 }

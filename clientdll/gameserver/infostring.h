@@ -5,7 +5,8 @@
 //	\name\Player1\team\red
 //
 // The first backslash may be missing. Keys match with case. Keys that begin with '*' are reserved for the server.
-// Nothing in the library uses these functions; they are here for game servers. A refusal is printed with Msg.
+// A refusal is printed with Msg.
+// Nothing in the product calls this unit.
 
 // Returns "" for a missing key. The result is cut to 2,047 characters, and lasts for three more calls.
 const char *InfoString_GetValue( const char *pchInfo, const char *pchKey );

@@ -1,6 +1,6 @@
 #pragma once
 
-// Calls methods of the service's back end by name, with protobuf messages as argument and result.
+// Calls the service's methods by name, with protobuf messages in and out. Nothing in the product calls this unit.
 
 #include "core0/platform.h"
 

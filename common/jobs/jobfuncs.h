@@ -1,6 +1,7 @@
 #pragma once
 
 // Runs functions as jobs, without a class for each. Such a function may wait like any job, with GJobCur().
+// Nothing in the product calls this unit.
 
 #include "common/jobs/job.h"
 

@@ -10,6 +10,7 @@
 //
 // Extraction does not check a member's CRC. To detect changed data, compare a digest of your own. To unpack a single block
 // in memory, use common/zip/zipbuffer.h.
+// Nothing in the product calls this unit.
 
 #include "common/zip/ziparchive.h"
 

@@ -1,7 +1,8 @@
 #pragma once
 
 // Writes ZIP archives to memory or a file. An archive has at most 65,535 members and 4 GiB; further members are refused
-// with k_EZipResultFailed. Nothing in the client library uses this; see BCompressToZipArchive for a single block.
+// with k_EZipResultFailed. For a single block, see BCompressToZipArchive.
+// Nothing in the product calls this unit.
 
 #include "common/zip/ziparchive.h"
 

@@ -98,6 +98,7 @@ static int Play( const std::string &strApp, const std::string &strGame, const st
 	SynchronizeCloud( ui, unAppID, true );
 	if ( strGame == "-" )
 	{
+		Msg( "A game attaches with TavokAppId=%s Tavok3Master=%s in its environment.\n", strApp.c_str(), PipeAddress().c_str() );
 		RunPrompt( world );
 		return 0;
 	}

@@ -7,6 +7,7 @@
 //
 // What it finds is tied to one build of the module. Prefer an interface where there is one, as the installer does for the
 // library's settings.
+// Nothing in the product calls this unit.
 
 #include "core0/platform.h"
 

@@ -3,6 +3,7 @@
 // The client's own corner of the registry. A name is a path below the scope's key, with either slash, whose last
 // part is the value's name. Each function that reads, writes or deletes returns what its namesake in
 // common/settings/registry.h does.
+// Nothing in the product calls this unit.
 
 #include "common/settings/registry.h"
 

@@ -3,6 +3,7 @@
 #include "tests/tools/tavokcmd/installerfixture.h"
 
 #include "interfaces/iclientfriends.h"
+#include "interfaces/iclientmatchmaking.h"
 #include "interfaces/iclientremotestorage.h"
 #include "public/callbacks/billing.h"
 #include "tests/support/machine.h"
@@ -99,6 +100,53 @@ TEST_F( Installation, TheExampleGameBuildsFromTheInstalledHeadersAndPlays )
 	WaitForService( "cloud-list alice 10", "progress.sav" );
 }
 
+static void SkipTo( CChildProcess &program, const std::string &strLine )
+{
+	while ( program.ReadLine() != strLine )
+		;
+}
+
+// Alice plays at one of her computers, with the example host. If it asks which saves to keep, it gets the answer. The test plays
+// the game's part: it saves and, on the laptop, adds a server to the favorites. Returns what the game finds at its start.
+static std::string PlayAt( const std::string &strComputer, const std::string &strSave, const std::string &strAnswer = "" )
+{
+	CHostProcess computer(
+		[]( std::string strComputer, std::string strSave, std::string strAnswer ) {
+			const std::string strHost = HomePath( "host" );
+			UseMachine( strComputer );
+			CChildProcess host( { strHost, "alice", "10", "echo playing; read line" } );
+			host.WriteLine( "secret" );
+			if ( !strAnswer.empty() )
+			{
+				SkipTo( host, "This computer and the cloud both have new saves. Which shall stay, \"here\" or \"cloud\"?" );
+				host.WriteLine( strAnswer );
+			}
+			SkipTo( host, "playing" );
+
+			{
+				const CClient game = CClient::Attach( 10 );
+				IClientRemoteStorage &storage = game.Get( &IClientEngine::GetIClientRemoteStorage );
+				IClientMatchmaking &matchmaking = game.Get( &IClientEngine::GetIClientMatchmaking );
+				char szSave[100] = {};
+				storage.FileRead( 10, k_ERemoteStorageFileRootDefault, "progress.sav", szSave, sizeof( szSave ) );
+				TellParent( szSave + ( ", favorites: " + std::to_string( matchmaking.GetFavoriteGameCount() ) ) );
+
+				storage.FileWrite( 10, k_ERemoteStorageFileRootDefault, "progress.sav", strSave.data(), strSave.size() );
+				if ( strComputer == "laptop" )
+				{
+					matchmaking.AddFavoriteGame( 10, 0x0A000001, 27015, 27015, k_EFavoriteFlagFavorite, 1 );
+					WaitUntil( [] { return fs::exists( BasePath( "userdata/1001/900001/remote/serverbrowser_hist.vdf" ) ); } );
+				}
+			}
+			host.WriteLine( "quit" );
+			EXPECT_EQ( host.Wait(), 0 );
+		},
+		strComputer, strSave, strAnswer );
+	const std::string strFound = computer.Hear();
+	computer.Join();
+	return strFound;
+}
+
 TEST_F( Installation, TheExampleHostLogsOnAndRunsAGame )
 {
 #ifdef __SANITIZE_ADDRESS__
@@ -107,11 +155,29 @@ TEST_F( Installation, TheExampleHostLogsOnAndRunsAGame )
 	BuildExample( "game" );
 	BuildExample( "host" );
 	for ( const char *pchCommand : { "account alice persona=Alice", "app 10 ufs={ quota=1000 maxnumfiles=10 }",
-			  "package 10 apps={ 10 }", "licence alice 10", "achievement 10 1 0 WINNER" } )
+			  "app 900001 ufs={ quota=10000 maxnumfiles=10 }", "package 10 apps={ 10 }", "licence alice 10",
+			  "achievement 10 1 0 WINNER" } )
 		Service( pchCommand );
 
 	EXPECT_EQ( OutputOf( "echo wrong | ./host alice 10 ./game 2>&1 || true" ), "The logon failed with result 5.\n" );
 	EXPECT_THAT(
 		OutputOf( "echo secret | ./host alice 10 ./game" ), testing::HasSubstr( "Playing as Alice\nSaved\nUnlocked WINNER\n" ) );
 	EXPECT_EQ( Service( "cloud-list alice 10" ), "progress.sav" );
+
+	// She plays on while the computer does not reach the cloud, and then on her laptop.
+	std::string strSave = "level 2";
+	int cFavorites = 0;
+	for ( const auto &[pchAnswer, pchKept] : { std::pair( "here", "at home" ), std::pair( "cloud", "on the road" ) } )
+	{
+		const std::string strFavorites = ", favorites: " + std::to_string( cFavorites );
+		Service( "set cloud=refuse" );
+		EXPECT_EQ( PlayAt( "home", "at home" ), strSave + strFavorites );
+		Service( "set cloud=open" );
+		EXPECT_EQ( PlayAt( "laptop", "on the road" ), strSave + strFavorites );
+
+		cFavorites = 1;
+		strSave = std::string( "after " ) + pchAnswer;
+		EXPECT_EQ( PlayAt( "home", strSave, pchAnswer ), pchKept + std::string( ", favorites: 1" ) );
+		EXPECT_EQ( Service( "cloud-file alice 10 progress.sav text" ), strSave );
+	}
 }
