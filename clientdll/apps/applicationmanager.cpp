@@ -259,6 +259,7 @@ void CApplicationManager::ScanLibrary( const CAppLibrary &library )
 			continue;
 		}
 
+		pApp->OnFoundInLibrary();
 		if ( auto pReplaced = std::exchange( m_mapApps.FindOrInsert( nAppID ), std::move( pApp ) ) )
 			m_vecReplacedApps.AddToTail( std::move( pReplaced ) );
 	}

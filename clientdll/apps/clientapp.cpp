@@ -170,6 +170,12 @@ void CTavokClientApp::SetUninstalled( EAppUpdateError eReason )
 	ModifyStateFlags( k_EAppStateUninstalled, m_unState, eReason );
 }
 
+void CTavokClientApp::OnFoundInLibrary() const
+{
+	if ( !GTavokEngine().GetConfigStore().GetBool( k_EConfigStoreInstall, GetAppConfigStoreKey( m_nAppID, "Installed" ), false ) )
+		StoreInstalledFlag( true );
+}
+
 void CTavokClientApp::StoreInstalledFlag( bool bInstalled ) const
 {
 	CConfigStore &store = GTavokEngine().GetConfigStore();

@@ -110,6 +110,10 @@ public:
 	// Fills a new record from the text of its file. Returns false if that is damaged, or of another app or universe.
 	[[nodiscard]] bool BReadAppState( CUtlBuffer &bufText, const CAppLibrary &library, EUniverse eUniverse );
 
+	// For a record that has been read. An app can come with its library from elsewhere, or come back with it after an uninstall:
+	// from then on it counts as installed, and is updated automatically.
+	void OnFoundInLibrary() const;
+
 	void Validate( CValidator &validator, const char *pchName );
 
 private:

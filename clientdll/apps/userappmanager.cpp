@@ -68,8 +68,6 @@ EAppUpdateError CUserAppManager::ScheduleInstall( const ScheduleEntry_t &entry, 
 			return eError;
 	}
 
-	// A record that came with its folder has not set this yet.
-	GTavokEngine().GetConfigStore().SetBool( k_EConfigStoreInstall, GetAppConfigStoreKey( entry.m_nAppID, "Installed" ), true );
 	PutFirst( *Applications().GetApplication( entry.m_nAppID ) );
 	m_vecSchedule[0] = entry;
 	return k_EAppUpdateErrorNoError;

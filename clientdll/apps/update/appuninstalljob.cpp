@@ -57,6 +57,7 @@ bool CAppUninstallJob::BYieldingRunClientJob()
 
 	m_bUninstalling = false;
 	m_app.SetUninstalled( k_EAppUpdateErrorNoError );
+	rmdir( m_strInstallFolder );  // if nothing is left in it; a forced folder has held the record until now
 	return true;
 }
 
@@ -133,5 +134,4 @@ void CAppUninstallJob::DeleteManifestFiles() const
 	}
 	else
 		PruneFolder( m_strInstallFolder, []( const char *, bool bIsFolder ) { return bIsFolder; } );
-	rmdir( m_strInstallFolder );
 }

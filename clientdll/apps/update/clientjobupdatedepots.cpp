@@ -43,16 +43,18 @@ struct JobEnd_t
 	bool m_bKeepStaging;
 	bool m_bPause;
 	uint32 m_cSecUntilRetry;
+	bool m_bOnlyWaits = false;  // for its turn, the player or the service
 };
 
 constexpr JobEnd_t k_rgJobEnds[] = {
 	{ k_EAppUpdateErrorNoError, false, false, 0 },
+	{ k_EAppUpdateErrorPaused, true, false, 0, true },  // Update Paused was set with the request, and may be cleared by now
 	{ k_EAppUpdateErrorCanceled, false, true, 0 },
-	{ k_EAppUpdateErrorSuspended, true, false, 0 },
+	{ k_EAppUpdateErrorSuspended, true, false, 0, true },
 	{ k_EAppUpdateErrorCorruptGameFiles, true, false, 0 },
 	{ k_EAppUpdateErrorAppRunning, true, false, 0 },
-	{ k_EAppUpdateErrorNoConnection, true, false, 30 },
-	{ k_EAppUpdateErrorConnectionTimeout, true, false, 30 },
+	{ k_EAppUpdateErrorNoConnection, true, false, 30, true },
+	{ k_EAppUpdateErrorConnectionTimeout, true, false, 30, true },
 	{ k_EAppUpdateErrorMissingDecryptionKey, true, false, 300 },
 	{ k_EAppUpdateErrorMissingConfiguration, true, false, 300 },
 };
@@ -131,12 +133,15 @@ bool CAppUpdateDepotsJob::BYieldingRunClientJob()
 	YieldingRunPipeline();
 	m_pUser->GetDownloadManager().RemoveCallbackHandler( this );
 
-	if ( m_app.BHasAnyState( k_unAppStatesWithContent ) )
+	// A first install that only waits goes on later. One that has failed is forgotten.
+	const bool bHasContent = m_app.BHasAnyState( k_unAppStatesWithContent );
+	if ( bHasContent || GetJobEnd( m_eUpdateError, true ).m_bOnlyWaits )
 	{
 		YieldingApplyResult();
 		m_app.SetUpdateProgress( GetUpdateProgress() );
 		m_app.WriteAppState();
-		SendUpdateReport();
+		if ( bHasContent )
+			SendUpdateReport();
 	}
 	else
 	{

@@ -68,7 +68,7 @@ public:
 	uint32 GetFreeChunkBufferSize() override { return 64 << 20; }
 
 private:
-	// An app with none of these bits has nothing on disk that is worth a record.
+	// An app with none of these bits has nothing on disk but its record.
 	static constexpr uint32 k_unAppStatesWithContent =
 		k_EAppStateFullyInstalled | k_EAppStateFilesMissing | k_EAppStateUpdateStarted;
 

@@ -273,13 +273,26 @@ TEST_F( AppManager, ANewBuildIsNoticedWhenAnotherUserFetchesTheInfo )
 	EXPECT_EQ( alice.WaitFor< AppEventStateChange_t >().m_eNewState, k_unOutdated );
 }
 
-TEST_F( AppManager, InstallingAnAppThatIsOnDiskAlreadyListsItInTheStore )
+TEST_F( AppManager, AnAppThatComesWithItsLibraryIsListedInTheStoreAndUpdated )
 {
-	WriteRecord( 10 );
+	Service( R"(app 10 depots/11/manifests/public="1101")" );
 	CClient ui = StartAlice();
-	EXPECT_EQ( AppManagerOf( ui ).InstallApp( 10, NULL, 0, false ), k_EAppUpdateErrorNoError );
+	IClientAppManager &manager = AppManagerOf( ui );
 	IClientConfigStore &store = ui.Get( &IClientEngine::GetIClientConfigStore );
-	EXPECT_EQ( store.GetInt( k_EConfigStoreInstall, "Software\\Zorvo\\Tavok\\Apps\\10\\Installed", -1 ), 1 );
+	for ( const char *pchTime : { "new here", "after an uninstall" } )
+	{
+		SCOPED_TRACE( pchTime );
+		WriteWholeFile( RecordPath( 10, HomePath( "disk/tavokapps" ) ), RecordText( 10, k_unInstalled, "game" ) );
+		EXPECT_EQ( manager.AddInstallBaseFolder( HomePath( "disk" ).c_str() ), 1 );
+		EXPECT_EQ( store.GetInt( k_EConfigStoreInstall, "Software\\Zorvo\\Tavok\\Apps\\10\\Installed", -1 ), 1 );
+		Advance( 1 );
+		EXPECT_EQ( NextToUpdate(), 10u );
+
+		OnApp( 10, []( CTavokClientApp &app ) { app.SetUninstalled( k_EAppUpdateErrorNoError ); } );
+		EXPECT_TRUE( manager.RemoveInstallBaseFolder( 1 ) );
+		Advance( 1 );
+		EXPECT_EQ( NextToUpdate(), 0u );
+	}
 }
 
 TEST_F( AppManager, ABuildHasTheOwnedDepotsThatSuitTheMachine )

@@ -209,7 +209,7 @@ TEST_F( UpdateFailure, BadChunkIsNeverInstalled )
 	EXPECT_TRUE( HasTree( InstallPath(), k_newTree ) );
 }
 
-TEST_F( UpdateFailure, MissingManifestLeavesNoInstallAndNoReport )
+TEST_F( UpdateFailure, AFirstInstallOutlastsAMissingManifest )
 {
 	CAppClient client;
 	Service( "http /depot/*/manifest/* hold=1" );
@@ -217,9 +217,23 @@ TEST_F( UpdateFailure, MissingManifestLeavesNoInstallAndNoReport )
 	WaitForService( "http-count /depot/*/manifest/*", "1" );
 	WaitForMessages( "ClientGetDepotDecryptionKey" );
 	Settle();  // the depot's key has come
-	AdvanceUntil( [&] { return client.State() == k_EAppStateUninstalled; }, 300, 10 );
+	AdvanceUntil( [&] { return client.State() == k_EAppStateUpdateRequired; }, 300, 10 );
 
 	EXPECT_EQ( client.WaitForJob(), k_EAppUpdateErrorConnectionTimeout );
+	Settle();
+	EXPECT_EQ( Service( "count ClientDPUpdateAppJobReport" ), "0" );
+	Service( "http-clear" );
+	AdvanceUntil( [&] { return client.State() == k_EAppStateFullyInstalled; }, 60 );
+}
+
+TEST_F( UpdateFailure, AFirstInstallThatFailsLeavesNothingAndNoReport )
+{
+	Publish( k_newTree, "branch=closed password=sesame" );
+	CAppClient client;
+	client.ChooseBranch( "closed" );
+	EXPECT_EQ( client.Install(), k_EAppUpdateErrorInvalidContentConfiguration );
+	EXPECT_EQ( client.State(), k_EAppStateUninstalled );
+	EXPECT_TRUE( HasTree( BasePath( "tavokapps" ), {} ) );
 	Settle();
 	EXPECT_EQ( Service( "count ClientDPUpdateAppJobReport" ), "0" );
 }

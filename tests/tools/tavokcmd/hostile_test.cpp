@@ -26,6 +26,7 @@ protected:
 		EXPECT_NE( Service( "http-count /depot/11/" + strKind + "/*" ), "0" );
 		for ( const auto &[strName, strContents] : ReadTree( "outside" ) )
 			EXPECT_TRUE( strName == "a/b/game/" || strName.starts_with( "a/b/game/.tavokapp/" ) ) << strName;
+		m_strStart = "Updating 10:App 10 ...";  // the next run goes on with this install
 	}
 
 	void ExpectManifestRefusal( const std::string &strLogged = "Received an invalid manifest" )
@@ -122,7 +123,6 @@ TEST_F( HostileContent, ABadChunkEndsTheUpdateAndIsNotKept )
 		Service( strCommand );
 		ExpectRefusal( "chunk", "No connection" );
 		WriteWholeFile( strChunkPath, strChunk );
-		m_strStart = "Updating 10:App 10 ...";
 	}
 
 	Service( "http-clear" );

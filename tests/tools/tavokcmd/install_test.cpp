@@ -386,6 +386,30 @@ TEST_F( Install, ADownloadOutlivesTheLogonServer )
 	EXPECT_TRUE( HasTree( "game", m_tree ) );
 }
 
+TEST_F( Install, AFirstInstallThatLosesTheLineGoesOnInTheNextRunOrLeavesNothing )
+{
+	const auto LoseTheLine = [&] {
+		fs::remove_all( BasePath( "appcache" ) );
+		Service( "after 4 PICSProductInfoRequest usual; set tcp=refuse; drop" );  // the library itself asks four times
+		const Run_t run = Update( "-tcp" );
+		EXPECT_EQ( run.m_nExitCode, 1 );
+		EXPECT_THAT( run.m_strOutput, HasSubstr( "Installing 10:App 10 ...\n" ) );
+		EXPECT_THAT( run.m_strOutput, HasSubstr( "Update failed: No connection\n" ) );
+		Service( "set tcp=open" );
+	};
+	Publish( 10, m_tree );
+	LoseTheLine();
+	EXPECT_EQ( Update(), k_updated );
+	EXPECT_TRUE( HasTree( "game", m_tree ) );
+
+	const Run_t k_uninstalled = Anonymous( 0, "Uninstalling 10:App 10 ...\nApp uninstalled successfully.\n" );
+	EXPECT_EQ( Tavokcmd( "-command uninstall -game 10 -dir game" ), k_uninstalled );
+	fs::create_directory( "game" );
+	LoseTheLine();
+	EXPECT_EQ( Tavokcmd( "-command uninstall -game 10 -dir game" ), k_uninstalled );
+	EXPECT_FALSE( fs::exists( "game" ) );
+}
+
 // Another user of the machine has made the folder, and a studio publishes a record of an app.
 TEST_F( Install, APreparedFolderLeadsNowhereElse )
 {

@@ -1,0 +1,151 @@
+// Games that somebody has asked for, and that have to wait: for their turn, for the player, or for the service. In every second
+// run of a story, the player closes the client meanwhile and starts it again.
+
+#include "tests/clientdll/update/updateworld.h"
+
+#include "tests/support/spewcapture.h"
+
+#include <algorithm>
+#include <optional>
+
+class WaitingInstall : public CUpdateWorld, public testing::WithParamInterface< bool >
+{
+protected:
+	WaitingInstall()
+	{
+		WriteTree( HomePath( "build" ), k_tree );
+		for ( AppId_t nAppID = 10; nAppID <= 50; nAppID += 10 )
+			Service( "publish " + std::to_string( nAppID ) + ' ' + HomePath( "build" ) );
+		Publish( k_betaTree, "branch=beta" );
+		Service( "http /depot/*/manifest/* hold=1" );
+		m_client.emplace();
+		Apps().SetDownloadingEnabled( true );
+	}
+
+	IClientAppManager &Apps() const { return m_client->Apps(); }
+
+	// Returns once the game's job has requested the depot's manifest and its key.
+	void ClickInstall( AppId_t nAppID )
+	{
+		m_vecGames.push_back( nAppID );
+		EXPECT_EQ( Apps().InstallApp( nAppID, NULL, 0, false ), k_EAppUpdateErrorNoError );
+		WaitForMessages( "ClientGetDepotDecryptionKey", m_vecGames.size() );
+	}
+
+	void PerhapsRestart()
+	{
+		if ( !GetParam() )
+			return;
+		m_client.reset();
+		m_client.emplace();
+	}
+
+	void ExpectAllToBeInstalled( const Tree_t &tree )
+	{
+		Service( "http-clear" );
+		Apps().SetDownloadingEnabled( true );
+		const auto BIsInstalled = [&]( AppId_t nAppID ) {
+			return Apps().GetAppInstallState( nAppID ) == k_EAppStateFullyInstalled;
+		};
+		AdvanceUntil( [&] { return std::ranges::all_of( m_vecGames, BIsInstalled ); }, 300 );
+		for ( AppId_t nAppID : m_vecGames )
+			EXPECT_TRUE( HasTree( BasePath( "tavokapps/common/app" + std::to_string( nAppID ) ), tree ) ) << nAppID;
+
+		// A wait is no failure that the service hears of.
+		Settle();
+		for ( int iReport = stoi( Service( "count ClientDPUpdateAppJobReport" ) ) - 1; iReport >= 0; iReport-- )
+			EXPECT_EQ( Service( "field ClientDPUpdateAppJobReport " + std::to_string( iReport ) + " 4" ), "0" );
+	}
+
+	const Tree_t k_tree = { { "game", "1" } }, k_betaTree = { { "game", "2" } };
+	std::vector< AppId_t > m_vecGames;
+	std::optional< CAppClient > m_client;
+};
+
+INSTANTIATE_TEST_SUITE_P(
+	Client, WaitingInstall, testing::Bool(), []( auto info ) { return info.param ? "Restarted" : "GoesOn"; } );
+
+TEST_P( WaitingInstall, FourGamesAreAskedForWithinSeconds )
+{
+	for ( AppId_t nAppID : { 10, 20, 30, 40 } )
+		ClickInstall( nAppID );
+	PerhapsRestart();
+	ExpectAllToBeInstalled( k_tree );
+
+	// The latest click comes first. A new client begins with the lowest id.
+	std::vector< AppId_t > vecOrder;
+	for ( const AppEventStateChange_t &change : m_client->TakeAll< AppEventStateChange_t >() )
+	{
+		if ( change.m_eNewState == k_EAppStateFullyInstalled )
+			vecOrder.push_back( change.m_nAppID );
+	}
+	EXPECT_EQ(
+		vecOrder, GetParam() ? std::vector< AppId_t >( { 10, 20, 30, 40 } ) : std::vector< AppId_t >( { 40, 30, 20, 10 } ) );
+}
+
+TEST_P( WaitingInstall, ThePlayerPausesItWhileItsManifestIsFetched )
+{
+	m_client->ChooseBranch( "beta" );
+	Apps().SetDownloadingEnabled( true );
+	ClickInstall( 10 );
+	Settle();  // the key has come
+	Apps().ChangeAppPriority( 10, k_EAppDownloadPriorityPaused );
+	EXPECT_EQ( m_client->WaitForJob(), k_EAppUpdateErrorPaused );
+	PerhapsRestart();
+
+	Apps().SetDownloadingEnabled( true );
+	Advance( 60 );
+	Settle();
+	EXPECT_EQ( Apps().GetAppInstallState( 10 ), k_EAppStateUpdateRequired | k_EAppStateUpdatePaused );
+	EXPECT_FALSE( Apps().BIsAppUpToDate( 10 ) );
+	EXPECT_TRUE( Apps().ChangeAppPriority( 10, k_EAppDownloadPriorityFirst ) );
+	ExpectAllToBeInstalled( k_betaTree );
+}
+
+TEST_P( WaitingInstall, ThePlayerGivesItUp )
+{
+	ClickInstall( 10 );
+	Apps().SetDownloadingEnabled( false );
+	EXPECT_EQ( m_client->WaitForJob(), k_EAppUpdateErrorSuspended );
+	PerhapsRestart();
+	m_client->Uninstall( true );
+	EXPECT_TRUE( HasTree( BasePath( "tavokapps" ), {} ) );
+}
+
+TEST_P( WaitingInstall, ThePlayerEndsAPauseBeforeItsJobHasStopped )
+{
+	Service( "once ClientGetDepotDecryptionKey hold; usual" );
+	ClickInstall( 10 );
+	Apps().ChangeAppPriority( 10, k_EAppDownloadPriorityPaused );
+	Apps().ChangeAppPriority( 10, k_EAppDownloadPriorityFirst );
+	PerhapsRestart();
+	Service( "release ClientGetDepotDecryptionKey" );
+	ExpectAllToBeInstalled( k_tree );
+}
+
+TEST_P( WaitingInstall, TheLineBreaksWhileADepotsKeyIsRequested )
+{
+	CSpewCapture spew;  // the key does not come
+	Service( "once ClientGetDepotDecryptionKey drop" );
+	ClickInstall( 10 );
+	PerhapsRestart();
+	ExpectAllToBeInstalled( k_tree );
+}
+
+TEST_P( WaitingInstall, TheLineIsAwayForTenSecondsWhileFiveGamesAreQueued )
+{
+	for ( AppId_t nAppID : { 10, 20, 30, 40, 50 } )
+		ClickInstall( nAppID );
+	Settle();
+	Service( "set tcp=refuse udp=refuse" );
+	Service( "reset" );
+	m_client->WaitFor< TavokServersDisconnected_t >();
+
+	// The fifth game's manifest comes from a content server. All others have to wait.
+	Service( "http-clear" );
+	WaitUntil( [&] { return Apps().GetAppInstallState( 50 ) == k_EAppStateFullyInstalled; }, "the fifth game" );
+	Advance( 10 );
+	Service( "set tcp=open udp=open" );
+	PerhapsRestart();
+	ExpectAllToBeInstalled( k_tree );
+}
