@@ -55,6 +55,7 @@ constexpr JobEnd_t k_rgJobEnds[] = {
 	{ k_EAppUpdateErrorAppRunning, true, false, 0 },
 	{ k_EAppUpdateErrorNoConnection, true, false, 30, true },
 	{ k_EAppUpdateErrorConnectionTimeout, true, false, 30, true },
+	{ k_EAppUpdateErrorNoContentServers, true, false, 30, true },
 	{ k_EAppUpdateErrorMissingDecryptionKey, true, false, 300 },
 	{ k_EAppUpdateErrorMissingConfiguration, true, false, 300 },
 };

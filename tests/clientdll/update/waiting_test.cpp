@@ -149,3 +149,23 @@ TEST_P( WaitingInstall, TheLineIsAwayForTenSecondsWhileFiveGamesAreQueued )
 	PerhapsRestart();
 	ExpectAllToBeInstalled( k_tree );
 }
+
+TEST_P( WaitingInstall, NoContentServerIsReachedWhileFiveGamesAreQueued )
+{
+	Service( "http /* close=0" );
+	for ( AppId_t nAppID : { 10, 20, 30, 40, 50 } )
+	{
+		m_vecGames.push_back( nAppID );
+		EXPECT_EQ( Apps().InstallApp( nAppID, NULL, 0, false ), k_EAppUpdateErrorNoError );
+	}
+
+	size_t cFailed = 0;
+	const auto BAllHaveFailed = [&] {
+		for ( const AppEventStateChange_t &change : m_client->TakeAll< AppEventStateChange_t >() )
+			cFailed += change.m_eAppError == k_EAppUpdateErrorNoContentServers;
+		return cFailed >= m_vecGames.size();
+	};
+	AdvanceUntil( BAllHaveFailed, 600, 5 );
+	PerhapsRestart();
+	ExpectAllToBeInstalled( k_tree );
+}
