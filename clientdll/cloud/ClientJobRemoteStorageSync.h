@@ -85,7 +85,6 @@ private:
 	[[nodiscard]] bool BYieldingTransferFiles( EDirection eDirection );
 	[[nodiscard]] bool BYieldingLogOnUFS();
 	EResult EYieldingDownloadApp( const App_t &app, uint32 *pcFiles );
-	void OnFileGoneFromCloud( const RemoteFileCacheKey_t &key );
 	EResult EYieldingUploadApp( const App_t &app, uint32 *pcFiles );
 	void OnFileDone( const RemoteFileCacheKey_t &key, const char *pchOperation, EResult eResult, uint32 *pcFiles );
 	void OnFileProgress( const char *pchFile, uint32 cubChunk, uint32 cubRaw, uint32 cubTransfer ) override;

@@ -1,4 +1,5 @@
-// The download and upload phases. A failure ends the transfers of its app; a timeout ends those of the whole phase.
+// The download and upload phases. A timeout ends the transfers of the whole phase. Any other failure ends those of its app,
+// unless the cloud's copy of a single file is missing or damaged.
 
 #include "clientdll/cloud/ClientJobRemoteStorageSync.h"
 
@@ -74,22 +75,14 @@ EResult CClientJobRemoteStorageSync::EYieldingDownloadApp( const App_t &app, uin
 		m_TransferProgressInfo.m_cubCountedForFile = pFile->m_unRemoteFileSize;
 		const EResult eResult = m_syncHelpers.EYieldingDownloadFile( key );
 		OnFileDone( key, "Download", eResult, pcFiles );
-		if ( eResult == k_EResultDataCorrupted )
-			eResultOfApp = eResult;  // the other files are sound
-		else if ( eResult == k_EResultFileNotFound )
-			OnFileGoneFromCloud( key );
+		if ( eResult == k_EResultFileNotFound )  // not there yet, or deleted since it was listed: only a new list tells
+			m_storage.GetOrCreateAppData( app.m_nAppID ).m_bFileListReceived = false;
+		if ( eResult == k_EResultFileNotFound || eResult == k_EResultDataCorrupted )
+			eResultOfApp = eResult;  // this says nothing about the other files
 		else if ( eResult != k_EResultOK )
 			return eResult;
 	}
 	return eResultOfApp;
-}
-
-// The service has dropped the file since it was listed.
-void CClientJobRemoteStorageSync::OnFileGoneFromCloud( const RemoteFileCacheKey_t &key )
-{
-	RemoteFileCacheData_t *pFile = m_storage.GetRemoteFileCacheData( key );
-	if ( pFile && !BTakeAction( pFile, GetNextAction( *pFile, NULL ), NULL ) )
-		m_storage.RemoveRemoteFileCacheData( key );
 }
 
 // The deletes go first, to make room in the quota.

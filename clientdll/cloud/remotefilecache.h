@@ -117,7 +117,7 @@ struct RemoteFileAppData_t
 {
 	void Validate( CValidator &validator, const char *pchName ) { m_files.Validate( validator, pchName ); }
 
-	bool m_bFileListReceived = false;  // the records have been compared with the cloud's list, on this connection
+	bool m_bFileListReceived = false;  // the records have been compared with the cloud's list, and that is still current
 	bool m_bFolderScanned = false;     // a synchronization has looked for files without a record
 	CRemoteFileList m_files;
 };

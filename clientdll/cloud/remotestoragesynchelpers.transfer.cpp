@@ -56,11 +56,14 @@ EResult CRemoteStorageSyncHelpers::EYieldingDownloadFile( const RemoteFileCacheK
 		return k_EResultTimeout;
 
 	const CMsgClientUFSDownloadResponse &response = msgResponse->Body();
-	if ( response.eresult() != k_EResultOK )
+
+	// The server need not keep the trace of a deletion, which the cloud's list may still show.
+	const bool bNoTraceOfDeletion = response.eresult() == k_EResultFileNotFound && m_FileAtStart.BDeleted();
+	if ( response.eresult() != k_EResultOK && !bNoTraceOfDeletion )
 		return EResult( response.eresult() );
 
 	// The response says whether the file is deleted. The record can say otherwise, because the cloud's list may be hours old.
-	if ( response.is_explicit_delete() )
+	if ( response.is_explicit_delete() || bNoTraceOfDeletion )
 	{
 		if ( BChangedOnDisk( m_FileAtStart, m_sLocalPath ) )
 			return k_EResultRemoteFileConflict;

@@ -48,12 +48,11 @@ void CUserRemoteStorage::OnAccountChanged( CTavokID )
 	m_mapQueuedAppCommands.Purge();
 	m_mapRedirectedAppIDs.Purge();
 	m_bScreenshotSyncStatusKnown = false;
-	LoadLocalFileInfoCache( g_AppIDClient.GetInt() );  // for the roaming store, which can be used as soon as the id is known
 }
 
 void CUserRemoteStorage::LoadAccount()
 {
-	LoadLocalFileInfoCache( g_AppIDClient.GetInt() );
+	LoadLocalFileInfoCache( g_AppIDClient.GetInt() );  // for the roaming store, which can be used as soon as the id is known
 }
 
 CUserWorkshop &CUserRemoteStorage::GetWorkshop() const

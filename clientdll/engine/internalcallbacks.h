@@ -6,7 +6,10 @@
 //	CInternalCallback< CThing, TavokServersConnected_t > m_CallbackConnected{ hUser, this, &CThing::OnConnected };
 //
 // The member listens for as long as it lives. Listeners are called in the order of their registration, from inside
-// the call that posts. A listener must not post a callback itself. Main-loop thread only.
+// the call that posts. Main-loop thread only.
+//
+// A listener may change any state of the engine, and register other listeners. It may post callbacks that nobody inside the
+// engine listens to; posting any other one from there asserts. Hosts get these before the callback that the listener hears.
 
 #include "public/core1/utlmap.h"
 #include "public/core1/utlvector.h"

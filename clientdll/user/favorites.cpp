@@ -144,7 +144,7 @@ bool CFavorites::BReadCloudFile( CUtlBuffer &bufText )
 	return true;
 }
 
-// A listener must not post callbacks, and a load posts some, so it waits for the next frame.
+// The load posts callbacks. It waits for the next frame, so that hosts get those after this one.
 template < class TCallback >
 void CFavorites::OnCloudFilesChanged( TCallback *pCallback )
 {

@@ -134,8 +134,6 @@ bool CUser::SetAccountNameForCachedCredentialLogin( const char *pchAccountName, 
 		return false;
 	if ( !bKnownIdentity )
 		PostLoginInformationSet();
-	if ( !GetCMInterface().BAccountInUse() )  // a live session has read it, and may have changed it since
-		LoadUserConfig();
 	return true;
 }
 

@@ -16,7 +16,7 @@
 //  - One object serves several accounts in turn. What belongs to an account is the state of a part (base/userpart.h), or
 //    goes into AccountValues_t.
 //  - Any string argument of an interface method may be NULL, and a buffer of size 0 is NULL.
-//  - Posting a callback runs in-process listeners at once, and a listener must not post one itself.
+//  - Posting a callback first calls the listeners inside the engine. engine/internalcallbacks.h says what these may do.
 //
 // The methods are grouped below by subject, and each group names its source file. State with rules of its own lives in
 // member classes: CUserLicenses, CPurchases, CRunningGames, CFavorites, CUserLobbies, CMasterServerQueries and CHeldMessages.
@@ -330,9 +330,8 @@ private:
 	void OnTavokServersConnected( TavokServersConnected_t *pConnected );
 	CTavokID GetProvisionalTavokID() const;
 	void SetSessionAccount( CTavokID tavokID );
-	void LoadUserConfig();
-	void LoadAccount();
 	void ClaimAccount();
+	void LoadUserConfig();
 
 	void EndSessionOfOtherAccount( const char *pchAccountName );
 	void SetSessionAccountName( const char *pchAccountName );
@@ -349,7 +348,7 @@ private:
 	bool m_bEmailSetSinceLogoff = false;  // then the address is meant for the next account
 	CUtlString m_sLanguage = "english";
 
-	uint32 m_unAccountIDLoaded = 0;         // the account that LoadAccount has run for since the last LogOn
+	uint32 m_unAccountIDLoaded = 0;         // whose stored state the parts have; 0 if a logon is about to read it
 	bool m_bHaveLoginKey = false;           // the session holds a key in place of a password
 	bool m_bCachedCredentialLogon = false;  // the account name was given without a password
 	bool m_bGuardCodeTried = false;         // by a logon, since it was set

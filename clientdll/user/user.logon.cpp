@@ -20,16 +20,29 @@ void CUser::SetSessionAccount( CTavokID tavokID )
 	ClaimAccount();
 }
 
-// Call it when the session has been given an id, and the stores have been saved.
+// Call it when the session has been given an id, and the stores have been saved. Drops what belongs to a former account, and
+// reads what is stored for this one.
 void CUser::ClaimAccount()
 {
-	if ( !GetParts().BTurnTo( GetTavokID() ) )
+	if ( GetParts().BTurnTo( GetTavokID() ) )
+	{
+		const AccountValues_t former = std::exchange( m_account, {} );
+		if ( m_bEmailSetSinceLogoff )
+			m_account.m_sEmail = former.m_sEmail;
+		SetCurrentSessionToken( 0 );
+	}
+	LoadUserConfig();
+}
+
+// Reads what is stored for the session's account, unless the parts have it. Nothing is stored for the provisional id.
+void CUser::LoadUserConfig()
+{
+	if ( !GetTavokID().BIndividualAccount() || GetAccountID() == 0 || GetAccountID() == m_unAccountIDLoaded )
 		return;
 
-	const AccountValues_t former = std::exchange( m_account, {} );
-	if ( m_bEmailSetSinceLogoff )
-		m_account.m_sEmail = former.m_sEmail;
-	SetCurrentSessionToken( 0 );
+	m_unAccountIDLoaded = GetAccountID();
+	GetParts().Tell( &CUserPart::LoadAccount );
+	m_pUserFriends->FindOrCreateClFriend( GetTavokID() )->ClearRelationship();
 }
 
 void CUser::LogOn( bool, CTavokID tavokID )
@@ -38,8 +51,8 @@ void CUser::LogOn( bool, CTavokID tavokID )
 	if ( GetCMInterface().BMakeReadyForLogOn() )
 	{
 		m_pUserFriends->OnLogOnStarted();
+		m_unAccountIDLoaded = 0;  // each logon reads it anew
 		SetSessionAccount( tavokID );
-		LoadAccount();
 		TellHostCrashHandler( tavokID );
 		m_bGuardCodeTried = true;
 	}
@@ -86,38 +99,16 @@ void CUser::LogOff()
 	GetParts().Tell( &CUserPart::OnSignedOut );
 }
 
-// Reads what is stored for the session's account. Nothing is stored for the provisional id.
-void CUser::LoadUserConfig()
-{
-	if ( !GetTavokID().BIndividualAccount() || GetAccountID() == 0 )
-		return;
-
-	GetParts().Tell( &CUserPart::LoadAccount );
-}
-
-// Prepares a logon of the session's account, as far as its id is known.
-void CUser::LoadAccount()
-{
-	m_unAccountIDLoaded = 0;
-	LoadUserConfig();
-	if ( !GetTavokID().BIndividualAccount() || !GetTavokID().IsValid() )
-		return;
-
-	m_unAccountIDLoaded = GetAccountID();
-	m_pUserFriends->FindOrCreateClFriend( GetTavokID() )->ClearRelationship();
-}
-
 void CUser::OnLogonAccepted()
 {
 	if ( !GetTavokID().BIndividualAccount() )
 		return;
 
-	// At a first logon, and after a refused one, LogOn did not know the account's id.
+	// At a first logon, and after a refused one, the service's response brings the account's id.
 	if ( m_unAccountIDLoaded != GetAccountID() )
 	{
 		GetConfigStore().FlushToDisk( true );
 		ClaimAccount();
-		LoadAccount();
 	}
 	m_bEmailSetSinceLogoff = false;
 	m_heldMessages.DropOtherAccounts( GetTavokID() );

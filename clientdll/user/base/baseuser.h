@@ -81,7 +81,8 @@ public:
 
 	// Callbacks. Each pipe gets one copy, in the order of the handles. Nothing reaches a pipe while the engine is not running.
 
-	// These two call the listeners inside the engine first, and those may do anything: look your records up again afterwards.
+	// These two call the listeners inside the engine first (engine/internalcallbacks.h). A listener may change any state of the
+	// engine: look your records up again afterwards.
 	void PostCallbackToAll( const CTavokCallback &callback );
 	void PostCallbackToUI( const CTavokCallback &callback );  // to the pipes that belong to no app
 

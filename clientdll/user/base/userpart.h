@@ -42,7 +42,8 @@ public:
 	// now that person's. Override this only for files, which are stored under the account's id.
 	virtual void OnFirstAccount() {}
 
-	// A person is logging on, and the account's id is known: read what is stored for the account.
+	// The session has been given the id of this person's account, for a logon or ahead of one. Read what is stored for the
+	// account, and keep what has not been saved yet. The former person's state has been dropped before.
 	virtual void LoadAccount() {}
 
 	// The host has logged the user off. A connection that breaks is not announced here, since the session comes back.

@@ -184,13 +184,13 @@ class Machine:
     def download(self):
         """Takes the cloud's copy, or carries out its deletion."""
         cloud = self.world.cloud
-        if not cloud:  # the service has dropped it since it was listed
-            self.merge()
-        elif cloud.deleted:
-            self.disk = self.record = None
-        else:
+        if cloud and not cloud.deleted:
             self.disk = File(cloud.content, cloud.time)
             self.record = Record(cloud.content, cloud.time, cloud.time, cloud.content)
+        elif cloud or self.record.persist == DELETED:
+            self.disk = self.record = None
+        else:
+            self.listed = False  # only the next list tells whether the file is late or gone
 
     def upload(self):
         """Uploads the file, or deletes or drops the cloud's copy."""

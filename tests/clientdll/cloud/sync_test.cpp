@@ -1036,9 +1036,50 @@ TEST_F( CloudSync, ASaveThatTheServiceDropsAfterItsListStaysOnThisMachine )
 	player.Reconnect();
 	ASSERT_EQ( player.Evaluate(), k_EResultOK );
 	Service( "cloud-delete alice 10 a explicit=0" );
+	EXPECT_EQ( player.Download(), k_EResultFileNotFound );
 	EXPECT_EQ( player.Download(), k_EResultOK );
 	EXPECT_EQ( player.Read( "a" ) + ", " + player.Read( "b" ), "old, newer" );
 	EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateSynchronized );
+}
+
+TEST_F( CloudSync, ASaveThatTheFileServerLacksYetIsFetchedLaterAndNeverReplacedUnasked )
+{
+	for ( const char *pchName : { "a", "b" } )
+		PutInCloud( pchName, "old" );
+	CPlayer player;
+	ASSERT_EQ( player.Download(), k_EResultOK );
+
+	for ( bool bPlaysAllTheSame : { false, true } )
+	{
+		SCOPED_TRACE( bPlaysAllTheSame );
+		const std::string strBefore = player.Read( "a" ), strNewer = bPlaysAllTheSame ? "level 3" : "level 2";
+		for ( const char *pchName : { "a", "b" } )
+			PutInCloud( pchName, "\"" + strNewer + "\"" );
+		player.Reconnect();
+		Service( "once ClientUFSDownloadRequest reply ClientUFSDownloadResponse 1=" + std::to_string( k_EResultFileNotFound ) );
+		EXPECT_EQ( player.Download(), k_EResultFileNotFound );
+		EXPECT_EQ( player.Read( "a" ) + ", " + player.Read( "b" ), strBefore + ", " + strNewer );
+
+		// Until the next list, nobody knows whether the save is late or was deleted.
+		EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateUnknown );
+		EXPECT_FALSE( player->HaveLatestFilesLocally( k_nGame ) );
+		if ( bPlaysAllTheSame )
+		{
+			ASSERT_EQ( player.Write( "a", "mine" ), k_EResultOK );
+			EXPECT_EQ( player.Upload(), k_EResultRemoteFileConflict );
+			EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateConflict );
+			EXPECT_EQ( InCloud( "a" ), strNewer );
+			EXPECT_EQ( player.Resolve( false ), k_EResultOK );
+		}
+		else
+		{
+			EXPECT_EQ( player.Evaluate(), k_EResultOK );
+			EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateChangesOnServer );
+			EXPECT_EQ( player.Download(), k_EResultOK );
+		}
+		EXPECT_EQ( player.Read( "a" ), strNewer );
+		EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateSynchronized );
+	}
 }
 
 TEST_F( CloudSync, ACloudCopyForWhichThereIsNoMemoryIsKept )

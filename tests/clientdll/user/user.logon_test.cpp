@@ -1,6 +1,7 @@
 #include "clientdll/engine/config/configstore.h"
 #include "common/log/loggroups.h"
 #include "core1/interface.h"
+#include "interfaces/iclientfriends.h"
 #include "tests/clientdll/user/userworld.h"
 
 #include <filesystem>
@@ -124,6 +125,45 @@ TEST_F( UserLogon, AResponseForTheFormerAccountDoesNotLogOnTheNext )
 	m_ui.TakeCallbackIDs();
 	m_ui.LogOn( "bob" );
 	EXPECT_EQ( User().GetTavokID(), m_idBob );
+}
+
+TEST_F( UserLogon, WhoeverReturnsToHisAccountDuringItsLogonFindsItAsHeLeftIt )
+{
+	IClientFriends &friends = m_ui.Get( &IClientEngine::GetIClientFriends );
+	auto PlayWith = [&]( CTavokID idPlayer, uint32 unIP ) {
+		OnUser( [&]( CUser &user ) {
+			user.GetRunningGames().UpdateClientGame( { k_game } );
+			user.GetFavorites().AddFavoriteGame( 480, unIP, 27015, 27016, k_EFavoriteFlagHistory, 5 );
+		} );
+		friends.SetPlayedWith( idPlayer );
+	};
+	User().SetSelfAsPrimaryChatDestination();
+	LogOn( "bob" );
+	m_ui.LogOff();
+	LogOn( "alice" );
+	friends.SetPersonaState( k_EPersonaStateBusy );
+	PlayWith( m_idBob, 1 );
+	m_ui.LogOff();
+
+	// The service is too busy for Alice's logon, which is repeated after five seconds.
+	Service( "once ClientLogon reply ClientLogOnResponse 1=" + std::to_string( k_EResultServiceUnavailable ) );
+	User().SetLoginInformation( "alice", "secret", false );
+	User().LogOn( false, User().GetTavokID() );
+	WaitUntil( [&] { return User().GetLogonState() == k_ELogonStateNotLoggedOn; } );
+	User().SetLoginInformation( "bob", "secret", false );
+	EXPECT_EQ( friends.GetCoplayFriendCount(), 0 );
+	User().SetLoginInformation( "alice", "secret", false );
+	EXPECT_EQ( friends.GetCoplayFriendCount(), 1 );
+	EXPECT_THAT( FavoriteIPs(), ElementsAre( 1 ) );
+
+	PlayWith( CTavokID( 7, k_EUniverseBeta, k_EAccountTypeIndividual ), 2 );
+	Advance( 5 );
+	m_ui.WaitFor< TavokServersConnected_t >();
+	WaitForService( "persona-of alice state", std::to_string( k_EPersonaStateBusy ) );
+	m_ui.LogOff();
+	LogOn( "alice" );
+	EXPECT_EQ( friends.GetCoplayFriendCount(), 2 );
+	EXPECT_THAT( FavoriteIPs(), ElementsAre( 1, 2 ) );
 }
 
 TEST_F( UserLogon, NeedsTheGuardCodeAndTellsWhereItWasMailed )
