@@ -1082,6 +1082,24 @@ TEST_F( CloudSync, ASaveThatTheFileServerLacksYetIsFetchedLaterAndNeverReplacedU
 	}
 }
 
+TEST_F( CloudSync, ADeletionIsCarriedOutAlthoughTheFileServerHasNoTraceOfIt )
+{
+	for ( const char *pchName : { "a", "b", "c" } )
+		PutInCloud( pchName, "old" );
+	CPlayer player;
+	ASSERT_EQ( player.Download(), k_EResultOK );
+	for ( const std::string strName : { "a", "b" } )
+		Service( "cloud-delete alice 10 " + strName + " explicit=1" );
+	player.Reconnect();
+	ASSERT_EQ( player.Evaluate(), k_EResultOK );
+
+	WriteWholeFile( GamePath( "remote/b" ), "edited" );
+	Service( "once ClientUFSDownloadRequest reply ClientUFSDownloadResponse 1=" + std::to_string( k_EResultFileNotFound ) );
+	EXPECT_EQ( player.Download(), k_EResultOK );
+	EXPECT_EQ( player.Read( "a" ) + ", " + player.Read( "b" ) + ", " + player.Read( "c" ), "(missing), edited, old" );
+	EXPECT_EQ( player.State(), k_ERemoteStorageSyncStateChangesLocal );
+}
+
 TEST_F( CloudSync, ACloudCopyForWhichThereIsNoMemoryIsKept )
 {
 #ifndef __SANITIZE_ADDRESS__
