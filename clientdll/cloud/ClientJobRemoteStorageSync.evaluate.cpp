@@ -30,7 +30,8 @@ bool CClientJobRemoteStorageSync::BYieldingMergeCloudList()
 	CJobLocal< CProtoBufMsg< CMsgClientUFSGetFileListForApp > > msgRequest( k_EMsgClientUFSGetFileListForApp );
 	for ( App_t &app : m_vecApps )
 	{
-		// A list stays current for as long as the session lasts. Screenshots can also be changed on the web.
+		// A list stays current until the session ends, or the file server turns out to lack one of the files. Screenshots can
+		// also be changed on the web.
 		RemoteFileAppData_t &appData = m_storage.GetOrCreateAppData( app.m_nAppID );
 		if ( BIsClientLogsAppID( app.m_nAppID ) )
 			appData.m_bFileListReceived = true;
