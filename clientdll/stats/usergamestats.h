@@ -179,9 +179,10 @@ public:
 	// the result is in these values, and false if it is in the fetched ones.
 	[[nodiscard]] bool BReconcileWith( ClUserGameStats &fetched );
 
-	// For the values of a player on a game server. If a store of this player's changes has begun, takes the values from `fetched`
-	// but keeps the changes, and returns true. A changed number is kept only if the service still has one that it was counted
-	// from: otherwise the player has gone on elsewhere. If no store has begun, changes nothing and returns false: use `fetched`.
+	// For the values of a player on a game server. If a store of this player's changes was accepted, takes the values from
+	// `fetched` but keeps the changes, and returns true. A changed number is kept only if the service still has one that it was
+	// counted from: otherwise the player has gone on elsewhere. If no store was accepted, changes nothing and returns false: use
+	// `fetched`.
 	[[nodiscard]] bool BTakeValuesAround( ClUserGameStats &fetched );
 
 	// The cache file's tree. Reading skips stats that the schema lacks; writing needs an empty root.
@@ -194,8 +195,9 @@ public:
 	uint32 m_unCRC = 0;  // the service's checksum of the values that it last sent or confirmed
 	CSTime m_stLastAccess;
 
-	bool m_bPendingChanges = false;  // from the start of a store until the service has confirmed it
-	CSTime m_stLastStore{ 0 };       // when the service last replied to a store; 0 if it never has
+	// From the start of a store until the service has confirmed it. For a game server's players also while a store is held back.
+	bool m_bPendingChanges = false;
+	CSTime m_stLastStore{ 0 };  // when the service last replied to a store; 0 if it never has
 
 	// The jobs that were last started to send these values and to save them on disk. Both may have ended.
 	JobID_t m_jobIDStore = k_GIDNil;

@@ -63,6 +63,7 @@ bool ClUserGameStats::BTakeValuesAround( ClUserGameStats &fetched )
 	for ( const auto &[nStatID, times] : fetched.m_mapAchievementTimes )
 		GetStat( nStatID )->SetServiceUnlockTimes( times );
 	m_unCRC = fetched.m_unCRC;
+	m_bPendingChanges = BHasLocalChanges();
 	return true;
 }
 

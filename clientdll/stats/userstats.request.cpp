@@ -297,10 +297,10 @@ void CUserStats::CAPIJobRequestUserStats::YieldingMerge()
 		m_stats.m_pCache->YieldingSaveStatsToDisk( m_gameID, *m_pSchema, m_bSchemaUpdated );
 
 	// A refused store goes out again at once, unless the service would refuse it again: that would never end.
-	const bool bStillRefused = m_pFiled && m_unCRCRefused == m_pFiled->m_unCRC;
+	const bool bSendAgain = m_unCRCRefused && m_pFiled && m_unCRCRefused != m_pFiled->m_unCRC;
 	if ( bStore && m_bLocalUser )
-		m_stats.StartStoreStatsJob( k_TavokIDLocalUser, m_gameID, m_unCRCRefused && !bStillRefused, false );
-	else if ( bStore && !bStillRefused )
+		m_stats.StartStoreStatsJob( k_TavokIDLocalUser, m_gameID, bSendAgain, false );
+	else if ( bStore && bSendAgain )
 		m_stats.ResumeStore( m_gameID, *m_pFiled );
 }
 

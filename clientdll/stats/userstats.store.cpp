@@ -194,6 +194,8 @@ std::optional< EResult > CUserStats::CAPIJobStoreUserStats::Decide()
 	}
 	if ( m_tavokID == k_TavokIDLocalUser )
 		CClientJobSaveStats::Request( m_stats, m_gameID, *pStats );
+	else
+		pStats->m_bPendingChanges = true;  // a request for the player's stats keeps the changes
 	return k_EResultOK;
 }
 
@@ -407,7 +409,8 @@ void CUserStats::ResumeStore( CGameID gameID, ClUserGameStats &values )
 }
 
 // Repeats the stores that have failed because there was no connection in time, or because it was lost before the reply. In the
-// meantime, a game server's player may have left, and a user may have ended the game.
+// meantime, a game server's player may have left, and a user may have ended the game. A game server's stores that were held back
+// go out too.
 void CUserStats::OnServersConnected( TavokServersConnected_t * )
 {
 	for ( const auto &[gameID, pSchema] : m_mapStatsSchema )

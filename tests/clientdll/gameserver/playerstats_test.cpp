@@ -242,6 +242,25 @@ TEST_F( PlayerStats, ChangesWhoseStoreHasReportedSuccessSurviveNewerValues )
 	Service( "user-stat alice 480 clicks 50" );
 	Service( "release ClientStoreUserStats2" );
 	WaitForService( "user-stat alice 480 kills", "10" );
+
+	// A store that is held back has reported success too. Then the game requests the stats again, and the line breaks.
+	Settle();
+	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 11 );
+	EXPECT_EQ( Store( m_idAlice ), k_EResultOK );
+	Service( "user-stat alice 480 clicks 60" );
+	Advance( 11 );  // the service's last reply is reused for ten seconds
+	EXPECT_EQ( Fetch( m_idAlice ), k_EResultOK );
+	EXPECT_EQ( Kills( m_idAlice ), 11 );
+	Settle();
+	EXPECT_EQ( Service( "user-stat alice 480 kills" ), "10" ) << "a request does not lift the five minutes between stores";
+
+	m_host.TakeCallbackIDs();
+	Service( "drop" );
+	m_host.WaitFor< TavokServersDisconnected_t >();
+	Service( "user-stat alice 480 clicks 70" );
+	m_server.LogOnAnonymous();
+	WaitForService( "user-stat alice 480 kills", "11" );
+	EXPECT_EQ( Service( "user-stat alice 480 clicks" ), "70" );
 }
 
 TEST_F( PlayerStats, AnOutdatedStoreIsNotRepeatedWithoutNewerValues )
