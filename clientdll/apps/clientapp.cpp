@@ -172,8 +172,13 @@ void CTavokClientApp::SetUninstalled( EAppUpdateError eReason )
 
 void CTavokClientApp::OnFoundInLibrary() const
 {
-	if ( !GTavokEngine().GetConfigStore().GetBool( k_EConfigStoreInstall, GetAppConfigStoreKey( m_nAppID, "Installed" ), false ) )
+	CConfigStore &store = GTavokEngine().GetConfigStore();
+	const CUtlString strInstalled = GetAppConfigStoreKey( m_nAppID, "Installed" );
+	const int32 nInstalled = store.GetInt( k_EConfigStoreInstall, strInstalled, -1 );
+	if ( nInstalled == 0 )
 		StoreInstalledFlag( true );
+	else if ( nInstalled < 0 )
+		store.SetBool( k_EConfigStoreInstall, strInstalled, true );
 }
 
 void CTavokClientApp::StoreInstalledFlag( bool bInstalled ) const

@@ -111,7 +111,7 @@ public:
 	[[nodiscard]] bool BReadAppState( CUtlBuffer &bufText, const CAppLibrary &library, EUniverse eUniverse );
 
 	// For a record that has been read. An app can come with its library from elsewhere, or come back with it after an uninstall:
-	// from then on it counts as installed, and is updated automatically.
+	// from then on it counts as installed. An uninstall has turned its automatic updates off, so this turns them on again.
 	void OnFoundInLibrary() const;
 
 	void Validate( CValidator &validator, const char *pchName );

@@ -295,6 +295,19 @@ TEST_F( AppManager, AnAppThatComesWithItsLibraryIsListedInTheStoreAndUpdated )
 	}
 }
 
+// An operator's image of a server can hold a game and this setting.
+TEST_F( AppManager, AutomaticUpdatesThatAreTurnedOffStayOffWhenTheAppComesWithItsLibrary )
+{
+	CClient ui = StartAlice();
+	ui.Get( &IClientEngine::GetIClientConfigStore )
+		.SetInt( k_EConfigStoreInstall, "Software\\Zorvo\\Tavok\\Apps\\10\\DisableAutoUpdate", 1 );
+	WriteWholeFile( RecordPath( 10, HomePath( "disk/tavokapps" ) ), RecordText( 10, k_unInstalled, "game" ) );
+	EXPECT_EQ( AppManagerOf( ui ).AddInstallBaseFolder( HomePath( "disk" ).c_str() ), 1 );
+	EXPECT_TRUE( AppManagerOf( ui ).MarkContentCorrupt( 10, false ) );
+	Advance( 1 );
+	EXPECT_EQ( NextToUpdate(), 0u );
+}
+
 TEST_F( AppManager, ABuildHasTheOwnedDepotsThatSuitTheMachine )
 {
 	Service( R"(app 10 depots={ 11={ manifests={ beta="1101" local="1102" broken="11x" } })"
