@@ -278,6 +278,7 @@ void CInfoUpdateJob::OnReported()
 	m_bReported = true;
 	if ( m_eResult == k_EResultOK )
 	{
+		LogRequestedAppsWithoutInfo();
 		m_schedule.m_cFailedInfoJobs = 0;
 	}
 	else
@@ -300,6 +301,19 @@ void CInfoUpdateJob::OnReported()
 	const bool bLegacyChanged = GTavokEngine().GetLegacyLibrary().BHasCatalogueChanged();
 	GTavokEngine().PostCallbackToAllUsers(
 		AppInfoUpdateComplete_t{ m_eResult, uint32( m_vecChangedApps.Count() ), bLegacyChanged } );
+}
+
+// Apps that only the licenses name are left out: a large library would fill the log at each start.
+void CInfoUpdateJob::LogRequestedAppsWithoutInfo() const
+{
+	for ( AppId_t nAppID : m_vecRequestedApps )
+	{
+		const CAppData &app = *m_apps.GetAppData( nAppID );
+		if ( app.BIsUnknownToService() )
+			AppInfoLog( "The service does not know app %u", nAppID );
+		else if ( app.BHasFlag( k_EAppDataFlagTokenDenied ) )
+			AppInfoLog( "The service gives this account no access token for app %u, only its public info", nAppID );
+	}
 }
 
 CAppData *CInfoUpdateJob::EditAskedApp( AppId_t nAppID )
@@ -340,12 +354,8 @@ void CInfoUpdateJob::OnAppInfo( AppId_t nAppID, bool bApplied )
 
 void CInfoUpdateJob::OnUnknownApp( AppId_t nAppID )
 {
-	CAppData *pApp = EditAskedApp( nAppID );
-	if ( !pApp )
-		return;
-	if ( !pApp->BIsUnknownToService() )
-		AppInfoLog( "The service does not know app %u", nAppID );
-	pApp->SetUnknownToService();
+	if ( CAppData *pApp = EditAskedApp( nAppID ) )
+		pApp->SetUnknownToService();
 }
 
 void CInfoUpdateJob::OnUnknownPackage( PackageId_t unPackageID )

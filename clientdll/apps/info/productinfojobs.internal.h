@@ -75,6 +75,7 @@ protected:
 private:
 	void OnReported() final;
 	void UndoRequest();
+	void LogRequestedAppsWithoutInfo() const;
 
 	CUtlVector< AppId_t > m_vecRequestedApps;
 	bool m_bRequestedByHost = false;

@@ -211,11 +211,8 @@ private:
 		}
 		for ( AppId_t nAppID : m_msgTokens.Body().app_denied_tokens() )
 		{
-			CAppData *pApp = EditAskedApp( nAppID );
-			if ( !pApp || pApp->BHasFlag( k_EAppDataFlagTokenDenied ) )
-				continue;
-			AppInfoLog( "The service gives this account no access token for app %u, only its public info", nAppID );
-			pApp->SetAccessToken( 0, true );
+			if ( CAppData *pApp = EditAskedApp( nAppID ) )
+				pApp->SetAccessToken( 0, true );
 		}
 
 		// An app with both a new token and another digest has been listed twice.

@@ -46,7 +46,12 @@ TEST_P( BothProtocols, LicensesAreAnnouncedAfterTheInfoOfAllTheirApps )
 	Advance( 60 );
 	Settle();
 	EXPECT_EQ( Service( "count " + AppRequestID() ), "0" );
-	EXPECT_EQ( LinesInLog( "The service does not know app 30" ), "1\n" );
+
+	// The log tells only of apps that a host has asked for. A large library would fill it at each start.
+	const std::string strUnknown = "The service does not know app 30";
+	EXPECT_EQ( LinesInLog( strUnknown ), "0\n" );
+	RefreshApp( ui, 30 );
+	EXPECT_EQ( LinesInLog( strUnknown ), "1\n" );
 }
 
 TEST_P( BothProtocols, APackageThatBecomesKnownLaterIsAnnouncedWithItsApps )
@@ -182,7 +187,7 @@ TEST_F( AppInfo, ATokenOpensTheFullInfoOnceTheAppIsOwned )
 	EXPECT_EQ( Service( "count PICSProductInfoRequest" ), "1" );
 	EXPECT_EQ( Service( "field PICSProductInfoRequest 0 2[0].3" ), "1" );
 	EXPECT_EQ( Service( "count PICSAccessTokenRequest" ), "0" );
-	EXPECT_EQ( LinesInLog( "The service gives this account no access token for app 20" ), "1\n" );
+	EXPECT_EQ( LinesInLog( "The service gives this account no access token for app 20" ), "2\n" );
 
 	Service( "package 200 apps={ 20 }" );
 	Service( "licence alice 200" );
