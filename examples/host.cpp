@@ -1,7 +1,7 @@
 // The smallest host: a client process that logs a player on, and runs a game. docs/embedding.md tells what else a host does.
 //
 //	g++ -m32 -std=c++20 host.cpp $( pkg-config --cflags --libs tavokclient ) -o host
-//	./host alice 10 ./game      reads the password from the standard input, then answers
+//	./host alice 10 ./game      reads the password from the standard input, and later which saves to keep
 //
 // "tavok.cfg" and "tavok_dev.cfg" in the working directory point it at a service.
 
@@ -134,14 +134,15 @@ private:
 
 int main( int argc, char **argv )
 {
-	if ( argc != 4 )
+	const std::string strPassword = argc == 4 ? ReadLine() : "";
+	if ( strPassword.empty() )  // a logon without one would wait for it without end
 	{
 		std::cerr << "use: host ACCOUNT APPID COMMAND, with the password on the standard input\n";
 		return 2;
 	}
 
 	CSession session;
-	if ( !session.BLogOn( argv[1], ReadLine().c_str() ) )
+	if ( !session.BLogOn( argv[1], strPassword.c_str() ) )
 	{
 		std::cerr << "The logon failed with result " << session.GetFailure() << ".\n";
 		return 1;

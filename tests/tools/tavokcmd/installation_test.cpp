@@ -159,6 +159,7 @@ TEST_F( Installation, TheExampleHostLogsOnAndRunsAGame )
 			  "achievement 10 1 0 WINNER" } )
 		Service( pchCommand );
 
+	EXPECT_THAT( OutputOf( "./host alice 10 ./game 2>&1 </dev/null || true" ), testing::StartsWith( "use: host " ) );
 	EXPECT_EQ( OutputOf( "echo wrong | ./host alice 10 ./game 2>&1 || true" ), "The logon failed with result 5.\n" );
 	EXPECT_THAT(
 		OutputOf( "echo secret | ./host alice 10 ./game" ), testing::HasSubstr( "Playing as Alice\nSaved\nUnlocked WINNER\n" ) );
