@@ -334,6 +334,10 @@ void CAppUpdateDepotsJob::YieldingApplyResult()
 	if ( end.m_cSecUntilRetry > 0 )
 		m_app.SetNextUpdateAttempt( end.m_cSecUntilRetry );
 
+	// The service may lack this app's content for long, and each attempt would interrupt the next app's job.
+	if ( end.m_eResult == k_EAppUpdateErrorConnectionTimeout )
+		m_pUser->GetAppManager().ChangeAppPriority( m_app.GetAppID(), k_EAppDownloadPriorityLast );
+
 	// A cancel that came during the last wait is too late to count.
 	m_eUpdateError = end.m_eResult;
 	m_app.ModifyStateFlags( end.m_bPause ? k_EAppStateUpdatePaused : 0,

@@ -169,3 +169,27 @@ TEST_P( WaitingInstall, NoContentServerIsReachedWhileFiveGamesAreQueued )
 	PerhapsRestart();
 	ExpectAllToBeInstalled( k_tree );
 }
+
+// As with a game whose build is announced before all content servers have it.
+TEST_P( WaitingInstall, AGameThatNoContentServerHasLetsTheOthersGoOn )
+{
+	Service( "http-clear" );
+	Service( "http /depot/11/manifest/* hold=1" );
+	Service( "http /depot/21/chunk/* hold=1" );
+	Apps().SetDownloadingEnabled( false );
+	m_vecGames = { 20, 10 };
+	for ( AppId_t nAppID : m_vecGames )
+		EXPECT_EQ( Apps().InstallApp( nAppID, NULL, 0, false ), k_EAppUpdateErrorNoError );
+	PerhapsRestart();
+
+	Apps().SetDownloadingEnabled( true );
+	WaitUntil( [&] { return Apps().GetDownloadingAppID() == 10; }, "the latest click's job" );
+	AdvanceUntil( [&] { return Apps().GetDownloadingAppID() == 20; }, 300, 5 );
+	for ( int cSeconds = 0; cSeconds < 60; cSeconds += 5 )
+	{
+		Advance( 5 );
+		Settle();
+		EXPECT_EQ( Apps().GetDownloadingAppID(), 20u ) << cSeconds;
+	}
+	ExpectAllToBeInstalled( k_tree );
+}
