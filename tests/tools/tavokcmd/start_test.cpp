@@ -64,6 +64,14 @@ TEST_F( Start, NamesTheLibraryThatIsMissing )
 	EXPECT_EQ( Tavokcmd( "-command list", strProgram ), Missing( "libcorestd_s.so" ) );
 }
 
+TEST_F( Start, AScriptThatWasCopiedAloneSaysSo )
+{
+	const std::string strCopy = HomePath( "tavokcmd" );
+	std::filesystem::copy( BuiltPath( "tavokcmd.sh" ), strCopy );
+	EXPECT_EQ( Tavokcmd( "-command list", "timeout 60 " + strCopy ),
+		( Run_t{ 1, "", strCopy + " was copied without its folder. Make a link to the installed tavokcmd instead.\n" } ) );
+}
+
 TEST_F( Start, RunsOnAMachineWithoutLibNice )
 {
 	// The loader finds this empty file first, so a program or library that needs libnice would not load.
