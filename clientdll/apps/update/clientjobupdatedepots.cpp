@@ -334,8 +334,9 @@ void CAppUpdateDepotsJob::YieldingApplyResult()
 	if ( end.m_cSecUntilRetry > 0 )
 		m_app.SetNextUpdateAttempt( end.m_cSecUntilRetry );
 
-	// The service may lack this app's content for long, and each attempt would interrupt the next app's job.
-	if ( end.m_eResult == k_EAppUpdateErrorConnectionTimeout )
+	// A timeout while the client is logged on can mean that the service lacks this app's content. The app goes to the end of the
+	// schedule, because each further attempt would interrupt the next app's job.
+	if ( end.m_eResult == k_EAppUpdateErrorConnectionTimeout && m_pUser->BLoggedOn() )
 		m_pUser->GetAppManager().ChangeAppPriority( m_app.GetAppID(), k_EAppDownloadPriorityLast );
 
 	// A cancel that came during the last wait is too late to count.

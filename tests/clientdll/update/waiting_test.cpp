@@ -40,6 +40,17 @@ protected:
 		m_client.emplace();
 	}
 
+	// Game 10 comes first: as the latest click, and after a restart as the lowest id.
+	void QueueTwoGames()
+	{
+		Apps().SetDownloadingEnabled( false );
+		m_vecGames = { 20, 10 };
+		for ( AppId_t nAppID : m_vecGames )
+			EXPECT_EQ( Apps().InstallApp( nAppID, NULL, 0, false ), k_EAppUpdateErrorNoError );
+		PerhapsRestart();
+		Apps().SetDownloadingEnabled( true );
+	}
+
 	void ExpectAllToBeInstalled( const Tree_t &tree )
 	{
 		Service( "http-clear" );
@@ -55,6 +66,17 @@ protected:
 		Settle();
 		for ( int iReport = stoi( Service( "count ClientDPUpdateAppJobReport" ) ) - 1; iReport >= 0; iReport-- )
 			EXPECT_EQ( Service( "field ClientDPUpdateAppJobReport " + std::to_string( iReport ) + " 4" ), "0" );
+	}
+
+	std::vector< AppId_t > TakeInstallOrder()
+	{
+		std::vector< AppId_t > vecOrder;
+		for ( const AppEventStateChange_t &change : m_client->TakeAll< AppEventStateChange_t >() )
+		{
+			if ( change.m_eNewState == k_EAppStateFullyInstalled )
+				vecOrder.push_back( change.m_nAppID );
+		}
+		return vecOrder;
 	}
 
 	const Tree_t k_tree = { { "game", "1" } }, k_betaTree = { { "game", "2" } };
@@ -73,14 +95,8 @@ TEST_P( WaitingInstall, FourGamesAreAskedForWithinSeconds )
 	ExpectAllToBeInstalled( k_tree );
 
 	// The latest click comes first. A new client begins with the lowest id.
-	std::vector< AppId_t > vecOrder;
-	for ( const AppEventStateChange_t &change : m_client->TakeAll< AppEventStateChange_t >() )
-	{
-		if ( change.m_eNewState == k_EAppStateFullyInstalled )
-			vecOrder.push_back( change.m_nAppID );
-	}
-	EXPECT_EQ(
-		vecOrder, GetParam() ? std::vector< AppId_t >( { 10, 20, 30, 40 } ) : std::vector< AppId_t >( { 40, 30, 20, 10 } ) );
+	EXPECT_EQ( TakeInstallOrder(),
+		GetParam() ? std::vector< AppId_t >( { 10, 20, 30, 40 } ) : std::vector< AppId_t >( { 40, 30, 20, 10 } ) );
 }
 
 TEST_P( WaitingInstall, ThePlayerPausesItWhileItsManifestIsFetched )
@@ -176,13 +192,7 @@ TEST_P( WaitingInstall, AGameThatNoContentServerHasLetsTheOthersGoOn )
 	Service( "http-clear" );
 	Service( "http /depot/11/manifest/* hold=1" );
 	Service( "http /depot/21/chunk/* hold=1" );
-	Apps().SetDownloadingEnabled( false );
-	m_vecGames = { 20, 10 };
-	for ( AppId_t nAppID : m_vecGames )
-		EXPECT_EQ( Apps().InstallApp( nAppID, NULL, 0, false ), k_EAppUpdateErrorNoError );
-	PerhapsRestart();
-
-	Apps().SetDownloadingEnabled( true );
+	QueueTwoGames();
 	WaitUntil( [&] { return Apps().GetDownloadingAppID() == 10; }, "the latest click's job" );
 	AdvanceUntil( [&] { return Apps().GetDownloadingAppID() == 20; }, 300, 5 );
 	for ( int cSeconds = 0; cSeconds < 60; cSeconds += 5 )
@@ -192,4 +202,23 @@ TEST_P( WaitingInstall, AGameThatNoContentServerHasLetsTheOthersGoOn )
 		EXPECT_EQ( Apps().GetDownloadingAppID(), 20u ) << cSeconds;
 	}
 	ExpectAllToBeInstalled( k_tree );
+}
+
+TEST_P( WaitingInstall, AfterALongBreakOfTheLineTheLatestClickStillComesFirst )
+{
+	Service( "http-clear" );
+	Service( "http /depot/*/chunk/* hold=1" );
+	QueueTwoGames();
+	WaitUntil( [&] { return Apps().GetAppInstallState( 10 ) & k_EAppStateDownloading; }, "the latest click's download" );
+	Service( "set tcp=refuse udp=refuse" );
+	Service( "reset" );
+	m_client->WaitFor< TavokServersDisconnected_t >();
+	AdvanceUntil( [&] { return Apps().GetDownloadingAppID() != 10; }, 300, 5 );
+
+	Service( "set tcp=open udp=open" );
+	AdvanceUntil( [&] { return m_client->User().BLoggedOn(); }, 1200, 5 );
+	Advance( 30 );  // no game waits for its next attempt any more
+	Settle();
+	ExpectAllToBeInstalled( k_tree );
+	EXPECT_EQ( TakeInstallOrder(), std::vector< AppId_t >( { 10, 20 } ) );
 }
