@@ -3,9 +3,7 @@
 # has been copied to. The working directory stays the caller's.
 folder=$( dirname "$( readlink -f "$0" )" )
 
-# Installed, the script is known as tavokcmd. A copy of it under that name would start itself for ever.
-if [ "$folder/tavokcmd" -ef "$0" ]; then
-	echo "$0 was copied without its folder. Make a link to the installed tavokcmd instead." >&2
-	exit 1
-fi
+# Installed, bin/tavokcmd is a link to this script. Some ways to copy the folder, such as scp -r, put a second script there.
+[ ! "$folder/tavokcmd" -ef "$0" ] || folder=$folder/../lib/tavok
+
 LD_LIBRARY_PATH=$folder${LD_LIBRARY_PATH:+:$LD_LIBRARY_PATH} exec "$folder/tavokcmd" "$@"

@@ -64,12 +64,18 @@ TEST_F( Start, NamesTheLibraryThatIsMissing )
 	EXPECT_EQ( Tavokcmd( "-command list", strProgram ), Missing( "libcorestd_s.so" ) );
 }
 
-TEST_F( Start, AScriptThatWasCopiedAloneSaysSo )
+TEST_F( Start, FindsTheInstallerAfterACopyWithoutLinks )
 {
-	const std::string strCopy = HomePath( "tavokcmd" );
-	std::filesystem::copy( BuiltPath( "tavokcmd.sh" ), strCopy );
-	EXPECT_EQ( Tavokcmd( "-command list", "timeout 60 " + strCopy ),
-		( Run_t{ 1, "", strCopy + " was copied without its folder. Make a link to the installed tavokcmd instead.\n" } ) );
+	const std::string strScript = HomePath( "copy/bin/tavokcmd" );
+	std::filesystem::create_directories( HomePath( "copy/bin" ) );
+	std::filesystem::copy( BuiltPath( "tavokcmd.sh" ), strScript );
+	const Run_t runAlone = Tavokcmd( "-command list", "timeout 60 " + strScript );
+	EXPECT_EQ( runAlone.m_nExitCode, 127 );
+	EXPECT_THAT( runAlone.m_strErrors, HasSubstr( HomePath( "copy/bin/../lib/tavok/tavokcmd" ) + ": not found" ) );
+
+	std::filesystem::create_directory( HomePath( "copy/lib" ) );
+	std::filesystem::create_symlink( BuiltPath( "." ), HomePath( "copy/lib/tavok" ) );
+	EXPECT_EQ( Tavokcmd( "-command list", strScript ), Anonymous( 0, "" ) );
 }
 
 TEST_F( Start, RunsOnAMachineWithoutLibNice )
