@@ -97,6 +97,8 @@ public:
 	// The same for a game's saves. If they have changed on both sides, none is transferred until the player has chosen one.
 	void SynchronizeSaves( AppId_t unAppID, bool bDownload )
 	{
+		if ( Storage().GetRemoteStorageSyncState( unAppID ) == k_ERemoteStorageSyncStateDisabled )
+			return;  // the game has no cloud, or the player has switched it off
 		do
 			SynchronizeCloud( unAppID, bDownload );
 		while ( BResolveConflict( unAppID ) );
