@@ -160,10 +160,11 @@ static size_t ExistingLength( const std::string &strPath )
 	if ( BExists( strPath.size() ) )
 		return strPath.size();
 
-	std::vector< size_t > vecParents = { 0 };
+	std::vector< size_t > vecParents;
 	for ( size_t iSlash = 0; ( iSlash = strPath.find( '/', iSlash + 1 ) ) != strPath.npos; )
 		vecParents.push_back( iSlash );
-	return std::partition_point( vecParents.begin() + 1, vecParents.end(), BExists )[-1];
+	const auto itMissing = std::partition_point( vecParents.begin(), vecParents.end(), BExists );
+	return itMissing == vecParents.begin() ? 0 : *std::prev( itMissing );
 }
 
 // The path is absolute and has no slash at its end.
