@@ -9,10 +9,11 @@ libraries=( libssl-dev libcrypto++-dev libprotobuf-dev zlib1g-dev libbz2-dev lib
 # Installs those of the given packages that are missing.
 install_packages()
 {
-	local missing=() package status
+	local missing=() package states
 	for package in "$@"; do
-		status=$( dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null ) || true
-		[ "$status" = installed ] || missing+=( "$package" )
+		# A package that is known for two architectures has two states.
+		states=$( dpkg-query -W -f ' ${db:Status-Status} ' "$package" 2>/dev/null ) || true
+		[[ $states == *" installed "* ]] || missing+=( "$package" )
 	done
 	[ ${#missing[@]} -gt 0 ] || return 0
 
