@@ -26,6 +26,9 @@ public:
 	void AddAppSyncCommand( AppId_t nAppID, int nCommands );
 	bool BIsSyncingApp( AppId_t nAppID ) const;
 
+	// The job then ends as after a break of the line to the file server. What is left waits for the next job.
+	void StopTransfers() { m_syncHelpers.CloseUFSConnection(); }
+
 	uint64 GetPauseTimeoutMicroSec( EJobPauseReason ePauseReason ) override;
 	void Validate( CValidator &validator, const char *pchName ) override;
 

@@ -66,7 +66,7 @@ bool CRemoteStorageSyncHelpers::BYieldingConnect()
 {
 	DestroyConnection();
 	const netadr_t adrServer = m_user.GetCMInterface().GetUFSServerAddress();
-	if ( adrServer.ip == 0 || adrServer.port == 0 )
+	if ( !m_user.BLoggedOn() || adrServer.ip == 0 || adrServer.port == 0 )
 		return false;
 
 	const netadr_t adrLocal = GTavokClient().GetLocalIPBinding();

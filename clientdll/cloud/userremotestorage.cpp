@@ -3,6 +3,7 @@
 #include "clientdll/cloud/userremotestorage.h"
 
 #include "clientdll/apps/info/userappinfo.h"
+#include "clientdll/cloud/ClientJobRemoteStorageSync.h"
 #include "clientdll/engine/config/configstore.h"
 #include "clientdll/engine/tavokengine.h"
 #include "clientdll/user/user.h"
@@ -79,8 +80,11 @@ void CUserRemoteStorage::Validate( CValidator &validator, const char *pchName )
 }
 
 // Another machine may change the cloud while this one is away.
-void CUserRemoteStorage::OnTavokServersDisconnected( TavokServersDisconnected_t * )
+void CUserRemoteStorage::OnTavokServersDisconnected( TavokServersDisconnected_t *pDisconnected )
 {
+	// The person plays on at another machine. A late upload or deletion from here must not replace what that one stores.
+	if ( CClientJobRemoteStorageSync *pJob = GetSyncJob(); pJob && pDisconnected->m_eResult == k_EResultLoggedInElsewhere )
+		pJob->StopTransfers();
 	for ( auto &[nAppID, appData] : m_mapRemoteFileCacheData )
 		appData.m_bFileListReceived = false;
 	m_bScreenshotSyncStatusKnown = false;

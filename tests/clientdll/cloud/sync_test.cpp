@@ -173,6 +173,48 @@ TEST_F( CloudSync, AConflictHoldsAllFilesBackUntilItIsResolved )
 	}
 }
 
+TEST_F( CloudSync, NothingIsReplacedFromAComputerThatThePersonHasLeft )
+{
+	CPlayer player;
+
+	// He logs on at the other computer while the file server is still busy with this request.
+	for ( const std::string strRequest : { "ClientUFSDeleteFileRequest", "ClientUFSDownloadRequest" } )
+	{
+		SCOPED_TRACE( strRequest );
+		for ( const char *pchName : { "first", "deleted", "written" } )
+			PutInCloud( pchName, "\"level 1\"" );
+		player.Reconnect();
+		ASSERT_EQ( player.Download(), k_EResultOK );
+		PutInCloud( "theirs", strRequest );
+		player.Reconnect();
+		for ( const char *pchName : { "first", "deleted" } )
+			ASSERT_TRUE( player->FileDelete( 0, k_eRoot, pchName ) );
+		ASSERT_EQ( player.Write( "written", "level 2" ), k_EResultOK );
+
+		Service( "forget" );
+		Service( "once " + strRequest + " hold; usual" );
+		player->SynchronizeApp( 0, true, true );
+		WaitForMessages( strRequest );
+		RunHostProcess( [] {
+			UseMachine( "second" );
+			CPlayer second;
+			EXPECT_EQ( second.Download(), k_EResultOK );
+			for ( const char *pchName : { "deleted", "written" } )
+				EXPECT_EQ( second.Write( pchName, "level 3" ), k_EResultOK );
+			EXPECT_EQ( second.Upload(), k_EResultOK );
+		} );
+		EXPECT_EQ( player.m_ui.WaitFor< TavokServersDisconnected_t >().m_eResult, k_EResultLoggedInElsewhere );
+		Service( "release " + strRequest );
+		EXPECT_NE( player.ResultAfterTimeout< RemoteStorageAppSyncedServer_t >(), k_EResultOK );
+		EXPECT_EQ( InCloud( "deleted" ) + ", " + InCloud( "written" ), "level 3, level 3" );
+
+		player.LogOn( "alice" );
+		EXPECT_EQ( player.Upload(), k_EResultRemoteFileConflict );
+		EXPECT_EQ( player.Resolve( false ), k_EResultOK );
+		EXPECT_EQ( player.Read( "deleted" ) + ", " + player.Read( "written" ), "level 3, level 3" );
+	}
+}
+
 TEST_F( CloudSync, AResolutionAlsoSettlesFilesThatOnlyTheCloudHasChanged )
 {
 	CPlayer player;
