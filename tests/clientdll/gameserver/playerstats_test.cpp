@@ -177,13 +177,35 @@ TEST_F( PlayerStats, TheLimitUnloadsOnlyAPlayerWithoutUnsentChanges )
 	WaitForService( "user-stat alice 480 kills", "9" );
 }
 
-TEST_F( PlayerStats, AStoreThatIsOutOfDateFailsAndFetchesTheNewerValues )
+// The line breaks for a moment, and Alice's own client stores meanwhile. The server hears nothing of that, and counts on.
+TEST_F( PlayerStats, AStoreThatIsOutOfDateIsMergedAndSentAgain )
 {
+	auto StoreKills = [&]( int32 cKills ) {
+		EXPECT_TRUE( m_stats.SetUserStat( m_idAlice, k_gameID, "kills", cKills ) );
+		return Store( m_idAlice );
+	};
 	Fetch( m_idAlice );
-	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 9 );
-	Service( "user-stat alice 480 kills 20" );
-	EXPECT_EQ( Store( m_idAlice ), k_EResultFail );
-	WaitUntil( [&] { return Kills( m_idAlice ) == 20; } );
+	EXPECT_EQ( StoreKills( 9 ), k_EResultOK );
+	Service( "drop" );
+	m_host.WaitFor< TavokServersDisconnected_t >();
+	Service( "user-stat alice 480 clicks 50" );
+	LogOn();
+	for ( int32 cKills : { 14, 17, 20 } )  // the first two are held back, and the third is out of date
+	{
+		Advance( 101 );
+		EXPECT_EQ( StoreKills( cKills ), k_EResultOK );
+	}
+	WaitForService( "user-stat alice 480 kills", "20" );
+	EXPECT_EQ( Service( "user-stat alice 480 clicks" ), "50" );
+	EXPECT_EQ( Kills( m_idAlice ), 20 );
+
+	// Another server has changed the same number.
+	Advance( 301 );
+	Service( "user-stat alice 480 kills 110" );
+	EXPECT_EQ( StoreKills( 25 ), k_EResultOK );
+	WaitUntil( [&] { return Kills( m_idAlice ) == 110; } );
+	Settle();
+	EXPECT_EQ( Service( "user-stat alice 480 kills" ), "110" );
 }
 
 // Alice's own client stores at the same time, so the server's store is out of date.
