@@ -340,6 +340,7 @@ bool CUserStats::CAPIJobStoreUserStats::BYieldingTakeReply( const CMsgClientStor
 			pStat->SetConfirmedValue( refused.reverted_stat_value() );
 	}
 	pStats->ClearPending();
+	pStats->m_bPendingChanges = bGameServer && pStats->BHasLocalChanges();  // a store may have been held back meanwhile
 	m_stats.YieldingSaveOwnValues( m_gameID );
 	PostResults( eResult );
 	return true;

@@ -283,6 +283,41 @@ TEST_F( PlayerStats, ChangesWhoseStoreHasReportedSuccessSurviveNewerValues )
 	m_server.LogOnAnonymous();
 	WaitForService( "user-stat alice 480 kills", "11" );
 	EXPECT_EQ( Service( "user-stat alice 480 clicks" ), "70" );
+
+	// This time the store is held back while another, for an achievement, is on its way.
+	Settle();
+	Service( "forget" );
+	Service( "once ClientStoreUserStats2 hold; usual" );
+	m_stats.SetUserAchievement( m_idAlice, k_gameID, "WINNER" );
+	m_stats.StoreUserStats( m_idAlice, k_gameID );
+	WaitForMessages( "ClientStoreUserStats2" );
+	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 12 );
+	EXPECT_EQ( Store( m_idAlice ), k_EResultOK );
+	Service( "release ClientStoreUserStats2" );
+	WaitForService( "unlocked alice 480", "WINNER" );
+	Settle();
+	Service( "user-stat alice 480 clicks 80" );
+	Advance( 11 );
+	EXPECT_EQ( Fetch( m_idAlice ), k_EResultOK );
+	EXPECT_EQ( Kills( m_idAlice ), 12 );
+}
+
+// The server knows the game's schema from Alice. The line breaks just as it asks for the stats of a player who has joined.
+TEST_F( PlayerStats, ARequestThatDoesNotReachTheServiceFailsForAPlayerWithoutValues )
+{
+	Fetch( m_idAlice );
+	const CTavokID idCarol = Player( 7 );
+	Join( idCarol );
+	m_host.TakeCallbackIDs();
+	Service( "once ClientGetUserStats drop" );
+	const TavokAPICall_t hCall = m_stats.RequestUserStats( idCarol, k_gameID );
+	m_host.WaitFor< TavokServersDisconnected_t >();
+	m_server.LogOnAnonymous();
+	AdvanceUntil( [&] { return m_host.BHasCallback( GameServerStatsFetched_t::k_iCallback ); }, 200, 10 );
+	EXPECT_EQ( m_host.WaitForResult< GameServerStatsFetched_t >( hCall ).m_eResult, k_EResultTimeout );
+
+	EXPECT_EQ( Fetch( idCarol ), k_EResultOK );
+	EXPECT_TRUE( m_stats.SetUserStat( idCarol, k_gameID, "kills", 1 ) );
 }
 
 TEST_F( PlayerStats, AnOutdatedStoreIsNotRepeatedWithoutNewerValues )
