@@ -183,7 +183,8 @@ void ClUserGameStats::ClearPending()
 		if ( pStat->m_eState == k_EStatStatePending )
 			pStat->m_eState = k_EStatStateClean;
 		pStat->m_unPendingBits = 0;
-		pStat->m_vecServiceValues.RemoveCount( 0, pStat->m_vecServiceValues.Count() - 1 );  // the last one is confirmed
+		if ( !pStat->m_vecServiceValues.IsEmpty() )
+			pStat->m_vecServiceValues.RemoveCount( 0, pStat->m_vecServiceValues.Count() - 1 );  // the last one is confirmed
 	}
 	m_bPendingChanges = false;
 }

@@ -127,7 +127,7 @@ bool CUserStats::CAPIJobRequestUserStats::BYieldingRunAPIJob()
 	while ( m_tavokIDAccount.GetAccountID() != m_stats.ToRealID( m_tavokID ).GetAccountID() );
 
 	const bool bUnreachable = eResult == k_EResultTimeout || eResult == k_EResultNotLoggedOn || eResult == k_EResultNoConnection;
-	PostResult( bUnreachable && m_pSchema ? k_EResultOK : eResult );
+	PostResult( bUnreachable && m_pFiled ? k_EResultOK : eResult );
 	return true;
 }
 

@@ -323,15 +323,12 @@ bool CUserStats::CAPIJobStoreUserStats::BYieldingTakeReply( const CMsgClientStor
 		return true;
 	}
 
-	// The changes are merged with the service's newer values and stored again. But a game server that hears of the failure
-	// gets the newer values alone, and makes its changes again from those. That does not hold if another store has joined
-	// this one: it has already reported success.
+	// The changes are merged with the service's newer values and stored again. That second store reports nothing to a game
+	// server, so its call ends here.
 	if ( reply.stats_out_of_date() )
 	{
-		if ( bGameServer && GetHTavokPipe() != k_hTavokPipeInvalid && m_bPostResults && !m_bStoreAgain )
-			pStats->m_bPendingChanges = false;
 		if ( bGameServer )
-			PostResults( eResult == k_EResultOK ? k_EResultFail : eResult );
+			PostResults( eResult );
 		m_stats.StartRefetch( m_tavokID, m_gameID, m_msgRequest.Body().crc_stats(), *this );
 		return false;
 	}
@@ -343,6 +340,7 @@ bool CUserStats::CAPIJobStoreUserStats::BYieldingTakeReply( const CMsgClientStor
 			pStat->SetConfirmedValue( refused.reverted_stat_value() );
 	}
 	pStats->ClearPending();
+	pStats->m_bPendingChanges = bGameServer && pStats->BHasLocalChanges();  // a store may have been held back meanwhile
 	m_stats.YieldingSaveOwnValues( m_gameID );
 	PostResults( eResult );
 	return true;

@@ -177,13 +177,35 @@ TEST_F( PlayerStats, TheLimitUnloadsOnlyAPlayerWithoutUnsentChanges )
 	WaitForService( "user-stat alice 480 kills", "9" );
 }
 
-TEST_F( PlayerStats, AStoreThatIsOutOfDateFailsAndFetchesTheNewerValues )
+// The line breaks for a moment, and Alice's own client stores meanwhile. The server hears nothing of that, and counts on.
+TEST_F( PlayerStats, AStoreThatIsOutOfDateIsMergedAndSentAgain )
 {
+	auto StoreKills = [&]( int32 cKills ) {
+		EXPECT_TRUE( m_stats.SetUserStat( m_idAlice, k_gameID, "kills", cKills ) );
+		return Store( m_idAlice );
+	};
 	Fetch( m_idAlice );
-	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 9 );
-	Service( "user-stat alice 480 kills 20" );
-	EXPECT_EQ( Store( m_idAlice ), k_EResultFail );
-	WaitUntil( [&] { return Kills( m_idAlice ) == 20; } );
+	EXPECT_EQ( StoreKills( 9 ), k_EResultOK );
+	Service( "drop" );
+	m_host.WaitFor< TavokServersDisconnected_t >();
+	Service( "user-stat alice 480 clicks 50" );
+	LogOn();
+	for ( int32 cKills : { 14, 17, 20 } )  // the first two are held back, and the third is out of date
+	{
+		Advance( 101 );
+		EXPECT_EQ( StoreKills( cKills ), k_EResultOK );
+	}
+	WaitForService( "user-stat alice 480 kills", "20" );
+	EXPECT_EQ( Service( "user-stat alice 480 clicks" ), "50" );
+	EXPECT_EQ( Kills( m_idAlice ), 20 );
+
+	// Another server has changed the same number.
+	Advance( 301 );
+	Service( "user-stat alice 480 kills 110" );
+	EXPECT_EQ( StoreKills( 25 ), k_EResultOK );
+	WaitUntil( [&] { return Kills( m_idAlice ) == 110; } );
+	Settle();
+	EXPECT_EQ( Service( "user-stat alice 480 kills" ), "110" );
 }
 
 // Alice's own client stores at the same time, so the server's store is out of date.
@@ -261,6 +283,41 @@ TEST_F( PlayerStats, ChangesWhoseStoreHasReportedSuccessSurviveNewerValues )
 	m_server.LogOnAnonymous();
 	WaitForService( "user-stat alice 480 kills", "11" );
 	EXPECT_EQ( Service( "user-stat alice 480 clicks" ), "70" );
+
+	// This time the store is held back while another, for an achievement, is on its way.
+	Settle();
+	Service( "forget" );
+	Service( "once ClientStoreUserStats2 hold; usual" );
+	m_stats.SetUserAchievement( m_idAlice, k_gameID, "WINNER" );
+	m_stats.StoreUserStats( m_idAlice, k_gameID );
+	WaitForMessages( "ClientStoreUserStats2" );
+	m_stats.SetUserStat( m_idAlice, k_gameID, "kills", 12 );
+	EXPECT_EQ( Store( m_idAlice ), k_EResultOK );
+	Service( "release ClientStoreUserStats2" );
+	WaitForService( "unlocked alice 480", "WINNER" );
+	Settle();
+	Service( "user-stat alice 480 clicks 80" );
+	Advance( 11 );
+	EXPECT_EQ( Fetch( m_idAlice ), k_EResultOK );
+	EXPECT_EQ( Kills( m_idAlice ), 12 );
+}
+
+// The server knows the game's schema from Alice. The line breaks just as it asks for the stats of a player who has joined.
+TEST_F( PlayerStats, ARequestThatDoesNotReachTheServiceFailsForAPlayerWithoutValues )
+{
+	Fetch( m_idAlice );
+	const CTavokID idCarol = Player( 7 );
+	Join( idCarol );
+	m_host.TakeCallbackIDs();
+	Service( "once ClientGetUserStats drop" );
+	const TavokAPICall_t hCall = m_stats.RequestUserStats( idCarol, k_gameID );
+	m_host.WaitFor< TavokServersDisconnected_t >();
+	m_server.LogOnAnonymous();
+	AdvanceUntil( [&] { return m_host.BHasCallback( GameServerStatsFetched_t::k_iCallback ); }, 200, 10 );
+	EXPECT_EQ( m_host.WaitForResult< GameServerStatsFetched_t >( hCall ).m_eResult, k_EResultTimeout );
+
+	EXPECT_EQ( Fetch( idCarol ), k_EResultOK );
+	EXPECT_TRUE( m_stats.SetUserStat( idCarol, k_gameID, "kills", 1 ) );
 }
 
 TEST_F( PlayerStats, AnOutdatedStoreIsNotRepeatedWithoutNewerValues )
