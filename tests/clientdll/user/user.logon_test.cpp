@@ -208,6 +208,7 @@ TEST_F( UserLogon, TheCredentialsOfOneAccountAreNotTriedForTheNext )
 	EXPECT_FALSE( User().SetPasswordFromTavok2( "secret" ) );
 	User().LogOn( false, User().GetTavokID() );
 	m_ui.WaitFor< TavokServersConnected_t >();
+	EXPECT_EQ( Service( "field ClientLogon -1 8" ), "1" );  // the older library has remembered Dave
 }
 
 TEST_F( UserLogon, AsksForANewAccountOnlyOnce )
@@ -409,6 +410,34 @@ TEST_F( UserLogon, CachesAKeyOnlyIfAskedAndAllowedAndUsesOnlyAWholeOne )
 		user.GetConfigStore().SetInt( k_EConfigStoreInstall, "Software\\Zorvo\\Tavok\\NoSavePersonalInfo", 1 );
 	} );
 	EXPECT_FALSE( BCachedAfter( true, []( CUser & ) {} ) );
+}
+
+TEST_F( UserLogon, TheNextPersonIsLetInWithoutAPasswordOnlyIfSomebodyAskedForThat )
+{
+	// Bob uses the same computer, and picks Alice's name.
+	auto BLetIn = [&] {
+		User().SetLoginInformation( "bob", "", false );
+		return User().SetAccountNameForCachedCredentialLogin( "alice", false );
+	};
+
+	// The user interface first looks for a remembered logon. There is none, so Alice types her password.
+	EXPECT_FALSE( User().SetAccountNameForCachedCredentialLogin( "alice", false ) );
+	User().LogOnWithPassword( false, "alice", "secret" );
+	m_ui.WaitFor< TavokServersConnected_t >();
+	Settle();
+	m_ui.LogOff();
+	EXPECT_FALSE( BLetIn() );
+
+	// She asks to be remembered, and later has that undone. Then her line breaks, and the service sends a new key.
+	m_ui.LogOn( "alice", "secret", true );
+	Settle();
+	User().ClearAllLoginInformation();
+	Service( "drop" );
+	AdvanceUntil( [&] { return m_ui.BHasCallback( TavokServersConnected_t::k_iCallback ); }, 600 );
+	Service( "send ClientNewLoginKey 1=9 2=\"another key\"" );
+	Settle();
+	m_ui.LogOff();
+	EXPECT_FALSE( BLetIn() );
 }
 
 TEST_F( UserLogon, KeepsAnOldProtocolTicketOnlyIfItNamesTheAccount )
