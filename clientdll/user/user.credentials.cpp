@@ -113,10 +113,9 @@ bool CUser::SetAccountNameForCachedCredentialLogin( const char *pchAccountName, 
 
 	EndSessionOfOtherAccount( pchAccountName );
 	SetSessionAccountName( pchAccountName );
-	GetCMInterface().SetRememberPassword( true );
-
 	if ( bHasKey )
 	{
+		GetCMInterface().SetRememberPassword( true );
 		GetCMInterface().SetPassword( NULL );
 		GetCMInterface().SetLoginKey( key.m_rgch );
 		m_bHaveLoginKey = true;
@@ -172,6 +171,7 @@ void CUser::SaveTavokIDForAccountName( const char *pchAccountName, CTavokID tavo
 void CUser::ClearAllLoginInformation()
 {
 	GetConfigStore().RemoveKey( k_EConfigStoreInstall, k_szKeyConnectCache );
+	GetCMInterface().SetRememberPassword( false );  // else the next reconnect would store a new key
 }
 
 void CUser::OnNewLoginKey( const char *pchLoginKey )
@@ -229,6 +229,7 @@ bool CUser::SetPasswordFromTavok2( const char *pchPassword )
 	if ( !m_bCachedCredentialLogon || m_bHaveLoginKey )
 		return true;
 	GetCMInterface().SetPassword( pchPassword );
+	GetCMInterface().SetRememberPassword( true );  // the older library has remembered it
 	return false;
 }
 

@@ -20,9 +20,12 @@ private:
 	bool BYieldingRunAPIJob() override
 	{
 		// A nonce works only once, so the session's may be used up.
-		m_result.m_bSuccess = BYieldingAuthenticate() || ( BYieldingRenewNonce() && BYieldingAuthenticate() );
-		if ( m_result.m_bSuccess && BSameAccount() )
+		m_result.m_bSuccess =
+			( BYieldingAuthenticate() || ( BYieldingRenewNonce() && BYieldingAuthenticate() ) ) && BSameAccount();
+		if ( m_result.m_bSuccess )
 			m_pUser->GetAccountValues().m_sWGAuthToken = m_result.m_rgchToken;
+		else
+			explicit_bzero( m_result.m_rgchToken, sizeof( m_result.m_rgchToken ) );
 		PostAPIResult( m_result );
 		return true;
 	}

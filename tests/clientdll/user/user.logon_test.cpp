@@ -115,7 +115,7 @@ TEST_F( UserLogon, NamingAnotherAccountEndsTheSessionAndNothingElseChangesItsAcc
 	EXPECT_EQ( m_ui.TakeAll< TavokServersDisconnected_t >().size(), 2u );
 }
 
-TEST_F( UserLogon, AResponseForTheFormerAccountDoesNotLogOnTheNext )
+TEST_F( UserLogon, ALogonThatIsUnderWayGivesTheNextAccountNothing )
 {
 	Service( "once ClientLogon silence" );
 	m_ui.BeginLogOn( "alice" );
@@ -125,6 +125,19 @@ TEST_F( UserLogon, AResponseForTheFormerAccountDoesNotLogOnTheNext )
 	m_ui.TakeCallbackIDs();
 	m_ui.LogOn( "bob" );
 	EXPECT_EQ( User().GetTavokID(), m_idBob );
+
+	// Later the client begins Bob's logon by itself. Alice types her password before its connection is made.
+	m_ui.LogOff();
+	OnUser( [&]( CUser &user ) {
+		user.SetLoginInformation( "bob", "secret", false );
+		EXPECT_EQ( user.GetTavokID(), m_idBob );
+		user.LogOn( false, m_idBob );
+		user.LogOnWithPassword( false, "alice", "secret" );
+	} );
+	m_ui.WaitFor< TavokServersConnected_t >();
+	const CTavokID idUnknown( 0, 1, k_EUniverseBeta, k_EAccountTypeIndividual );
+	EXPECT_EQ( Service( "field ClientLogon -1 account" ), std::to_string( idUnknown.ToUint64() ) );
+	EXPECT_EQ( User().GetTavokID(), m_idAlice );
 }
 
 TEST_F( UserLogon, WhoeverReturnsToHisAccountDuringItsLogonFindsItAsHeLeftIt )
@@ -208,6 +221,7 @@ TEST_F( UserLogon, TheCredentialsOfOneAccountAreNotTriedForTheNext )
 	EXPECT_FALSE( User().SetPasswordFromTavok2( "secret" ) );
 	User().LogOn( false, User().GetTavokID() );
 	m_ui.WaitFor< TavokServersConnected_t >();
+	EXPECT_EQ( Service( "field ClientLogon -1 8" ), "1" );  // the older library has remembered Dave
 }
 
 TEST_F( UserLogon, AsksForANewAccountOnlyOnce )
@@ -312,11 +326,14 @@ TEST_F( UserLogon, NothingOfOneAccountReachesTheNext )
 	LogOn( "alice" );
 	EXPECT_EQ( DescribeValues(), "alice@example.org wallet limited minutes web oauth session ticket" );
 
-	// A request that Alice's game made is answered when Bob is logged on.
+	// Requests of Alice's game and of her user interface are answered when Bob is logged on.
 	Service( "on ClientRequestOAuthTokenForApp silence" );
 	Advance( 60 );
 	TavokAPICall_t hLateCall = game.User().RequestOAuthTokenForApp( "write" );
 	WaitForMessages( "ClientRequestOAuthTokenForApp", 2 );
+	Service( "http /ITavokUserAuth/* hold=1" );
+	TavokAPICall_t hLateWebCall = User().RequestWebAuthToken();
+	WaitForService( "http-count /ITavokUserAuth/*", "2" );
 	m_ui.LogOff();
 	User().SetLoginInformation( "alice", "secret", false );
 	User().AcknowledgeMessageByGID( "of Alice" );
@@ -324,6 +341,10 @@ TEST_F( UserLogon, NothingOfOneAccountReachesTheNext )
 	Service( "send ClientRequestOAuthTokenForAppResponse 2=1 3=late target=" +
 		Service( "field ClientRequestOAuthTokenForApp 1 source" ) );
 	game.WaitForResult< OAuthTokenResult_t >( hLateCall );
+	Service( "http-release" );
+	auto webToken = m_ui.WaitForResult< WebAuthTokenResult_t >( hLateWebCall );
+	EXPECT_FALSE( webToken.m_bSuccess );
+	EXPECT_STREQ( webToken.m_rgchToken, "" );
 	EXPECT_EQ( DescribeValues(), "" );
 	EXPECT_EQ( Service( "count ClientAckMessageByGID" ), "0" );
 
@@ -409,6 +430,34 @@ TEST_F( UserLogon, CachesAKeyOnlyIfAskedAndAllowedAndUsesOnlyAWholeOne )
 		user.GetConfigStore().SetInt( k_EConfigStoreInstall, "Software\\Zorvo\\Tavok\\NoSavePersonalInfo", 1 );
 	} );
 	EXPECT_FALSE( BCachedAfter( true, []( CUser & ) {} ) );
+}
+
+TEST_F( UserLogon, TheNextPersonIsLetInWithoutAPasswordOnlyIfSomebodyAskedForThat )
+{
+	// Bob uses the same computer, and picks Alice's name.
+	auto BLetIn = [&] {
+		User().SetLoginInformation( "bob", "", false );
+		return User().SetAccountNameForCachedCredentialLogin( "alice", false );
+	};
+
+	// The user interface first looks for a remembered logon. There is none, so Alice types her password.
+	EXPECT_FALSE( User().SetAccountNameForCachedCredentialLogin( "alice", false ) );
+	User().LogOnWithPassword( false, "alice", "secret" );
+	m_ui.WaitFor< TavokServersConnected_t >();
+	Settle();
+	m_ui.LogOff();
+	EXPECT_FALSE( BLetIn() );
+
+	// She asks to be remembered, and later has that undone. Then her line breaks, and the service sends a new key.
+	m_ui.LogOn( "alice", "secret", true );
+	Settle();
+	User().ClearAllLoginInformation();
+	Service( "drop" );
+	AdvanceUntil( [&] { return m_ui.BHasCallback( TavokServersConnected_t::k_iCallback ); }, 600 );
+	Service( "send ClientNewLoginKey 1=9 2=\"another key\"" );
+	Settle();
+	m_ui.LogOff();
+	EXPECT_FALSE( BLetIn() );
 }
 
 TEST_F( UserLogon, KeepsAnOldProtocolTicketOnlyIfItNamesTheAccount )
