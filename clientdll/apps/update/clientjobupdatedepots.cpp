@@ -57,7 +57,7 @@ constexpr JobEnd_t k_rgJobEnds[] = {
 	{ k_EAppUpdateErrorConnectionTimeout, true, false, 30, true },
 	{ k_EAppUpdateErrorNoContentServers, true, false, 30, true },
 	{ k_EAppUpdateErrorMissingDecryptionKey, true, false, 300 },
-	{ k_EAppUpdateErrorMissingConfiguration, true, false, 300 },
+	{ k_EAppUpdateErrorMissingConfiguration, true, false, 300, true },
 };
 
 JobEnd_t GetJobEnd( EAppUpdateError eResult, bool bUpdateRequired )

@@ -51,6 +51,22 @@ protected:
 		Apps().SetDownloadingEnabled( true );
 	}
 
+	// Returns once the job of each game has ended with this error.
+	void QueueFiveGamesThatMustWait( EAppUpdateError eError )
+	{
+		m_vecGames = { 10, 20, 30, 40, 50 };
+		for ( AppId_t nAppID : m_vecGames )
+			EXPECT_EQ( Apps().InstallApp( nAppID, NULL, 0, false ), k_EAppUpdateErrorNoError );
+
+		size_t cFailed = 0;
+		const auto BAllHaveFailed = [&] {
+			for ( const AppEventStateChange_t &change : m_client->TakeAll< AppEventStateChange_t >() )
+				cFailed += change.m_eAppError == eError;
+			return cFailed >= m_vecGames.size();
+		};
+		AdvanceUntil( BAllHaveFailed, 600, 5 );
+	}
+
 	void ExpectAllToBeInstalled( const Tree_t &tree )
 	{
 		Service( "http-clear" );
@@ -169,20 +185,26 @@ TEST_P( WaitingInstall, TheLineIsAwayForTenSecondsWhileFiveGamesAreQueued )
 TEST_P( WaitingInstall, NoContentServerIsReachedWhileFiveGamesAreQueued )
 {
 	Service( "http /* close=0" );
-	for ( AppId_t nAppID : { 10, 20, 30, 40, 50 } )
-	{
-		m_vecGames.push_back( nAppID );
-		EXPECT_EQ( Apps().InstallApp( nAppID, NULL, 0, false ), k_EAppUpdateErrorNoError );
-	}
-
-	size_t cFailed = 0;
-	const auto BAllHaveFailed = [&] {
-		for ( const AppEventStateChange_t &change : m_client->TakeAll< AppEventStateChange_t >() )
-			cFailed += change.m_eAppError == k_EAppUpdateErrorNoContentServers;
-		return cFailed >= m_vecGames.size();
-	};
-	AdvanceUntil( BAllHaveFailed, 600, 5 );
+	QueueFiveGamesThatMustWait( k_EAppUpdateErrorNoContentServers );
 	PerhapsRestart();
+	ExpectAllToBeInstalled( k_tree );
+}
+
+// As on a release day, when every client asks for the new info.
+TEST_P( WaitingInstall, TheServiceIsTooBusyForAppInfoWhileFiveGamesAreQueued )
+{
+	Service( "forget" );
+	Service( "on PICSProductInfoRequest silence" );
+	for ( AppId_t nAppID : { 10, 20, 30, 40, 50 } )
+		Service( "app " + std::to_string( nAppID ) + " common/releasestate=released" );
+	Service( "announce" );
+	WaitForMessages( "PICSProductInfoRequest" );
+	QueueFiveGamesThatMustWait( k_EAppUpdateErrorMissingConfiguration );
+
+	Service( "on PICSProductInfoRequest" );
+	PerhapsRestart();
+	Apps().SetDownloadingEnabled( true );
+	AdvanceUntil( [&] { return Apps().GetDownloadingAppID() != 0; }, 300, 5 );
 	ExpectAllToBeInstalled( k_tree );
 }
 
