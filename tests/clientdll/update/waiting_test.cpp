@@ -142,6 +142,19 @@ TEST_P( WaitingInstall, ThePlayerGivesItUp )
 	PerhapsRestart();
 	m_client->Uninstall( true );
 	EXPECT_TRUE( HasTree( BasePath( "tavokapps" ), {} ) );
+
+	// On a dead line the job needs a while to stop, and the player may close the client before that. The next start must not
+	// install the game.
+	Service( "once ClientGetDepotDecryptionKey hold; usual" );
+	Apps().SetDownloadingEnabled( true );
+	ClickInstall( 20 );
+	EXPECT_EQ( Apps().UninstallApp( 20, true ), k_EAppUpdateErrorNoError );
+	PerhapsRestart();
+	Service( "release ClientGetDepotDecryptionKey" );
+	Service( "http-clear" );
+	Apps().SetDownloadingEnabled( true );
+	const int nExpected = GetParam() ? k_EAppStateUpdateRequired | k_EAppStateUpdatePaused : k_EAppStateUninstalled;
+	WaitUntil( [&] { return Apps().GetAppInstallState( 20 ) == nExpected; }, "the end of the removal" );
 }
 
 TEST_P( WaitingInstall, ThePlayerEndsAPauseBeforeItsJobHasStopped )
