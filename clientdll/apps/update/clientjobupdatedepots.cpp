@@ -334,9 +334,10 @@ void CAppUpdateDepotsJob::YieldingApplyResult()
 	if ( end.m_cSecUntilRetry > 0 )
 		m_app.SetNextUpdateAttempt( end.m_cSecUntilRetry );
 
-	// A timeout while the client is logged on can mean that the service lacks this app's content. The app goes to the end of the
-	// schedule, because each further attempt would interrupt the next app's job.
-	if ( end.m_eResult == k_EAppUpdateErrorConnectionTimeout && m_pUser->BLoggedOn() )
+	// If nothing has arrived although the client is logged on, the service may lack this app's content. The app goes to the end
+	// of the schedule, because each further attempt would interrupt the next app's job.
+	if ( end.m_eResult == k_EAppUpdateErrorConnectionTimeout && m_pUser->BLoggedOn() &&
+		m_totals.m_cbDownloaded == m_totalsAtStart.m_cbDownloaded )
 		m_pUser->GetAppManager().ChangeAppPriority( m_app.GetAppID(), k_EAppDownloadPriorityLast );
 
 	// A cancel that came during the last wait is too late to count.

@@ -15,7 +15,8 @@ protected:
 	{
 		WriteTree( HomePath( "build" ), k_tree );
 		for ( AppId_t nAppID = 10; nAppID <= 50; nAppID += 10 )
-			Service( "publish " + std::to_string( nAppID ) + ' ' + HomePath( "build" ) );
+			Service( "publish " + std::to_string( nAppID ) + ' ' + HomePath( "build" ) +
+				" chunk-size=" + std::to_string( k_cubChunk ) );
 		Publish( k_betaTree, "branch=beta" );
 		Service( "http /depot/*/manifest/* hold=1" );
 		m_client.emplace();
@@ -95,7 +96,7 @@ protected:
 		return vecOrder;
 	}
 
-	const Tree_t k_tree = { { "game", "1" } }, k_betaTree = { { "game", "2" } };
+	const Tree_t k_tree = TreeOfChunks( 2 ), k_betaTree = TreeOfChunks( 3 );
 	std::vector< AppId_t > m_vecGames;
 	std::optional< CAppClient > m_client;
 };
@@ -237,6 +238,22 @@ TEST_P( WaitingInstall, AGameThatNoContentServerHasLetsTheOthersGoOn )
 		EXPECT_EQ( Apps().GetDownloadingAppID(), 20u ) << cSeconds;
 	}
 	ExpectAllToBeInstalled( k_tree );
+}
+
+TEST_P( WaitingInstall, ARunningDownloadKeepsItsPlaceWhenAllContentServersFallSilent )
+{
+	Service( "http-clear" );
+	HoldChunksAfter( 1 );
+	QueueTwoGames();
+	m_client->WaitForStagedBytes( k_cubChunk );
+	AdvanceUntil( [&] { return Apps().GetDownloadingAppID() == 20; }, 300, 5 );
+	Advance( 30 );
+	WaitUntil( [&] { return Apps().GetDownloadingAppID() == 10; }, "the next attempt" );
+
+	Settle();
+	Service( "forget" );  // the service has heard of the interruption
+	ExpectAllToBeInstalled( k_tree );
+	EXPECT_EQ( TakeInstallOrder(), std::vector< AppId_t >( { 10, 20 } ) );
 }
 
 TEST_P( WaitingInstall, AfterALongBreakOfTheLineTheLatestClickStillComesFirst )
