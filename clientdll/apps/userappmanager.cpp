@@ -82,7 +82,11 @@ EAppUpdateError CUserAppManager::UninstallApp( AppId_t nAppID, bool bRemoveInsta
 		return k_EAppUpdateErrorAppRunning;
 
 	if ( BHasUpdateJob( nAppID ) )
+	{
+		// If the client is closed before the job has ended, the next start must not go on with it.
+		pApp->ModifyStateFlags( k_EAppStateUpdatePaused, 0 );
 		CancelUpdateJob( k_EAppUpdateErrorCanceled, "Uninstall" );
+	}
 	RemoveEntry( nAppID );
 	return StartUninstallJob( *pApp, bRemoveInstallFolder );
 }

@@ -40,24 +40,25 @@ constexpr uint32 k_cSecUntilFailedCheckIsRepeated = 30;
 struct JobEnd_t
 {
 	EAppUpdateError m_eResult;
-	bool m_bKeepStaging;
-	bool m_bPause;
-	uint32 m_cSecUntilRetry;
+	bool m_bKeepStaging = false;
+	bool m_bPause = false;
+	uint32 m_cSecUntilRetry = 0;
 	bool m_bOnlyWaits = false;  // for its turn, the player or the service
 };
 
 constexpr JobEnd_t k_rgJobEnds[] = {
-	{ k_EAppUpdateErrorNoError, false, false, 0 },
-	{ k_EAppUpdateErrorPaused, true, false, 0, true },  // Update Paused was set with the request, and may be cleared by now
-	{ k_EAppUpdateErrorCanceled, false, true, 0 },
-	{ k_EAppUpdateErrorSuspended, true, false, 0, true },
-	{ k_EAppUpdateErrorCorruptGameFiles, true, false, 0 },
-	{ k_EAppUpdateErrorAppRunning, true, false, 0 },
-	{ k_EAppUpdateErrorNoConnection, true, false, 30, true },
-	{ k_EAppUpdateErrorConnectionTimeout, true, false, 30, true },
-	{ k_EAppUpdateErrorNoContentServers, true, false, 30, true },
-	{ k_EAppUpdateErrorMissingDecryptionKey, true, false, 300 },
-	{ k_EAppUpdateErrorMissingConfiguration, true, false, 300 },
+	{ .m_eResult = k_EAppUpdateErrorNoError },
+	// Update Paused was set with the request, and may be cleared by now.
+	{ .m_eResult = k_EAppUpdateErrorPaused, .m_bKeepStaging = true, .m_bOnlyWaits = true },
+	{ .m_eResult = k_EAppUpdateErrorCanceled, .m_bPause = true },
+	{ .m_eResult = k_EAppUpdateErrorSuspended, .m_bKeepStaging = true, .m_bOnlyWaits = true },
+	{ .m_eResult = k_EAppUpdateErrorCorruptGameFiles, .m_bKeepStaging = true },
+	{ .m_eResult = k_EAppUpdateErrorAppRunning, .m_bKeepStaging = true },
+	{ .m_eResult = k_EAppUpdateErrorNoConnection, .m_bKeepStaging = true, .m_cSecUntilRetry = 30, .m_bOnlyWaits = true },
+	{ .m_eResult = k_EAppUpdateErrorConnectionTimeout, .m_bKeepStaging = true, .m_cSecUntilRetry = 30, .m_bOnlyWaits = true },
+	{ .m_eResult = k_EAppUpdateErrorNoContentServers, .m_bKeepStaging = true, .m_cSecUntilRetry = 30, .m_bOnlyWaits = true },
+	{ .m_eResult = k_EAppUpdateErrorMissingDecryptionKey, .m_bKeepStaging = true, .m_cSecUntilRetry = 300 },
+	{ .m_eResult = k_EAppUpdateErrorMissingConfiguration, .m_bKeepStaging = true, .m_cSecUntilRetry = 300, .m_bOnlyWaits = true },
 };
 
 JobEnd_t GetJobEnd( EAppUpdateError eResult, bool bUpdateRequired )
@@ -65,7 +66,10 @@ JobEnd_t GetJobEnd( EAppUpdateError eResult, bool bUpdateRequired )
 	const JobEnd_t *pEnd = std::ranges::find( k_rgJobEnds, eResult, &JobEnd_t::m_eResult );
 	if ( pEnd != std::end( k_rgJobEnds ) )
 		return *pEnd;
-	return { eResult, true, bUpdateRequired, bUpdateRequired ? 0 : k_cSecUntilFailedCheckIsRepeated };
+	return { .m_eResult = eResult,
+		.m_bKeepStaging = true,
+		.m_bPause = bUpdateRequired,
+		.m_cSecUntilRetry = bUpdateRequired ? 0 : k_cSecUntilFailedCheckIsRepeated };
 }
 
 // What a complete backup lacks.
@@ -334,9 +338,10 @@ void CAppUpdateDepotsJob::YieldingApplyResult()
 	if ( end.m_cSecUntilRetry > 0 )
 		m_app.SetNextUpdateAttempt( end.m_cSecUntilRetry );
 
-	// A timeout while the client is logged on can mean that the service lacks this app's content. The app goes to the end of the
-	// schedule, because each further attempt would interrupt the next app's job.
-	if ( end.m_eResult == k_EAppUpdateErrorConnectionTimeout && m_pUser->BLoggedOn() )
+	// If nothing has arrived although the client is logged on, the service may lack this app's content. The app goes to the end
+	// of the schedule, because each further attempt would interrupt the next app's job.
+	if ( end.m_eResult == k_EAppUpdateErrorConnectionTimeout && m_pUser->BLoggedOn() &&
+		m_totals.m_cbDownloaded == m_totalsAtStart.m_cbDownloaded )
 		m_pUser->GetAppManager().ChangeAppPriority( m_app.GetAppID(), k_EAppDownloadPriorityLast );
 
 	// A cancel that came during the last wait is too late to count.

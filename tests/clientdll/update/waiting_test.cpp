@@ -15,7 +15,8 @@ protected:
 	{
 		WriteTree( HomePath( "build" ), k_tree );
 		for ( AppId_t nAppID = 10; nAppID <= 50; nAppID += 10 )
-			Service( "publish " + std::to_string( nAppID ) + ' ' + HomePath( "build" ) );
+			Service( "publish " + std::to_string( nAppID ) + ' ' + HomePath( "build" ) +
+				" chunk-size=" + std::to_string( k_cubChunk ) );
 		Publish( k_betaTree, "branch=beta" );
 		Service( "http /depot/*/manifest/* hold=1" );
 		m_client.emplace();
@@ -51,6 +52,22 @@ protected:
 		Apps().SetDownloadingEnabled( true );
 	}
 
+	// Returns once the job of each game has ended with this error.
+	void QueueFiveGamesThatMustWait( EAppUpdateError eError )
+	{
+		m_vecGames = { 10, 20, 30, 40, 50 };
+		for ( AppId_t nAppID : m_vecGames )
+			EXPECT_EQ( Apps().InstallApp( nAppID, NULL, 0, false ), k_EAppUpdateErrorNoError );
+
+		size_t cFailed = 0;
+		const auto BAllHaveFailed = [&] {
+			for ( const AppEventStateChange_t &change : m_client->TakeAll< AppEventStateChange_t >() )
+				cFailed += change.m_eAppError == eError;
+			return cFailed >= m_vecGames.size();
+		};
+		AdvanceUntil( BAllHaveFailed, 600, 5 );
+	}
+
 	void ExpectAllToBeInstalled( const Tree_t &tree )
 	{
 		Service( "http-clear" );
@@ -79,7 +96,7 @@ protected:
 		return vecOrder;
 	}
 
-	const Tree_t k_tree = { { "game", "1" } }, k_betaTree = { { "game", "2" } };
+	const Tree_t k_tree = TreeOfChunks( 2 ), k_betaTree = TreeOfChunks( 3 );
 	std::vector< AppId_t > m_vecGames;
 	std::optional< CAppClient > m_client;
 };
@@ -126,6 +143,19 @@ TEST_P( WaitingInstall, ThePlayerGivesItUp )
 	PerhapsRestart();
 	m_client->Uninstall( true );
 	EXPECT_TRUE( HasTree( BasePath( "tavokapps" ), {} ) );
+
+	// On a dead line the job needs a while to stop, and the player may close the client before that. The next start must not
+	// install the game.
+	Service( "once ClientGetDepotDecryptionKey hold; usual" );
+	Apps().SetDownloadingEnabled( true );
+	ClickInstall( 20 );
+	EXPECT_EQ( Apps().UninstallApp( 20, true ), k_EAppUpdateErrorNoError );
+	PerhapsRestart();
+	Service( "release ClientGetDepotDecryptionKey" );
+	Service( "http-clear" );
+	Apps().SetDownloadingEnabled( true );
+	const int nExpected = GetParam() ? k_EAppStateUpdateRequired | k_EAppStateUpdatePaused : k_EAppStateUninstalled;
+	WaitUntil( [&] { return Apps().GetAppInstallState( 20 ) == nExpected; }, "the end of the removal" );
 }
 
 TEST_P( WaitingInstall, ThePlayerEndsAPauseBeforeItsJobHasStopped )
@@ -169,20 +199,26 @@ TEST_P( WaitingInstall, TheLineIsAwayForTenSecondsWhileFiveGamesAreQueued )
 TEST_P( WaitingInstall, NoContentServerIsReachedWhileFiveGamesAreQueued )
 {
 	Service( "http /* close=0" );
-	for ( AppId_t nAppID : { 10, 20, 30, 40, 50 } )
-	{
-		m_vecGames.push_back( nAppID );
-		EXPECT_EQ( Apps().InstallApp( nAppID, NULL, 0, false ), k_EAppUpdateErrorNoError );
-	}
-
-	size_t cFailed = 0;
-	const auto BAllHaveFailed = [&] {
-		for ( const AppEventStateChange_t &change : m_client->TakeAll< AppEventStateChange_t >() )
-			cFailed += change.m_eAppError == k_EAppUpdateErrorNoContentServers;
-		return cFailed >= m_vecGames.size();
-	};
-	AdvanceUntil( BAllHaveFailed, 600, 5 );
+	QueueFiveGamesThatMustWait( k_EAppUpdateErrorNoContentServers );
 	PerhapsRestart();
+	ExpectAllToBeInstalled( k_tree );
+}
+
+// As on a release day, when every client asks for the new info.
+TEST_P( WaitingInstall, TheServiceIsTooBusyForAppInfoWhileFiveGamesAreQueued )
+{
+	Service( "forget" );
+	Service( "on PICSProductInfoRequest silence" );
+	for ( AppId_t nAppID : { 10, 20, 30, 40, 50 } )
+		Service( "app " + std::to_string( nAppID ) + " common/releasestate=released" );
+	Service( "announce" );
+	WaitForMessages( "PICSProductInfoRequest" );
+	QueueFiveGamesThatMustWait( k_EAppUpdateErrorMissingConfiguration );
+
+	Service( "on PICSProductInfoRequest" );
+	PerhapsRestart();
+	Apps().SetDownloadingEnabled( true );
+	AdvanceUntil( [&] { return Apps().GetDownloadingAppID() != 0; }, 300, 5 );
 	ExpectAllToBeInstalled( k_tree );
 }
 
@@ -202,6 +238,22 @@ TEST_P( WaitingInstall, AGameThatNoContentServerHasLetsTheOthersGoOn )
 		EXPECT_EQ( Apps().GetDownloadingAppID(), 20u ) << cSeconds;
 	}
 	ExpectAllToBeInstalled( k_tree );
+}
+
+TEST_P( WaitingInstall, ARunningDownloadKeepsItsPlaceWhenAllContentServersFallSilent )
+{
+	Service( "http-clear" );
+	HoldChunksAfter( 1 );
+	QueueTwoGames();
+	m_client->WaitForStagedBytes( k_cubChunk );
+	AdvanceUntil( [&] { return Apps().GetDownloadingAppID() == 20; }, 300, 5 );
+	Advance( 30 );
+	WaitUntil( [&] { return Apps().GetDownloadingAppID() == 10; }, "the next attempt" );
+
+	Settle();
+	Service( "forget" );  // the service has heard of the interruption
+	ExpectAllToBeInstalled( k_tree );
+	EXPECT_EQ( TakeInstallOrder(), std::vector< AppId_t >( { 10, 20 } ) );
 }
 
 TEST_P( WaitingInstall, AfterALongBreakOfTheLineTheLatestClickStillComesFirst )
