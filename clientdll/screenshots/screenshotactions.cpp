@@ -193,7 +193,7 @@ bool CAPIJobUploadScreenshots::BPersistFile( const RemoteFileCacheKey_t &key, bo
 bool CAPIJobUploadScreenshots::BCloudHasAnotherPicture()
 {
 	const RemoteFileCacheData_t *pFile = m_library.Storage().GetRemoteFileCacheData( m_keyImage );
-	return pFile && pFile->BCloudIsNewer() && !BIsPublished();
+	return pFile && pFile->BCloudIsNewer();
 }
 
 bool CAPIJobUploadScreenshots::BYieldingMoveToFreeName()

@@ -94,6 +94,7 @@ bool CUserScreenshots::BMoveToFreeName( ScreenshotUploadData_t *pCopy )
 		return false;
 
 	ScreenshotUploadData_t moved = *pFormer;
+	moved.m_hUploadedScreenshot = k_hUploadedScreenshotInvalid;  // the service shows nothing under the new name
 	auto BMoveFile = [this]( const CRemoteStorageFilename &from, const CRemoteStorageFilename &to ) {
 		CUtlString strFrom, strTo;
 		return BResolveCloudName( from.Get(), &strFrom ) && BResolveCloudName( to.Get(), &strTo ) &&

@@ -118,9 +118,15 @@ EResult CAPIBaseFileSynchronizingJob::EYieldingShareFile( const RemoteFileCacheK
 	if ( bChangedOnDisk )
 		file.m_shaFile = CSHA();
 
-	// If another machine has changed the cloud's copy since the last synchronization, that copy stays.
-	const bool bUpload = GetCloudCopyState( file, &cloud ) != k_ECloudChanged &&
-		( cloud.m_bDeleted || bChangedOnDisk || cloud.m_sha != file.m_shaFile );
+	// If another machine has changed the cloud's copy since the last synchronization, that copy stays. If the file has changed
+	// here too, others would get that copy in place of this one, so the player must choose first.
+	if ( GetCloudCopyState( file, &cloud ) == k_ECloudChanged )
+	{
+		const bool bConflict = bChangedOnDisk || GetNextAction( file, &cloud ).m_eSyncState == k_ERemoteFileSyncStateConflict;
+		return bConflict ? k_EResultRemoteFileConflict : k_EResultOK;
+	}
+
+	const bool bUpload = cloud.m_bDeleted || bChangedOnDisk || cloud.m_sha != file.m_shaFile;
 	return bUpload ? EYieldingUpload( key ) : k_EResultOK;
 }
 

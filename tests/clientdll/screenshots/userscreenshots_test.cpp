@@ -730,12 +730,18 @@ TEST_F( Screenshots, AnUploadLeavesAnotherMachinesPictureOfTheSameNameAlone )
 	CPhotographer alice;
 	const ScreenshotHandle hShot = alice.Write();
 	const std::string strName = fs::path( alice.Path( hShot ) ).filename();
+
+	// The client sees by the time stamp, in whole seconds, that the cloud has another picture.
+	fs::last_write_time( alice.Path( hShot ), fs::file_time_type::clock::now() - std::chrono::hours( 1 ) );
 	alice.m_ui.LogOff();
-	RunHostProcess( [] {
-		UseMachine( "laptop" );
-		CPhotographer laptop;
-		EXPECT_EQ( laptop.Upload( { laptop.Write( Scene( 66, 48 ) ) } ), Counts_t( 1, 1 ) );
-	} );
+	auto UploadFromLaptop = [] {
+		RunHostProcess( [] {
+			UseMachine( "laptop" );
+			CPhotographer laptop;
+			EXPECT_EQ( laptop.Upload( { laptop.Write( Scene( 66, 48 ) ) } ), Counts_t( 1, 1 ) );
+		} );
+	};
+	UploadFromLaptop();
 	const uint64 hLaptops = std::stoull( Service( "screenshot-list alice" ) );
 	const std::string strLaptops = OnService( hLaptops, "image" );
 
@@ -754,8 +760,22 @@ TEST_F( Screenshots, AnUploadLeavesAnotherMachinesPictureOfTheSameNameAlone )
 	EXPECT_TRUE( HexBytes( OnService( listed.m_hUploaded, "thumbnail" ) ) == ReadWholeFile( alice.Path( hShot, true ) ) );
 	EXPECT_TRUE( OnService( hLaptops, "image" ) == strLaptops );
 
+	// The player deletes this picture on the web site, and the laptop's next one gets its name. Then she uploads it again.
+	Service( "screenshot-delete " + std::to_string( listed.m_hUploaded ) );
+	alice.m_ui.LogOff();
+	UploadFromLaptop();
+	const std::string strAllOfLaptop = Service( "screenshot-list alice" ), strFilesOfLaptop = InCloud();
+	EXPECT_THAT( strFilesOfLaptop, HasSubstr( fs::path( alice.Path( hShot ) ).filename().string() ) );
+
+	alice.LogOn( "alice" );
+	Service( "once ClientUCMAddScreenshot reply ClientUCMAddScreenshotResponse 1=15" );
+	EXPECT_EQ( alice.Upload( { hShot } ), Counts_t( 1, 0 ) );
+	EXPECT_EQ( InCloud(), strFilesOfLaptop );
+	EXPECT_EQ( alice.Upload( { hShot } ), Counts_t( 1, 1 ) );
+	EXPECT_TRUE( HexBytes( OnService( alice.Listed( 0 ).m_hUploaded, "image" ) ) == ReadWholeFile( alice.Path( hShot ) ) );
+
 	EXPECT_EQ( alice.Result( alice.UI().DeleteBatch( true ) ), Counts_t( 1, 1 ) );
-	EXPECT_EQ( Service( "screenshot-list alice" ), std::to_string( hLaptops ) );
+	EXPECT_EQ( Service( "screenshot-list alice" ), strAllOfLaptop );
 }
 
 TEST_F( Screenshots, TwoMachinesNeverShareANameInTheCloud )

@@ -92,8 +92,45 @@ TEST_F( PublishedFile, SharingUploadsOnlyWhatTheCloudLacks )
 	alice.Write( "%a.txt", "three" );
 	alice.Reconnect();
 	EXPECT_EQ( alice.Download(), k_EResultRemoteFileConflict );
-	EXPECT_EQ( SharedText(), "elsewhere" );
+	EXPECT_EQ( ShareFile( alice, "%a.txt" ).m_eResult, k_EResultRemoteFileConflict );
 	EXPECT_EQ( Service( "count ClientUFSUploadFileRequest" ), "4" );
+}
+
+// A modder has published from his laptop since this computer's last synchronization.
+TEST_F( PublishedFile, AFileThatHasChangedOnTwoComputersIsPublishedOnlyAfterThePlayerHasChosen )
+{
+	CPlayer alice;
+	alice.Write( "map", "first" );
+	const PublishedFileId_t nFileID = Publish( alice, "map" ).m_nPublishedFileId;
+	auto Update = [&] {
+		const uint64 hUpdate = alice->CreatePublishedFileUpdateRequest( 0, nFileID );
+		alice->UpdatePublishedFileFile( hUpdate, "map" );
+		return Commit( alice, hUpdate );
+	};
+	auto WhatOthersGet = [&] {
+		return Service( "ugc " + Service( "workshop-get " + to_string( nFileID ) + " handle" ) + " text" );
+	};
+
+	for ( const std::string strText : { "written by the client", "written by the game itself" } )
+	{
+		SCOPED_TRACE( strText );
+		PutInCloud( "map", "laptop" );
+		EXPECT_EQ( Update(), k_EResultOK ) << "here it has not changed";
+		EXPECT_EQ( WhatOthersGet(), "laptop" );
+
+		if ( strText.ends_with( "client" ) )
+			alice.Write( "map", strText );
+		else
+			WriteWholeFile( GamePath( "remote/map" ), strText );
+		EXPECT_EQ( Update(), k_EResultRemoteFileConflict );
+		EXPECT_EQ( Publish( alice, "map" ).m_eResult, k_EResultRemoteFileConflict );
+		EXPECT_EQ( ShareFile( alice, "map" ).m_eResult, k_EResultRemoteFileConflict );
+		EXPECT_EQ( InCloud( "map" ), "laptop" );
+
+		EXPECT_EQ( alice.Resolve( true ), k_EResultOK );
+		EXPECT_EQ( Update(), k_EResultOK );
+		EXPECT_EQ( WhatOthersGet(), strText );
+	}
 }
 
 TEST_F( PublishedFile, AFileThatIsWrittenWhileItIsBeingSharedStillNeedsAnUpload )
