@@ -62,7 +62,7 @@ public:
 	void Validate( CValidator &validator, const char *pchName );
 
 	// Fetching a user's stats (userstats.request.cpp). Without a connection, a request for the user's own succeeds if the game's
-	// schema is on disk, and one for somebody else's if they are loaded.
+	// schema is on disk, and one for somebody else's if they are loaded. In offline mode, the schema is enough for both.
 	bool RequestCurrentStats( CGameID gameID ) override;
 	TavokAPICall_t RequestUserStats( CTavokID tavokID, CGameID gameID ) override;
 
