@@ -8,6 +8,7 @@
 #include "clientdll/user/base/requestjob.h"
 #include "clientdll/user/user.h"
 #include "clientdll/workshop/workshopjob.h"
+#include "common/jobs/jobthread.h"
 #include "core1/validate.h"
 #include "public/callbacks/workshop.h"
 #include "tavokmessages_clientserver.pb.h"
@@ -79,6 +80,8 @@ private:
 	EResult EYieldingUpload( const RemoteFileCacheKey_t &key );
 
 	CRemoteStorageSyncHelpers m_syncHelpers;
+	RemoteFileCacheData_t m_file;  // a copy of the record, which a thread compares with the file at m_sPath
+	CUtlString m_sPath;
 };
 
 EResult CAPIBaseFileSynchronizingJob::EYieldingShareFile( const RemoteFileCacheKey_t &key, const char *pchCaller )
@@ -111,22 +114,24 @@ EResult CAPIBaseFileSynchronizingJob::EYieldingShareFile( const RemoteFileCacheK
 	if ( reply.sha_file().size() == k_cubSHA1Hash )
 		cloud.m_sha = CSHA( reinterpret_cast< const uint8 * >( reply.sha_file().data() ) );
 
-	// If the game has written the file itself, the record's digest is out of date. The upload reads the file anew.
-	RemoteFileCacheData_t file = *pFile;
-	CUtlString sPath;
-	const bool bChangedOnDisk = storage.BResolvePath( key, &sPath ) && m_syncHelpers.BChangedOnDisk( file, sPath );
-	if ( bChangedOnDisk )
-		file.m_shaFile = CSHA();
+	// The game may have written the file itself. As in a synchronization, the file has only changed if its content is new.
+	constexpr bool k_bReadContent = true, k_bFileListReceived = false;
+	m_file = *pFile;
+	if ( storage.BResolvePath( key, &m_sPath ) && m_syncHelpers.BChangedOnDisk( m_file, m_sPath ) &&
+		!BYieldingRunOnThread( [this, cSecServerAhead = storage.CSecServerAhead()] {
+			return BValidateFile( &m_file, m_sPath, k_bReadContent, k_bFileListReceived, cSecServerAhead );
+		} ) )
+		return k_EResultIOFailure;
 
 	// If another machine has changed the cloud's copy since the last synchronization, that copy stays. If the file has changed
 	// here too, others would get that copy in place of this one, so the player must choose first.
-	if ( GetCloudCopyState( file, &cloud ) == k_ECloudChanged )
+	if ( GetCloudCopyState( m_file, &cloud ) == k_ECloudChanged )
 	{
-		const bool bConflict = bChangedOnDisk || GetNextAction( file, &cloud ).m_eSyncState == k_ERemoteFileSyncStateConflict;
+		const bool bConflict = GetNextAction( m_file, &cloud ).m_eSyncState == k_ERemoteFileSyncStateConflict;
 		return bConflict ? k_EResultRemoteFileConflict : k_EResultOK;
 	}
 
-	const bool bUpload = cloud.m_bDeleted || bChangedOnDisk || cloud.m_sha != file.m_shaFile;
+	const bool bUpload = cloud.m_bDeleted || cloud.m_sha != m_file.m_shaFile;
 	return bUpload ? EYieldingUpload( key ) : k_EResultOK;
 }
 

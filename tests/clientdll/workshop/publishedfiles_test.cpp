@@ -133,6 +133,25 @@ TEST_F( PublishedFile, AFileThatHasChangedOnTwoComputersIsPublishedOnlyAfterTheP
 	}
 }
 
+// The game itself writes the map. The cloud gets it, but the line breaks before the cloud says so, and the modder clicks again.
+TEST_F( PublishedFile, AnUploadThatIsRepeatedAfterABreakOfTheLineIsNoConflictWithItself )
+{
+	CPlayer alice;
+	alice.Write( "map", "first" );
+	EXPECT_EQ( Publish( alice, "map" ).m_eResult, k_EResultOK );
+
+	WriteWholeFile( GamePath( "remote/map" ), "second" );
+	Service( "mute ClientUFSUploadFileFinished" );
+	Service( "once ClientUFSUploadFileChunk usual; drop" );
+	const TavokAPICall_t hCall = alice->FileShare( 0, k_eRoot, "map" );
+	AdvanceUntil( [&] { return BCompleted( alice.m_game, hCall ); }, 60, 5 );
+	EXPECT_EQ( alice.m_game.WaitForResult< ShareFileResult_t >( hCall ).m_eResult, k_EResultTimeout );
+	EXPECT_EQ( InCloud( "map" ), "second" );
+
+	Service( "unmute ClientUFSUploadFileFinished" );
+	EXPECT_EQ( Publish( alice, "map" ).m_eResult, k_EResultOK );
+}
+
 TEST_F( PublishedFile, AFileThatIsWrittenWhileItIsBeingSharedStillNeedsAnUpload )
 {
 	CPlayer alice;
