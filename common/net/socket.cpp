@@ -239,15 +239,16 @@ void CSocket::Validate( CValidator &validator, const char *pchName )
 		pHandler->Validate( validator, "handler" );
 	}
 
+	// The thread stays locked to the end. Otherwise a new message could get memory that the joiner has just freed.
 	CSocketThread &thread = CSocketThread::Instance();
 	thread.Lock();
 	m_joiner.Validate( validator, m_pszName );
-	thread.Unlock();
 
 	std::lock_guard lock( m_mutex );
 	ValidateOwned( m_queueMessages );
 	for ( const auto &pMessage : m_queueMessages )
 		validator.ClaimMemory( pMessage.get() );
+	thread.Unlock();
 }
 
 void CSocket::ValidateStatics( CValidator &validator )
