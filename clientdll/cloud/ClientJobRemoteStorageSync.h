@@ -26,13 +26,8 @@ public:
 	void AddAppSyncCommand( AppId_t nAppID, int nCommands );
 	bool BIsSyncingApp( AppId_t nAppID ) const;
 
-	// The job then ends as after a break of the line to the file server, and makes no new connection there: its plan may be out
-	// of date. What is left waits for the next job.
-	void StopTransfers()
-	{
-		m_bTransfersStopped = true;
-		m_syncHelpers.CloseUFSConnection();
-	}
+	// The job then ends as after a break of the line to the file server. What is left waits for the next job.
+	void StopTransfers() { m_syncHelpers.CloseUFSConnection(); }
 
 	uint64 GetPauseTimeoutMicroSec( EJobPauseReason ePauseReason ) override;
 	void Validate( CValidator &validator, const char *pchName ) override;
@@ -99,7 +94,6 @@ private:
 
 	CUserRemoteStorage &m_storage;
 	CRemoteStorageSyncHelpers m_syncHelpers;
-	bool m_bTransfersStopped = false;
 	CUtlVector< App_t > m_vecApps;                                 // in the order of their commands
 	CUtlMap< RemoteFileCacheKey_t, CloudCopy_t > m_mapCloudFiles;  // what the cloud has listed in this run
 

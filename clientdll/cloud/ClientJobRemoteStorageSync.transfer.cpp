@@ -18,7 +18,7 @@ bool CClientJobRemoteStorageSync::BYieldingLogOnUFS()
 		if ( app.BWants( k_EUpload ) )
 			vecAppsToWrite->AddToTail( app.m_nAppID );
 	}
-	return !m_bTransfersStopped && m_syncHelpers.BYieldingLogOn( *vecAppsToWrite );
+	return m_syncHelpers.BYieldingLogOn( *vecAppsToWrite );
 }
 
 bool CClientJobRemoteStorageSync::BYieldingTransferFiles( EDirection eDirection )

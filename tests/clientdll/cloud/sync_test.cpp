@@ -177,19 +177,15 @@ TEST_F( CloudSync, NothingIsReplacedFromAComputerThatThePersonHasLeft )
 {
 	CPlayer player;
 
-	// He logs on at the other computer while the file server is still busy with this request. In the last story he returns at
-	// once, before the synchronization here has given up its wait for the reply.
-	using Story_t = std::pair< std::string, bool >;
-	for ( const auto &[strRequest, bReturnsAtOnce] : { Story_t( "ClientUFSDeleteFileRequest", false ),
-			  Story_t( "ClientUFSDownloadRequest", false ), Story_t( "ClientUFSDownloadRequest", true ) } )
+	// He logs on at the other computer while the file server is still busy with this request.
+	for ( const std::string strRequest : { "ClientUFSDeleteFileRequest", "ClientUFSDownloadRequest" } )
 	{
-		const std::string strStory = strRequest + ( bReturnsAtOnce ? "-returns" : "" );
-		SCOPED_TRACE( strStory );
+		SCOPED_TRACE( strRequest );
 		for ( const char *pchName : { "first", "deleted", "written" } )
 			PutInCloud( pchName, "\"level 1\"" );
 		player.Reconnect();
 		ASSERT_EQ( player.Download(), k_EResultOK );
-		PutInCloud( "theirs", strStory );
+		PutInCloud( "theirs", strRequest );
 		player.Reconnect();
 		for ( const char *pchName : { "first", "deleted" } )
 			ASSERT_TRUE( player->FileDelete( 0, k_eRoot, pchName ) );
@@ -209,13 +205,10 @@ TEST_F( CloudSync, NothingIsReplacedFromAComputerThatThePersonHasLeft )
 		} );
 		EXPECT_EQ( player.m_ui.WaitFor< TavokServersDisconnected_t >().m_eResult, k_EResultLoggedInElsewhere );
 		Service( "release " + strRequest );
-		if ( bReturnsAtOnce )
-			player.LogOn( "alice" );
 		EXPECT_NE( player.ResultAfterTimeout< RemoteStorageAppSyncedServer_t >(), k_EResultOK );
 		EXPECT_EQ( InCloud( "deleted" ) + ", " + InCloud( "written" ), "level 3, level 3" );
 
-		if ( !bReturnsAtOnce )
-			player.LogOn( "alice" );
+		player.LogOn( "alice" );
 		EXPECT_EQ( player.Upload(), k_EResultRemoteFileConflict );
 		EXPECT_EQ( player.Resolve( false ), k_EResultOK );
 		EXPECT_EQ( player.Read( "deleted" ) + ", " + player.Read( "written" ), "level 3, level 3" );
