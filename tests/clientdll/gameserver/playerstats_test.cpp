@@ -148,10 +148,11 @@ TEST_F( PlayerStats, WhatTheServerHasAcceptedIsStoredBeforeAPlayerIsDenied )
 	Service( "@server send GSDeny 1=u64:" + Decimal( idCarol ) + " 2=3" );
 	WaitForService( "user-stat " + Decimal( idCarol ) + " 480 kills", "2228" );
 
-	// The game answers a kick at once, and the service then takes the player for gone.
+	// The game answers a kick in its next frame, and the service then takes the player for gone.
 	Service( "forget" );
 	Service( "server-kick alice 3" );
 	m_host.WaitFor< GSUserKicked_t >();
+	WaitForFrame();
 	m_server.SendUserDisconnect( m_idAlice );
 	WaitForMessages( "GSDisconnectNotice" );
 	EXPECT_THAT( Service( "log" ), HasSubstr( "5466 901" ) ) << "the store comes before the notice";
