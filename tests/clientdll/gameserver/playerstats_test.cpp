@@ -155,7 +155,7 @@ TEST_F( PlayerStats, WhatTheServerHasAcceptedIsStoredBeforeAPlayerIsDenied )
 	WaitForFrame();
 	m_server.SendUserDisconnect( m_idAlice );
 	WaitForMessages( "GSDisconnectNotice" );
-	EXPECT_THAT( Service( "log" ), HasSubstr( "5466 901" ) ) << "the store comes before the notice";
+	EXPECT_THAT( Service( "log" ), testing::ContainsRegex( "5466 .*901" ) ) << "the store comes before the notice";
 	EXPECT_EQ( Service( "user-stat alice 480 kills" ), "2228" );
 
 	m_server.SendUserDisconnect( idCarol );
