@@ -44,7 +44,7 @@ void CMasterServerGameServerSource::StartRefresh( AppId_t nAppID, uint8 ubRegion
 	{
 		m_rgMasters[iMaster].m_adrSeed = {};
 		m_rgMasters[iMaster].SetState(
-			CMasterServerList::BTypeServesApp( iMaster, nAppID ) ? k_EStateNeedsMaster : k_EStateIdle );
+			g_MasterServerList.BTypeServesApp( iMaster, nAppID ) ? k_EStateNeedsMaster : k_EStateIdle );
 		RunMaster( iMaster );
 	}
 }

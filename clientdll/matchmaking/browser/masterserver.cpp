@@ -90,9 +90,15 @@ void CMasterServerList::Load( const char *pchFileName, const CUtlVector< netadr_
 			std::swap( type.m_vecAddresses[i], type.m_vecAddresses[WeakRandomInt( 0, i )] );
 	}
 
-	m_rgTypes[k_iMasterGMS].m_vecAddresses.AddVectorToTail( vecGMSServers );
+	AddGMSServers( vecGMSServers );
 	if ( !vecGMSServers.IsEmpty() )
 		m_rgTypes[k_iMasterQv2] = {};
+}
+
+void CMasterServerList::AddGMSServers( const CUtlVector< netadr_t > &vecGMSServers )
+{
+	if ( !GetFirstAddress( k_iMasterGMS ) )
+		m_rgTypes[k_iMasterGMS].m_vecAddresses.AddVectorToTail( vecGMSServers );
 }
 
 bool CMasterServerList::BReadAddresses( const char *pchText )
@@ -175,8 +181,10 @@ bool CMasterServerList::BAddFromFinder( int iMaster )
 	return type.m_vecAddresses.Count() > cBefore;
 }
 
-bool CMasterServerList::BTypeServesApp( int iMaster, AppId_t nAppID )
+bool CMasterServerList::BTypeServesApp( int iMaster, AppId_t nAppID ) const
 {
+	if ( iMaster == k_iMasterQv2 && GetFirstAddress( k_iMasterGMS ) )
+		return false;
 	if ( nAppID == k_uAppIdInvalid )
 		return true;
 

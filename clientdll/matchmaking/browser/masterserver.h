@@ -34,10 +34,14 @@ public:
 	bool BLoaded() const { return !m_strFileName.IsEmpty(); }
 	void SaveAndUnload();
 
+	// Takes the announced masters if there are none yet: a game may begin its first list before the logon. The "qv2" masters
+	// stay for the lists that are under way; new lists pass them over.
+	void AddGMSServers( const CUtlVector< netadr_t > &vecGMSServers );
+
 	// Takes the addresses that the finder has found for the types that need some, and saves them.
 	void PollMasterServerFinder();
 
-	static bool BTypeServesApp( int iMaster, AppId_t nAppID );
+	bool BTypeServesApp( int iMaster, AppId_t nAppID ) const;
 
 	// The master that is in use, or NULL.
 	const netadr_t *GetFirstAddress( int iMaster ) const;

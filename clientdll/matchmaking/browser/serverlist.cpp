@@ -95,7 +95,10 @@ void CServerList::StartSource( bool bNewList )
 		if ( m_hGMSQuery != 0 )
 			m_pMasterServerGameServerSource->StopRefresh();
 		else if ( bNewList )
+		{
+			g_MasterServerList.AddGMSServers( m_services.GetGMSServers() );
 			m_pMasterServerGameServerSource->StartRefresh( m_services.GetBaseApp( m_nAppID ), m_ubRegion, m_szFilter );
+		}
 		break;
 	case k_EServerListLAN:
 		m_flLANBroadcastTime = CSocket::GetSocketThreadTime();

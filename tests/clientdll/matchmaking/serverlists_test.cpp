@@ -210,6 +210,32 @@ TEST_F( ServerLists, AnnouncedMastersReplaceThoseOfTheFileAndAreAskedInTurn )
 		EXPECT_FALSE( g_MasterServerList.GetFirstAddress( iMaster ) );
 }
 
+TEST_F( ServerLists, MastersThatAreAnnouncedAfterTheFirstListServeTheNext )
+{
+	Service( "queried 1" );
+	Service( "master gms" );
+	LoadMasters();
+	ListReports_t reports;
+	Begin( k_Internet, k_nAppOverUDP, reports );
+	LogOn();
+	EXPECT_THAT( ListNames( k_Internet, k_nAppOverUDP ), ElementsAre( "Server 0" ) );
+}
+
+TEST_F( ServerLists, AListThatIsUnderWayAtTheLogonKeepsItsMasters )
+{
+	Service( "queried 9" );
+	Service( "master qv2 page=1 servers=0-7" );
+	Service( "master gms servers=8" );
+	LoadMasters();
+	ListReports_t reports;
+	HServerListQuery hList = Begin( k_Internet, k_nAppOverUDP, reports );
+	LogOn();
+	ASSERT_THAT( reports.m_vecResults, IsEmpty() );
+	EXPECT_THAT( ListNames( k_Internet, k_nAppOverUDP ), ElementsAre( "Server 8" ) );
+	RunUntil( [&] { return !reports.m_vecResults.empty(); } );
+	EXPECT_EQ( m_browser.GetServerQueryItemCount( hList ), 8 );
+}
+
 TEST_F( ServerLists, AStaleFileIsCompletedByTheFinderUnlessItIsReadOnly )
 {
 	const std::string strText = R"("MasterServers" { "qv1" { "x" { "addr" "10.9.9.9:1" } "y" { "addr" "10.1.1.0:27010" } }
