@@ -76,7 +76,7 @@ void CServerList::StartRefresh( bool bNewList )
 
 	for ( int iServer = 0; iServer < m_Servers.Count(); iServer++ )
 	{
-		if ( m_Servers[iServer].m_bHadSuccessfulResponse )
+		if ( m_Servers[iServer].m_bHasReplied )
 			RefreshServer( iServer );
 	}
 	StartSource( bNewList );

@@ -61,6 +61,7 @@ void serverlist_serveritem_t::ApplyReply( const serverinfo_t &info, bool bSpecta
 {
 	info.CopyTo( *this, bSpectator );
 	m_bUnanswered = false;
+	m_bHasReplied = true;
 	m_cBots = std::max( info.m_cBots, 0 );
 	m_cPlayers = m_cBots + CountBelievableHumans( std::max( info.m_cPlayers, 0 ), m_cBots, m_cMaxPlayers, m_nAuthPlayers );
 

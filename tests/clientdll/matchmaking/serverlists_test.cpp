@@ -413,6 +413,36 @@ TEST_F( ServerLists, ARefreshAsksTheKnownServersEvenIfTheServiceListsNone )
 	EXPECT_EQ( reports.m_vecSilent.size(), 3u );
 }
 
+// A refresh does not ask the masters again, so a server that the list forgets would never come back.
+TEST_F( ServerLists, ARefreshAsksAllThatHaveEverReplied )
+{
+	Service( "queried 3" );
+	Service( "master qv2" );
+	LoadMasters();
+	ListReports_t reports;
+	HServerListQuery hList = Begin( k_Internet, k_nAppOverUDP, reports );
+	auto CountReplies = [&] {
+		RunUntil( [&] { return !m_browser.BServerQueryRefreshing( hList ); } );
+		return std::exchange( reports.m_vecReplied, {} ).size();
+	};
+	ASSERT_EQ( CountReplies(), 3u );
+	for ( auto pfnInterrupt : { &IClientMatchmakingServers::RequeryServerQuery, &IClientMatchmakingServers::StopServerQuery } )
+	{
+		m_browser.RequeryServerQuery( hList );
+		( m_browser.*pfnInterrupt )( hList );
+		m_browser.RequeryServerQuery( hList );
+		EXPECT_EQ( CountReplies(), 3u );
+	}
+
+	Service( "queried-set 0 skip=1" );
+	m_browser.RequeryServerQuery( hList );
+	RunUntil( [&] { return reports.m_vecReplied.size() == 2 && Service( "queried-count 0" ) == "4"; } );
+	Step( 2.1 );
+	EXPECT_EQ( CountReplies(), 2u );
+	m_browser.RequeryServerQuery( hList );
+	EXPECT_EQ( CountReplies(), 3u );
+}
+
 TEST_F( ServerLists, AStoppedListStaysStoppedWhenAPageComesLate )
 {
 	Service( "queried 1" );
