@@ -163,13 +163,14 @@ void CServerList::AddServer( const ListedServer_t &listed )
 		iServer = m_Servers.Add( listed.m_unIP, listed.m_usQueryPort );
 		m_Servers[iServer].m_nAppID = listed.m_nAppID;
 	}
-	else if ( m_Servers[iServer].m_nPass == m_nPass )
-	{
-		return;
-	}
-	m_Servers[iServer].m_rtLastPlayed = listed.m_rtLastPlayed;
-	m_Servers[iServer].m_nAuthPlayers = listed.m_nAuthPlayers;
-	RefreshServer( iServer );
+
+	// What the source says of a known server may be new. A reply that was judged by another count must come again.
+	serverlist_serveritem_t &server = m_Servers[iServer];
+	const bool bMisjudged = server.m_bHadSuccessfulResponse && server.m_nAuthPlayers != listed.m_nAuthPlayers;
+	server.m_rtLastPlayed = listed.m_rtLastPlayed;
+	server.m_nAuthPlayers = listed.m_nAuthPlayers;
+	if ( server.m_nPass != m_nPass || bMisjudged )
+		RefreshServer( iServer );
 }
 
 void CServerList::RefreshServer( int iServer )

@@ -34,8 +34,8 @@ public:
 	// With bKeepResponse, a running pass reports its end. Without, the list never reports again.
 	void StopRefresh( bool bKeepResponse );
 
-	// Both put one server into the queue, and begin a pass if none is running. AddServer ignores a server that this pass has
-	// already queued.
+	// Both put one server into the queue, and begin a pass if none is running. AddServer queues a server once in a pass, and
+	// again if the server's reply was judged by an older count of players.
 	void AddServer( const ListedServer_t &listed );
 	void RefreshServer( int iServer );
 

@@ -413,6 +413,27 @@ TEST_F( ServerLists, ARefreshAsksTheKnownServersEvenIfTheServiceListsNone )
 	EXPECT_EQ( reports.m_vecSilent.size(), 3u );
 }
 
+// The service's list comes after the server's reply, which was judged by the count of the first list.
+TEST_F( ServerLists, ARefreshJudgesPlayersByTheNewCount )
+{
+	Service( "queried 1 app=480 players=20 max-players=32" );
+	LoadMasters();
+	LogOn();
+	const std::string strReply = "reply GMSClientServerQueryResponse 1={ 1=0x7F000001 2=" + std::to_string( PortOf( 0 ) ) + " 3=";
+	Service( "once ClientGMSServerQuery " + strReply + "0 }" );
+	Service( "once ClientGMSServerQuery hold; " + strReply + "20 }" );
+	ListReports_t reports;
+	HServerListQuery hList = Begin( k_Internet, k_nAppOverCM, reports );
+	RunUntil( [&] { return !reports.m_vecResults.empty(); } );
+	EXPECT_EQ( m_browser.GetServerQueryItem( hList, 0 )->m_cPlayers, 0 );
+
+	m_browser.RequeryServerQuery( hList );
+	RunUntil( [&] { return reports.m_vecReplied.size() == 2; } );
+	Service( "release ClientGMSServerQuery" );
+	RunUntil( [&] { return reports.m_vecResults.size() == 2; } );
+	EXPECT_EQ( m_browser.GetServerQueryItem( hList, 0 )->m_cPlayers, 20 );
+}
+
 // A refresh does not ask the masters again, so a server that the list forgets would never come back.
 TEST_F( ServerLists, ARefreshAsksAllThatHaveEverReplied )
 {
