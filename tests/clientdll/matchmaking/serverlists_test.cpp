@@ -440,6 +440,7 @@ TEST_F( ServerLists, ARefreshAsksAllThatHaveEverReplied )
 	Service( "queried 3" );
 	Service( "master qv2" );
 	LoadMasters();
+	Step( 0 );  // stops the clocks, so that no late reply counts as silence
 	ListReports_t reports;
 	HServerListQuery hList = Begin( k_Internet, k_nAppOverUDP, reports );
 	auto CountReplies = [&] {
