@@ -636,6 +636,7 @@ TEST_F( FriendsList, ClansBringTheirMembersOfficersAndEvents )
 	for ( const char *pchRank : { "zoo alice 3", "zoo bob 1", "zoo carol 2" } )
 		Service( std::string( "clan-rank " ) + pchRank );
 	Service( "persona bob state=1 game=10" );
+	const std::string strOpening = Service( "clan-event ark Opening at=1000" );
 	Service( "relation alice " + Text( idArk ) + " 2" );
 	m_ui.LogOn( "alice" );
 	AdvanceUntil( [&] { return m_ui.BHasCallback( UserRequestingFriendship_t::k_iCallback ); }, 600, 0.1 );
@@ -657,11 +658,28 @@ TEST_F( FriendsList, ClansBringTheirMembersOfficersAndEvents )
 	EXPECT_TRUE( Friends().GetClanActivityCounts( idZoo, &cOnline, &cInGame, &cChatting ) );
 	EXPECT_EQ( cInGame, 1 );
 
-	Play( "clan-event zoo Party at=" + std::to_string( m_ui.Utils().GetServerRealTime() + 100 ) );
-	EXPECT_STREQ( m_ui.WaitFor< ClanEvent_t >().m_rgchHeadline, "Party" );
-	EXPECT_GT( AdvanceUntil( [&] { return m_ui.BHasCallback( ClanEvent_t::k_iCallback ); }, 200, 10 ), 30 );
+	// "Opening" began before alice heard of it.
+	auto BAnyEvent = [&] { return m_ui.BHasCallback( ClanEvent_t::k_iCallback ); };
+	Advance( 2 );
+	EXPECT_FALSE( BAnyEvent() );
 
+	auto Soon = [&] { return std::to_string( m_ui.Utils().GetServerRealTime() + 100 ); };
+	Play( "clan-event zoo Party at=" + Soon() );
+	EXPECT_STREQ( m_ui.WaitFor< ClanEvent_t >().m_rgchHeadline, "Party" );
+	EXPECT_GT( AdvanceUntil( BAnyEvent, 200, 10 ), 30 );
+
+	// She leaves one clan before its next event, and the other clan puts off the opening.
+	const std::string strStart = Soon();
+	Play( "clan-event zoo Farewell at=" + strStart );
+	Play( "send ClientClanState 1=u64:" + Text( idArk ) + " 6={ 1=u64:" + strOpening + " 2=" + strStart + " 3=Opening }" );
 	Play( "clan-rank zoo alice 0" );
+	m_ui.TakeAll< ClanEvent_t >();
+	AdvanceUntil( BAnyEvent, 200, 10 );
+	WaitForFrame();
+	const std::vector< ClanEvent_t > vecStarted = m_ui.TakeAll< ClanEvent_t >();
+	ASSERT_EQ( vecStarted.size(), 1u );
+	EXPECT_STREQ( vecStarted[0].m_rgchHeadline, "Opening" );
+
 	EXPECT_FALSE( Friends().HasFriend( m_idBob, k_EFriendFlagClanMember ) );
 	EXPECT_EQ( Friends().GetFriendPersonaState( m_idBob ), k_EPersonaStateOffline );
 }
