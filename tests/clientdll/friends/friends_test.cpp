@@ -484,24 +484,53 @@ TEST_F( FriendsList, EverybodyWithAPictureGetsItAndALateOneIsDropped )
 	EXPECT_EQ( Service( "http-count */gid/" + Text( idClan ) + "/clientavatar/*" ), "1" );
 }
 
-TEST_F( FriendsList, APictureThatFailedComesWithTheNextLogon )
+TEST_F( FriendsList, APictureThatFailedReplacesNoneAndComesWithTheNextLogon )
 {
 	Service( "friends alice bob" );
+	Service( "friends alice carol" );
 	Service( "persona bob state=1 avatar=200" );
-	Service( "http */avatars/* status=503" );
+	Service( "persona carol state=1 avatar=90" );
+	Service( "clan club avatar=200" );
+	Service( "clan-rank club alice 3" );
+	Service( "http */avatars/*/" + Service( "persona-of bob avatar-hash" ) + "* status=503" );
 	SignIn();
 	WaitUntil( [&] {
 		bool bEnded = false;
 		OnUser( [&]( CUser &user ) {
 			CCDNCache &cache = GTavokEngine().GetCDNCache();
 			const AvatarHash_t &hash = user.UserFriends().FindClFriend( m_idBob )->m_avatar.m_shaAvatarHash;
-			bEnded = cache.BImageLoadedOrPending( cache.FindAvatarImage( hash.data(), k_EAvatarSizeSmall ) );
+			bEnded = cache.BImageLoadedOrPending( cache.FindAvatarImage( hash.data(), k_EAvatarSizeSmall ) ) &&
+				cache.BImageLoadedOrPending( cache.FindAvatarImage( hash.data(), k_EAvatarSizeMedium ) );
 		} );
 		return bEnded;
 	} );
+
+	// Carol chooses Bob's picture.
+	WaitUntil( [&] { return Shade( Friends().GetSmallFriendAvatar( m_idCarol ) ) == 90; } );
+	WaitUntil( [&] { return Shade( Friends().GetMediumFriendAvatar( m_idCarol ) ) == 90; } );
+	Play( "persona carol avatar=200" );
+	EXPECT_EQ( Shade( Friends().GetSmallFriendAvatar( m_idCarol ) ), 90 );
+	EXPECT_EQ( Shade( Friends().GetMediumFriendAvatar( m_idCarol ) ), 90 );
+
+	// News of a clan that has only this picture does not write the settings each time.
+	for ( int i = 0; i < 2; i++ )
+	{
+		m_ui.TakeCallbackIDs();
+		Play( "clan club public=1" );
+		Advance( 2 );
+	}
+	EXPECT_FALSE( m_ui.BHasCallback( ConfigStoreChanged_t::k_iCallback ) );
+
+	// Dave has it too, and his request does not wait for it.
+	Service( "account dave" );
+	Service( "persona dave avatar=200" );
+	Service( "relation alice dave 2" );
+	AdvanceUntil( [&] { return m_ui.BHasCallback( UserRequestingFriendship_t::k_iCallback ); }, 60, 0.1 );
+
 	Service( "http-clear" );
 	Reconnect( [] {} );
 	WaitUntil( [&] { return Shade( Friends().GetSmallFriendAvatar( m_idBob ) ) == 200; } );
+	WaitUntil( [&] { return Shade( Friends().GetSmallFriendAvatar( m_idCarol ) ) == 200; } );
 }
 
 TEST_F( FriendsList, ManyDownloadsOfPicturesAreSpreadOverSeveralFrames )
