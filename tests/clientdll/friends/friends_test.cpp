@@ -1019,12 +1019,17 @@ TEST_F( FriendsList, RichPresenceHasLimitsAndIsUploadedTogether )
 	EXPECT_EQ( Service( "count ClientRichPresenceUpload" ), "1" );
 	EXPECT_EQ( FriendsOf( game ).GetFriendRichPresenceKeyByIndex( 999, m_idAlice, 19 ), strKey );
 
-	// Data that has just arrived is not asked for again.
+	// Data that has just arrived is not asked for again, and whoever asks gets one callback.
 	Play( "send ClientRichPresenceInfo header={ 3=480 } 1={ 1=id:bob 2=kv:{ RP={ score=7 } } }" );
 	EXPECT_STREQ( FriendsOf( game ).GetFriendRichPresence( 0, m_idBob, "score" ), "7" );
 	game.TakeCallbackIDs();
-	FriendsOf( game ).RequestFriendRichPresence( 0, m_idBob );
-	EXPECT_EQ( game.WaitFor< FriendRichPresenceUpdate_t >().m_tavokIDFriend, m_idBob );
+	m_ui.TakeCallbackIDs();
+	for ( CClient *pClient : { &game, &m_ui } )
+	{
+		FriendsOf( *pClient ).RequestFriendRichPresence( k_nGame, m_idBob );
+		EXPECT_EQ( pClient->WaitFor< FriendRichPresenceUpdate_t >().m_tavokIDFriend, m_idBob );
+		EXPECT_FALSE( pClient->BHasCallback( FriendRichPresenceUpdate_t::k_iCallback ) );
+	}
 	Advance( 6 );
 	FriendsOf( game ).RequestFriendRichPresence( 0, m_idBob );
 	WaitForMessages( "ClientRichPresenceRequest", 2 );
