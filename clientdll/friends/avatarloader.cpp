@@ -40,8 +40,8 @@ int FindAvatar( CTavokID tavokID, const AvatarHash_t &hash, EAvatarSize eSize )
 	return cache.FindAvatarImage( hash.data(), eSize );
 }
 
-// A picture whose download has failed does not replace another one. It is stored in a record that has none: as long as there is
-// no handle, every message about the user or clan sets the picture again and writes the settings.
+// A picture whose download has failed does not replace another picture. It does replace 0, because every message about a user or
+// clan whose handle is 0 sets the picture again and writes the settings.
 void ReplaceAvatar( int &iStored, int iImage )
 {
 	uint32 nWidth, nHeight;
