@@ -39,6 +39,15 @@ int FindAvatar( CTavokID tavokID, const AvatarHash_t &hash, EAvatarSize eSize )
 		return cache.FindImage( k_ECDNRequestTypeAbsoluteURL, BuildLargeClanAvatarURL( tavokID, hash ) );
 	return cache.FindAvatarImage( hash.data(), eSize );
 }
+
+// A picture whose download has failed does not replace another picture. It does replace 0, because every message about a user or
+// clan whose handle is 0 sets the picture again and writes the settings.
+void ReplaceAvatar( int &iStored, int iImage )
+{
+	uint32 nWidth, nHeight;
+	if ( iStored == 0 || GTavokEngine().GetCDNCache().GetImageSize( iImage, &nWidth, &nHeight ) )
+		iStored = iImage;
+}
 }  // namespace
 
 CAvatarLoader::CAvatarLoader( CUser &user, CUserFriends &friends ) : CUserPart( user ), m_user( user ), m_friends( friends ) {}
@@ -130,13 +139,12 @@ bool CAvatarLoader::BSetAvatar( CTavokID tavokID, Avatar_t &avatar, const Avatar
 	if ( BUpdate( avatar.m_shaAvatarHash, hash ) )
 		avatar.m_iAvatarLarge = Avatar_t::k_iImageNotLoaded;
 	avatar.m_bSettled = false;
-	if ( int iMedium = FindOrRequestAvatar( tavokID, hash, k_EAvatarSizeMedium ) )
-		avatar.m_iAvatarMedium = iMedium;
+	ReplaceAvatar( avatar.m_iAvatarMedium, FindOrRequestAvatar( tavokID, hash, k_EAvatarSizeMedium ) );
 
 	const int iSmall = FindOrRequestAvatar( tavokID, hash, k_EAvatarSizeSmall );
 	if ( iSmall == 0 )
 		return false;
-	avatar.m_iAvatarSmall = iSmall;
+	ReplaceAvatar( avatar.m_iAvatarSmall, iSmall );
 	avatar.m_bSettled = true;
 	return true;
 }

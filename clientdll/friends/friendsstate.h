@@ -38,7 +38,7 @@ struct ClClanEvent_t
 	RTime32 m_rtimeEvent = k_RTime32Nil;
 	CUtlString m_sHeadline;
 	CGameID m_gameID;
-	bool m_bPending = true;  // its start has not been announced
+	bool m_bPending = false;  // its start is still to be announced
 };
 
 // The last time that the local user played with somebody.

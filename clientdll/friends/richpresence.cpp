@@ -195,7 +195,10 @@ void CRichPresence::RequestFriendRichPresence( AppId_t nAppID, CTavokID tavokID 
 					 "posting immediate FriendRichPresenceUpdate_t\n",
 				tavokID.FormatText() );
 		}
-		m_user.PostCallbackToApp( nAppID, FriendRichPresenceUpdate_t{ tavokID, nAppID } );
+		const FriendRichPresenceUpdate_t update{ tavokID, nAppID };
+		m_user.PostCallbackToApp( nAppID, update );
+		if ( nAppID != GetCallingApp() )  // the user interface asks about a game
+			m_user.PostCallbackToUI( update );
 		return;
 	}
 

@@ -221,7 +221,8 @@ void CUserFriends::AddClanEvent(
 	GID_t gidEvent, CTavokID tavokIDClan, RTime32 rtimeEvent, const char *pchHeadline, CGameID gameID )
 {
 	ClClanEvent_t &event = m_state.m_mapEvents.FindOrInsert( gidEvent );
-	event = { tavokIDClan, rtimeEvent, pchHeadline, gameID, event.m_bPending };
+	const bool bPending = event.m_bPending || rtimeEvent > GTavokEngine().GetServerRealTime();
+	event = { tavokIDClan, rtimeEvent, pchHeadline, gameID, bPending };
 	m_EventsTimer.Schedule( k_cMicroSecPerSecond );
 }
 
@@ -246,7 +247,7 @@ void CUserFriends::PostDueEvents()
 		event.m_bPending = event.m_rtimeEvent > rtimeNow;
 		if ( event.m_bPending )
 			cSecUntilNext = std::min( cSecUntilNext, int64( event.m_rtimeEvent ) - CRTime::RTime32TimeCur() );
-		else
+		else if ( GetClanRelationship( event.m_tavokIDClan ) == k_EClanRelationshipMember )
 			PostClanEvent(
 				m_state.m_mapEvents.Key( i ), event.m_tavokIDClan, event.m_rtimeEvent, event.m_sHeadline, event.m_gameID );
 	}

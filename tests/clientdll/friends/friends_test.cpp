@@ -484,24 +484,53 @@ TEST_F( FriendsList, EverybodyWithAPictureGetsItAndALateOneIsDropped )
 	EXPECT_EQ( Service( "http-count */gid/" + Text( idClan ) + "/clientavatar/*" ), "1" );
 }
 
-TEST_F( FriendsList, APictureThatFailedComesWithTheNextLogon )
+TEST_F( FriendsList, APictureThatFailedReplacesNoneAndComesWithTheNextLogon )
 {
 	Service( "friends alice bob" );
+	Service( "friends alice carol" );
 	Service( "persona bob state=1 avatar=200" );
-	Service( "http */avatars/* status=503" );
+	Service( "persona carol state=1 avatar=90" );
+	Service( "clan club avatar=200" );
+	Service( "clan-rank club alice 3" );
+	Service( "http */avatars/*/" + Service( "persona-of bob avatar-hash" ) + "* status=503" );
 	SignIn();
 	WaitUntil( [&] {
 		bool bEnded = false;
 		OnUser( [&]( CUser &user ) {
 			CCDNCache &cache = GTavokEngine().GetCDNCache();
 			const AvatarHash_t &hash = user.UserFriends().FindClFriend( m_idBob )->m_avatar.m_shaAvatarHash;
-			bEnded = cache.BImageLoadedOrPending( cache.FindAvatarImage( hash.data(), k_EAvatarSizeSmall ) );
+			bEnded = cache.BImageLoadedOrPending( cache.FindAvatarImage( hash.data(), k_EAvatarSizeSmall ) ) &&
+				cache.BImageLoadedOrPending( cache.FindAvatarImage( hash.data(), k_EAvatarSizeMedium ) );
 		} );
 		return bEnded;
 	} );
+
+	// Carol chooses Bob's picture.
+	WaitUntil( [&] { return Shade( Friends().GetSmallFriendAvatar( m_idCarol ) ) == 90; } );
+	WaitUntil( [&] { return Shade( Friends().GetMediumFriendAvatar( m_idCarol ) ) == 90; } );
+	Play( "persona carol avatar=200" );
+	EXPECT_EQ( Shade( Friends().GetSmallFriendAvatar( m_idCarol ) ), 90 );
+	EXPECT_EQ( Shade( Friends().GetMediumFriendAvatar( m_idCarol ) ), 90 );
+
+	// News of a clan that has only this picture does not write the settings each time.
+	for ( int i = 0; i < 2; i++ )
+	{
+		m_ui.TakeCallbackIDs();
+		Play( "clan club public=1" );
+		Advance( 2 );
+	}
+	EXPECT_FALSE( m_ui.BHasCallback( ConfigStoreChanged_t::k_iCallback ) );
+
+	// Dave has it too, and his request does not wait for it.
+	Service( "account dave" );
+	Service( "persona dave avatar=200" );
+	Service( "relation alice dave 2" );
+	AdvanceUntil( [&] { return m_ui.BHasCallback( UserRequestingFriendship_t::k_iCallback ); }, 60, 0.1 );
+
 	Service( "http-clear" );
 	Reconnect( [] {} );
 	WaitUntil( [&] { return Shade( Friends().GetSmallFriendAvatar( m_idBob ) ) == 200; } );
+	WaitUntil( [&] { return Shade( Friends().GetSmallFriendAvatar( m_idCarol ) ) == 200; } );
 }
 
 TEST_F( FriendsList, ManyDownloadsOfPicturesAreSpreadOverSeveralFrames )
@@ -636,6 +665,7 @@ TEST_F( FriendsList, ClansBringTheirMembersOfficersAndEvents )
 	for ( const char *pchRank : { "zoo alice 3", "zoo bob 1", "zoo carol 2" } )
 		Service( std::string( "clan-rank " ) + pchRank );
 	Service( "persona bob state=1 game=10" );
+	const std::string strOpening = Service( "clan-event ark Opening at=1000" );
 	Service( "relation alice " + Text( idArk ) + " 2" );
 	m_ui.LogOn( "alice" );
 	AdvanceUntil( [&] { return m_ui.BHasCallback( UserRequestingFriendship_t::k_iCallback ); }, 600, 0.1 );
@@ -657,11 +687,28 @@ TEST_F( FriendsList, ClansBringTheirMembersOfficersAndEvents )
 	EXPECT_TRUE( Friends().GetClanActivityCounts( idZoo, &cOnline, &cInGame, &cChatting ) );
 	EXPECT_EQ( cInGame, 1 );
 
-	Play( "clan-event zoo Party at=" + std::to_string( m_ui.Utils().GetServerRealTime() + 100 ) );
-	EXPECT_STREQ( m_ui.WaitFor< ClanEvent_t >().m_rgchHeadline, "Party" );
-	EXPECT_GT( AdvanceUntil( [&] { return m_ui.BHasCallback( ClanEvent_t::k_iCallback ); }, 200, 10 ), 30 );
+	// "Opening" began before alice heard of it.
+	auto BAnyEvent = [&] { return m_ui.BHasCallback( ClanEvent_t::k_iCallback ); };
+	Advance( 2 );
+	EXPECT_FALSE( BAnyEvent() );
 
+	auto Soon = [&] { return std::to_string( m_ui.Utils().GetServerRealTime() + 100 ); };
+	Play( "clan-event zoo Party at=" + Soon() );
+	EXPECT_STREQ( m_ui.WaitFor< ClanEvent_t >().m_rgchHeadline, "Party" );
+	EXPECT_GT( AdvanceUntil( BAnyEvent, 200, 10 ), 30 );
+
+	// She leaves one clan before its next event, and the other clan puts off the opening.
+	const std::string strStart = Soon();
+	Play( "clan-event zoo Farewell at=" + strStart );
+	Play( "send ClientClanState 1=u64:" + Text( idArk ) + " 6={ 1=u64:" + strOpening + " 2=" + strStart + " 3=Opening }" );
 	Play( "clan-rank zoo alice 0" );
+	m_ui.TakeAll< ClanEvent_t >();
+	AdvanceUntil( BAnyEvent, 200, 10 );
+	WaitForFrame();
+	const std::vector< ClanEvent_t > vecStarted = m_ui.TakeAll< ClanEvent_t >();
+	ASSERT_EQ( vecStarted.size(), 1u );
+	EXPECT_STREQ( vecStarted[0].m_rgchHeadline, "Opening" );
+
 	EXPECT_FALSE( Friends().HasFriend( m_idBob, k_EFriendFlagClanMember ) );
 	EXPECT_EQ( Friends().GetFriendPersonaState( m_idBob ), k_EPersonaStateOffline );
 }
@@ -972,12 +1019,16 @@ TEST_F( FriendsList, RichPresenceHasLimitsAndIsUploadedTogether )
 	EXPECT_EQ( Service( "count ClientRichPresenceUpload" ), "1" );
 	EXPECT_EQ( FriendsOf( game ).GetFriendRichPresenceKeyByIndex( 999, m_idAlice, 19 ), strKey );
 
-	// Data that has just arrived is not asked for again.
+	// Data that has just arrived is not asked for again, and whoever asks gets a callback.
 	Play( "send ClientRichPresenceInfo header={ 3=480 } 1={ 1=id:bob 2=kv:{ RP={ score=7 } } }" );
 	EXPECT_STREQ( FriendsOf( game ).GetFriendRichPresence( 0, m_idBob, "score" ), "7" );
 	game.TakeCallbackIDs();
-	FriendsOf( game ).RequestFriendRichPresence( 0, m_idBob );
-	EXPECT_EQ( game.WaitFor< FriendRichPresenceUpdate_t >().m_tavokIDFriend, m_idBob );
+	m_ui.TakeCallbackIDs();
+	for ( CClient *pClient : { &game, &m_ui } )
+	{
+		FriendsOf( *pClient ).RequestFriendRichPresence( k_nGame, m_idBob );
+		EXPECT_EQ( pClient->WaitFor< FriendRichPresenceUpdate_t >().m_tavokIDFriend, m_idBob );
+	}
 	Advance( 6 );
 	FriendsOf( game ).RequestFriendRichPresence( 0, m_idBob );
 	WaitForMessages( "ClientRichPresenceRequest", 2 );
