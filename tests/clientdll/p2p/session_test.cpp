@@ -340,7 +340,7 @@ TEST_F( P2PSession, MakesANewSocketWhenItsPeerHasDoneSo )
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
 }
 
-TEST_F( P2PSession, SendsItsCandidatesAgainWhenThePeerIsBackAfterAFailure )
+TEST_F( P2PSession, SendsItsCandidatesAgainWhenThePeerIsFirstHeardOrBackAfterAFailure )
 {
 	m_alice.Send( Stranger( 1 ), "hello" );
 	OnEngine( [] { CMemoryChannel::At( 0 ).m_listener.OnChannelMessage( MakeCandidate( "10.0.0.1" ) ); } );
@@ -358,6 +358,15 @@ TEST_F( P2PSession, SendsItsCandidatesAgainWhenThePeerIsBackAfterAFailure )
 	Advance( 8 );
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
 	EXPECT_FALSE( m_alice.m_game.BHasCallback( P2PSessionConnectionFailed_t::k_iCallback ) );
+
+	// A friend who was not logged on has never got them, so they are sent again when he is first heard.
+	m_alice.Send( Stranger( 2 ), "hello" );
+	OnEngine( [] { CMemoryChannel::At( 1 ).m_listener.OnChannelMessage( MakeCandidate( "10.0.0.2" ) ); } );
+	WaitForMessages( "ClientP2PConnectionInfo", 3 );
+	SendCandidate( Stranger( 2 ) );
+	SendCandidate( Stranger( 2 ) );
+	EXPECT_EQ( Service( "count ClientP2PConnectionInfo" ), "4" );
+	EXPECT_EQ( Service( "bytes ClientP2PConnectionInfo 3 4" ), Hex( BytesOf( MakeCandidate( "10.0.0.2" ) ) ) );
 }
 
 TEST_F( P2PSession, ConnectsToSomebodyElseAtOnceAfterFourPeersHaveLeft )
