@@ -32,9 +32,10 @@ protected:
 class CPseudoTcp
 {
 public:
-	// A segment and the bytes that its owner puts around it stay 92 bytes below this size. With the headers of IP and UDP that
-	// makes 1280, which nearly every line carries whole. Some networks lose the fragments of larger packets.
-	static constexpr int k_cubMaxPacket = 1344;
+	// A segment and the bytes that its owner puts around it stay 92 bytes below this size. With the headers of IP and UDP, and
+	// the 44 bytes that a relay adds, that makes 1280, which nearly every line carries whole. Some networks lose the fragments
+	// of larger packets.
+	static constexpr int k_cubMaxPacket = 1300;
 
 	// Returns NULL on a machine without libnice.
 	static std::unique_ptr< CPseudoTcp > Create( IPseudoTcpNotify &notify, int cubOverhead );
