@@ -23,7 +23,8 @@ constexpr uint64 k_cubMaxUnsent = 256 * 1024 * 1024;
 constexpr uint32 k_cubMaxUnreadOfChannel = 16 * 1024 * 1024;
 constexpr uint32 k_cubMaxUnread = 32 * 1024 * 1024;
 
-// What a socket holds is lost when the peer leaves. So this much is read ahead, which leaves a channel room for a full socket.
+// What a socket holds is lost when a new one replaces it. So this much is read ahead, which leaves a channel room for a full
+// socket.
 constexpr uint32 k_cubReadAhead = 4 * 1024 * 1024;
 
 // The first byte of a packet. After the second kind comes an int32 channel; then the payload follows.
