@@ -87,12 +87,17 @@ auto CP2PNetworkingSession::FindConnection( const IP2PSocket *pSocket ) const ->
 
 auto CP2PNetworkingSession::GetOrCreateP2PConnection( CTavokID tavokIDRemote ) -> P2PConnection_t &
 {
-	if ( P2PConnection_t *pConnection = FindConnection( tavokIDRemote ) )
+	P2PConnection_t *pConnection = FindConnection( tavokIDRemote );
+	if ( pConnection && pConnection->m_pP2PSocket && pConnection->m_pP2PSocket->IsDead() )
 	{
-		if ( pConnection->m_pP2PSocket && pConnection->m_pP2PSocket->IsDead() )
+		// What the old socket still holds would go with it. An empty message there ends the connection.
+		LookForPackets( m_mapP2PConnections.Find( tavokIDRemote ), 0 );
+		pConnection = FindConnection( tavokIDRemote );
+		if ( pConnection )
 			GiveNewSocket( *pConnection );
-		return *pConnection;
 	}
+	if ( pConnection )
+		return *pConnection;
 
 	const int iConnection = m_mapP2PConnections.InsertOrOverwrite( tavokIDRemote, std::make_unique< P2PConnection_t >() );
 	P2PConnection_t &connection = *m_mapP2PConnections.Element( iConnection );
@@ -119,6 +124,7 @@ void CP2PNetworkingSession::GiveNewSocket( P2PConnection_t &connection )
 		g_pJingleWrapper->DestroySocket( connection.m_pP2PSocket, false );
 	connection.m_pP2PSocket = CreateP2PSocket( connection.m_tavokIDRemote );
 	connection.m_attempt = {};
+	connection.m_bInfoReceivedFromRemote = false;
 	connection.m_timeLastAccess.SetToServerTime();
 }
 

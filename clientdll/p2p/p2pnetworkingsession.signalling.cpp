@@ -143,14 +143,14 @@ void CP2PNetworkingSession::P2PConnectionInfoArrived( CTavokID tavokIDRemote, st
 	LogNetAPI( "P2PConnectionInfoArrived() candidate from %s existing connection (%u bytes) - address: %s, type: %s\n",
 		tavokIDRemote.FormatText(), cubCandidate, candidate.m_pchAddress.Get(), candidate.m_pchType.Get() );
 
-	if ( std::exchange( connection.m_eP2PSessionError, k_EP2PSessionErrorNone ) != k_EP2PSessionErrorNone )
+	const bool bFailed = std::exchange( connection.m_eP2PSessionError, k_EP2PSessionErrorNone ) != k_EP2PSessionErrorNone;
+	if ( !std::exchange( connection.m_bInfoReceivedFromRemote, true ) || bFailed )
 		OnPeerIsBack( connection );
-	connection.m_bInfoReceivedFromRemote = true;
 	m_treeTimedOutConnections.Remove( tavokIDRemote );
 }
 
-// After a failure, the socket gets its full time to connect again. The peer's client has refused our candidates, or forgotten
-// them because its game was slow to accept, so they are sent once more.
+// After a failure, or when the peer is first heard, the socket gets its full time to connect. The peer's client may have refused
+// our candidates, forgotten them because its game was slow to accept, or not been logged on, so they are sent once more.
 void CP2PNetworkingSession::OnPeerIsBack( P2PConnection_t &connection )
 {
 	connection.m_attempt.m_timeUnwriteableSince.SetToServerTime();

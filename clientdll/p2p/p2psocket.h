@@ -102,7 +102,7 @@ public:
 	virtual bool CanSend() const = 0;      // there is a way to the peer, and no reliable message waits
 	virtual uint64 GetUnsent() const = 0;  // the memory that waiting reliable messages take, in bytes
 
-	// Messages arrive whole. A dead socket has none.
+	// Messages arrive whole. A dead socket still has those that came before its end.
 	virtual bool BIsDataAvailable() const = 0;
 	virtual uint32 GetNextMessageSize() const = 0;
 

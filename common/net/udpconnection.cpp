@@ -164,6 +164,14 @@ CUDPConnection *CUDPConnection::InternalGetUDPConnection( HConnection hConnectio
 
 void CUDPConnection::Destroy()
 {
+	// Nobody waits for further acknowledgements. So what the window has held back, such as a logoff, goes out now.
+	for ( ; m_cPktsPendingUnsent > 0 && BIsEstablished(); m_cPktsPendingUnsent-- )
+	{
+		CPendingMsg *pPendingMsg = FindPendingMsg( ++m_nOurSeqSent );
+		pPendingMsg->m_nSeqFirstUnacked = m_nOurSeqSent;  // SendPkt takes no packet beyond the window
+		pPendingMsg->SendPkt( m_nOurSeqSent );
+	}
+
 	sm_THashPUDPConnection.Remove( m_hConnection );
 	g_UDPConnectionStats.connections_udp = GetConnectionCount();
 	if ( sm_THashPUDPConnection.IsEmpty() )

@@ -4,8 +4,8 @@
 
 namespace
 {
-static_assert( int( IPseudoTcpNotify::k_EWriteResultWritten ) == WR_SUCCESS &&
-	int( IPseudoTcpNotify::k_EWriteResultTooLarge ) == WR_TOO_LARGE && int( IPseudoTcpNotify::k_EWriteResultFailed ) == WR_FAIL );
+static_assert(
+	int( IPseudoTcpNotify::k_EWriteResultWritten ) == WR_SUCCESS && int( IPseudoTcpNotify::k_EWriteResultFailed ) == WR_FAIL );
 
 void OnOpened( PseudoTcpSocket *, gpointer pvNotify )
 {

@@ -18,7 +18,6 @@ public:
 	enum EWriteResult
 	{
 		k_EWriteResultWritten = 0,
-		k_EWriteResultTooLarge = 1,
 		k_EWriteResultFailed = 2,  // aborts the stream
 	};
 
@@ -33,8 +32,10 @@ protected:
 class CPseudoTcp
 {
 public:
-	// A segment and the bytes that its owner puts around it stay below this size.
-	static constexpr int k_cubMaxPacket = 1400;
+	// A segment and the bytes that its owner puts around it stay 92 bytes below this size. With the headers of IP and UDP, and
+	// the 44 bytes that a relay adds, that makes 1280, which nearly every line carries whole. Some networks lose the fragments
+	// of larger packets.
+	static constexpr int k_cubMaxPacket = 1300;
 
 	// Returns NULL on a machine without libnice.
 	static std::unique_ptr< CPseudoTcp > Create( IPseudoTcpNotify &notify, int cubOverhead );

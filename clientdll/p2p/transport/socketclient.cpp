@@ -213,8 +213,6 @@ auto SocketClient::WritePseudoTcpPacket( std::span< const uint8 > segment ) -> E
 	// A segment that could not be sent just now counts as lost on the way.
 	if ( nResult > 0 || nResult == -EWOULDBLOCK || nResult == -EINPROGRESS )
 		return k_EWriteResultWritten;
-	if ( nResult == -EMSGSIZE )
-		return k_EWriteResultTooLarge;
 
 	OnSocketError( -nResult );
 	return k_EWriteResultFailed;

@@ -46,9 +46,9 @@ public:
 		bool bMoreToCome ) override;
 	bool CanSend() const override;
 	uint64 GetUnsent() const override;
-	bool BIsDataAvailable() const override { return !IsDead() && m_messages.BHasMessage(); }
-	uint32 GetNextMessageSize() const override { return IsDead() ? 0 : m_messages.GetNextMessageSize(); }
-	bool GetMessage( CUtlVector< uint8 > *pvecMessage ) override { return !IsDead() && m_messages.GetMessage( pvecMessage ); }
+	bool BIsDataAvailable() const override { return m_messages.BHasMessage(); }
+	uint32 GetNextMessageSize() const override { return m_messages.GetNextMessageSize(); }
+	bool GetMessage( CUtlVector< uint8 > *pvecMessage ) override { return m_messages.GetMessage( pvecMessage ); }
 	bool ReadMessage( void *pvDest, uint32 cubDest ) override;
 	bool BIsWritable() const override;
 	bool BIsReadable() const override { return BIsWritable(); }  // a channel works both ways or not at all

@@ -3,9 +3,11 @@
 #include "tests/clientdll/cm/sessionfixture.h"
 
 #include "clientdll/engine/config/configstore.h"
+#include "common/messages/msgprotobuf.h"
 #include "common/settings/deployment.h"
 #include "core0/system.h"
 #include "core1/convar.h"
+#include "tavokmessages_clientserver.pb.h"
 
 #include <set>
 
@@ -94,6 +96,15 @@ TEST_P( LogonRoad, ReleasingTheUserLogsOffAndLeavesALogWithoutSecrets )
 	Service( "account alice password=xyzzy-plugh" );
 	m_ui.LogOn( "alice", "xyzzy-plugh" );
 	m_ui.BeginLogOn( "alice", "xyzzy-plugh" );
+
+	// The connection ends before the CM has acknowledged all of these. The logoff is behind them.
+	auto SendMany = []( CCMInterface &session ) {
+		CProtoBufMsg< CMsgClientHeartBeat > msg( k_EMsgClientHeartBeat );
+		for ( int i = 0; i < 50; i++ )
+			session.BSendProtoBufMsg( msg );
+	};
+	if ( BOverUDP() )
+		Session( SendMany );
 	m_ui.Release();
 	WaitForMessages( "ClientLogOff" );
 

@@ -119,6 +119,7 @@ public:
 	}
 
 	bool m_bOpen = true;
+	size_t m_cubMaxDatagram = 65507;
 
 private:
 	netadr_t Divert( Candidate &candidate ) const
@@ -133,6 +134,8 @@ private:
 	{
 		for ( std::string strDatagram; !( strDatagram = m_socket.Poll() ).empty(); )
 		{
+			if ( strDatagram.size() > m_cubMaxDatagram )
+				continue;
 			if ( m_bOpen && m_socket.m_adrLastSender == m_adrFirst )
 				m_socket.SendTo( m_adrSecond, strDatagram );
 			else if ( m_bOpen && m_socket.m_adrLastSender == m_adrSecond )
@@ -192,6 +195,23 @@ TEST_F( NiceChannel, IsDisconnectedWhileThePeerIsSilentAndRecovers )
 	firewall.m_bOpen = true;
 	first.ExpectToReach( second );
 	second.ExpectToReach( first );
+}
+
+TEST_F( NiceChannel, ALargeMessageCrossesALineThatLosesPacketsAbove1280Bytes )
+{
+	CEnd first( m_adrRelay, P2PSOCKET_MIXED ), second( m_adrRelay, P2PSOCKET_MIXED );
+	Candidate ofFirst = first.WaitForCandidate( "local" ), ofSecond = second.WaitForCandidate( "local" );
+	CFirewall firewall( ofFirst, ofSecond );
+	firewall.m_cubMaxDatagram = 1280 - 20 - 8;  // without the headers of IP and UDP
+	first.Feed( ofSecond );
+	second.Feed( ofFirst );
+	CEnd::ThinkUntil( [&] { return first.m_pSocket->BIsWritable(); } );
+
+	const std::string strLarge = RandomBytes( 300'000 );
+	first.m_pSocket->Send( strLarge.data(), strLarge.size(), P2PSOCKET_TCP, false );
+	CUtlVector< uint8 > vecMessage;
+	CEnd::ThinkUntil( [&] { return second.m_pSocket->GetMessage( &vecMessage ); } );
+	EXPECT_TRUE( AsString( vecMessage.Base(), vecMessage.Count() ) == strLarge );
 }
 
 TEST_F( NiceChannel, ConnectsAfterCandidatesWithEveryKindOfNonsense )

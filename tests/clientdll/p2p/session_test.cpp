@@ -308,9 +308,9 @@ TEST_F( P2PSession, RefusesReliablePacketsWhile256MegabytesAreUnsent )
 	} );
 }
 
-TEST_F( P2PSession, ReplacesASocketToWhichThePeerSaidGoodbye )
+TEST_F( P2PSession, ReplacesASocketToWhichThePeerSaidGoodbyeAndKeepsWhatHadArrived )
 {
-	ConnectAndReceive( Stranger( 1 ), {} );
+	ConnectAndReceive( Stranger( 1 ), { "00 a1", "01 07000000 b1", "00 a2" } );
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnectionActive );
 	OnEngine( [] { CMemoryChannel::At( 0 ).Receive( HexBytes( "beefface" ) ); } );
 	EXPECT_FALSE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
@@ -318,6 +318,9 @@ TEST_F( P2PSession, ReplacesASocketToWhichThePeerSaidGoodbye )
 	m_alice.Send( Stranger( 1 ), "are you back?" );
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
 	EXPECT_EQ( m_alice.GetStatus( Stranger( 1 ) )->m_cPacketsQueued, 1 );
+	EXPECT_EQ( Hex( m_alice.Read( Stranger( 1 ) ) ), "a1" );
+	EXPECT_EQ( Hex( m_alice.Read( Stranger( 1 ) ) ), "a2" );
+	EXPECT_EQ( Hex( m_alice.Read( Stranger( 1 ), 7 ) ), "b1" );
 }
 
 TEST_F( P2PSession, MakesANewSocketWhenItsPeerHasDoneSo )
@@ -337,7 +340,7 @@ TEST_F( P2PSession, MakesANewSocketWhenItsPeerHasDoneSo )
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
 }
 
-TEST_F( P2PSession, SendsItsCandidatesAgainWhenThePeerIsBackAfterAFailure )
+TEST_F( P2PSession, SendsItsCandidatesAgainWhenThePeerIsFirstHeardOrBackAfterAFailure )
 {
 	m_alice.Send( Stranger( 1 ), "hello" );
 	OnEngine( [] { CMemoryChannel::At( 0 ).m_listener.OnChannelMessage( MakeCandidate( "10.0.0.1" ) ); } );
@@ -355,6 +358,23 @@ TEST_F( P2PSession, SendsItsCandidatesAgainWhenThePeerIsBackAfterAFailure )
 	Advance( 8 );
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
 	EXPECT_FALSE( m_alice.m_game.BHasCallback( P2PSessionConnectionFailed_t::k_iCallback ) );
+
+	// A friend who was not logged on has never got them, so they are sent again when he is first heard.
+	m_alice.Send( Stranger( 2 ), "hello" );
+	OnEngine( [] { CMemoryChannel::At( 1 ).m_listener.OnChannelMessage( MakeCandidate( "10.0.0.2" ) ); } );
+	WaitForMessages( "ClientP2PConnectionInfo", 3 );
+	SendCandidate( Stranger( 2 ) );
+	SendCandidate( Stranger( 2 ) );
+	EXPECT_EQ( Service( "count ClientP2PConnectionInfo" ), "4" );
+	EXPECT_EQ( Service( "bytes ClientP2PConnectionInfo 3 4" ), Hex( BytesOf( MakeCandidate( "10.0.0.2" ) ) ) );
+
+	// He leaves, and the candidates of the next socket are sent while he is not logged on either.
+	OnEngine( [] { CMemoryChannel::At( 1 ).Receive( HexBytes( "beefface" ) ); } );
+	m_alice.Send( Stranger( 2 ), "are you back?" );
+	OnEngine( [] { CMemoryChannel::At( 1 ).m_listener.OnChannelMessage( MakeCandidate( "10.0.0.3" ) ); } );
+	WaitForMessages( "ClientP2PConnectionInfo", 5 );
+	SendCandidate( Stranger( 2 ) );
+	EXPECT_EQ( Service( "count ClientP2PConnectionInfo" ), "6" );
 }
 
 TEST_F( P2PSession, ConnectsToSomebodyElseAtOnceAfterFourPeersHaveLeft )

@@ -233,6 +233,16 @@ TEST_F( UDPRules, EightPacketsTravelAtATime )
 
 	m_server.SendWhole( k_EUDPPktTypeData, 3, 4, "carries an acknowledgement" );
 	EXPECT_EQ( m_server.TakeSummary(), "Data 12/3" );
+
+	// When the owner gives the connection up, nothing waits any longer.
+	m_owner.BSend( std::string( 10 * 1164, 'x' ) );
+	m_owner.BSend( "logoff" );
+	CNet::BStartDisconnect( m_owner.m_hConnection );
+	EXPECT_EQ( m_server.TakeSummary(), "" );
+	CNet::DestroyConnectionNow( m_owner.m_hConnection );
+	EXPECT_EQ( m_server.TakeSummary(),
+		"Data 13/3, Data 14/3, Data 15/3, Data 16/3, Data 17/3, Data 18/3, Data 19/3, Data 20/3, Data 21/3, Data 22/3, "
+		"Data 23/3, Disconnect 24/3" );
 }
 
 TEST_F( UDPRules, AcknowledgesTheFourthAtOnceAndFewerAfterADelay )
