@@ -30,6 +30,18 @@ void PutCallbackRecord( CUtlBuffer &buf, const CallbackMsg_t &callback )
 	buf.PutInt( callback.m_cubParam );
 	buf.Put( callback.m_pubParam, callback.m_cubParam );
 }
+
+// Returns the name as the kernel keeps it, cut to 15 characters. Empty if there is no such process.
+CUtlString GetNameOfProcess( uint32 unProcessID )
+{
+	char rgchName[16] = "";
+	if ( FILE *pFile = fopen( CFormatBuffer< 32 >( "/proc/%u/comm", unProcessID ), "re" ) )
+	{
+		std::ignore = fscanf( pFile, "%15[^\n]", rgchName );
+		fclose( pFile );
+	}
+	return rgchName;
+}
 }  // namespace
 
 void CCallbackQueue::Add( HTavokUser hUser, int32 iCallback, const void *pubParam, int32 cubParam )
@@ -78,6 +90,7 @@ void CServerPipe::InitPipe(
 	const char *pchName, bool bCrossSession, uint32 unClientProcessID, uint32 unClientThreadID, uint32 unCookie )
 {
 	m_unClientProcessID = unClientProcessID;
+	m_strProcessName = GetNameOfProcess( unClientProcessID );
 	m_pInternalPipe->BCreatePipe( pchName, bCrossSession, unClientProcessID, unClientThreadID, unCookie );
 }
 

@@ -128,8 +128,8 @@ public:
 	CServerPipe &operator=( const CServerPipe & ) = delete;
 
 	HTavokPipe GetHandle() const { return m_hPipe; }
-	uint32 GetClientProcessID() const { return m_unClientProcessID; }  // 0 until the client has said hello
-	const char *GetProcessName() const { return m_strProcessName.Get(); }
+	uint32 GetClientProcessID() const { return m_unClientProcessID; }      // 0 until the client has said hello
+	const char *GetProcessName() const { return m_strProcessName.Get(); }  // empty for an in-process pipe
 	bool BIsInProcessPipe() const { return m_pSingleProcessPipe != NULL; }
 
 	// Queues a copy of a callback. If more than 10,000 are queued and the client has not fetched for ten minutes, the

@@ -6,6 +6,7 @@
 #include "tools/tavokcmd/utils.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 using namespace std::string_literals;
@@ -59,8 +60,8 @@ void CApplication::OnLicensesUpdated( const LicensesUpdated_t * )
 
 	if ( BIsCommand( "list" ) )
 	{
-		ShowAvailableApps();
-		Exit( 0 );
+		m_cFramesToList = 15'000 / k_cMillisecPerFrame;
+		RequestAppInfo( k_EWaitingForNothing );
 	}
 	else if ( BIsCommand( "update" ) )
 	{
@@ -96,12 +97,13 @@ void CApplication::ShowAvailableApps()
 	}
 }
 
-// The cached info may be older than the latest build, so an update always asks again.
+// The cached info may be older than the latest build, or lack a new server. So an update and a list always ask again. A list
+// passes k_EWaitingForNothing, because it can do without the answer.
 void CApplication::RequestAppInfo( EWaitingFor eNext )
 {
 	const AppId_t nAppID = GetGame();
 	m_eWaitingFor = eNext;
-	if ( !g_pClientApps->RequestAppInfoUpdate( &nAppID, 1, true ) )
+	if ( !g_pClientApps->RequestAppInfoUpdate( &nAppID, 1, true ) && eNext != k_EWaitingForNothing )
 	{
 		Error( "Failed to request appinfo update.\n" );
 		m_eWaitingFor = k_EWaitingForNothing;
@@ -123,6 +125,15 @@ void CApplication::OnQueueEmpty()
 
 void CApplication::OnAppInfoUpdateComplete( const AppInfoUpdateComplete_t *pComplete )
 {
+	// The first answer can bring a package with new apps, and only the second one then brings their info.
+	if ( m_cFramesToList > 0 )
+	{
+		if ( std::exchange( m_bAppInfoPassedOver, true ) )
+			m_cFramesToList = 1;
+		else
+			RequestAppInfo( k_EWaitingForNothing );
+	}
+
 	if ( m_eWaitingFor == k_EWaitingForEmptyQueue )
 		m_bAppInfoPassedOver = true;
 	if ( m_eWaitingFor != k_EWaitingForAppInfo )

@@ -273,6 +273,11 @@ bool CApplication::RunFrame()
 
 	TavokAPI_RunCallbacks( g_hPipe );
 	OnQueueEmpty();
+	if ( m_cFramesToList > 0 && --m_cFramesToList == 0 )
+	{
+		ShowAvailableApps();
+		Exit( 0 );
+	}
 	if ( m_nInstallAppID != k_uAppIdInvalid && !m_bExitRequested )
 		ShowProgress();
 	return true;

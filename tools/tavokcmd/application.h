@@ -5,11 +5,11 @@
 // It does no network or disk work itself. It loads the client library, creates a user there, and then only reacts to
 // callbacks, on one thread:
 //
-//	LogOn -> connected -> licences known -+- list
+//	LogOn -> connected -> licences known -+- list ---> app info has arrived -------------------> Exit
 //	                                      +- uninstall -----------------------> state changes -> Exit
 //	                                      +- update -> app info has arrived --> state changes -> Exit
 //
-// It retries nothing and has no time limit, except for Exit: both belong to the library.
+// Retries and time limits belong to the library. Only list and Exit have a time limit of their own.
 //
 //	application.cpp            the library, the logon, the main loop, the output
 //	application.options.cpp    checking the command line, reading a script
@@ -127,6 +127,7 @@ private:
 
 	EWaitingFor m_eWaitingFor = k_EWaitingForLogOn;
 	bool m_bAppInfoPassedOver = false;
+	int m_cFramesToList = 0;  // until "list" shows what it knows: 1 is this frame, 0 is never
 	bool m_bWaitingForCredentials = false;
 	int m_cFramesToWaitForCredentials = 10'000 / k_cMillisecPerFrame;  // counts from the end of the command
 	bool m_bExitRequested = false;

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <set>
+#include <sys/prctl.h>
 
 using Engine = CEngineTest;
 
@@ -301,6 +302,18 @@ TEST_F( Engine, TheCallTraceNamesTheCallsAndTheOtherCommandsPrint )
 	RunConsoleLine( "log_ipc verbose GetCellID" );
 	ui.Utils().GetCellID();
 	EXPECT_THAT( spew.Take(), HasSubstr( "IClientUtils::GetCellID(" ) );
+}
+
+TEST_F( Engine, TheCallTraceFindsAGameByTheNameOfItsProcess )
+{
+	CClient ui = CClient::Global();
+	CSpewCapture spew;
+	RunConsoleLine( "log_ipc verbose chess" );
+	RunHostProcess( [] {
+		prctl( PR_SET_NAME, "chess" );
+		CClient::Attach().Utils().GetCellID();
+	} );
+	EXPECT_THAT( spew.Take(), testing::ContainsRegex( " chess:[0-9]+ > IClientUtils::GetCellID" ) );
 }
 
 TEST( ConsoleCommands, HaveNamesOfTheirOwn )

@@ -141,6 +141,21 @@ TEST_F( Start, ListsTheServersBesideAPackageWithoutInfo )
 		Session( "with account alice", 0, "13: Paid Dedicated Server, Not installed\n" ) );
 }
 
+TEST_F( Start, ListsAServerReleasedSinceTheLastRunUnlessTheServiceIsSilent )
+{
+	const std::string strOld = "10: Old Dedicated Server, Not installed\n", strNew = "11: New Dedicated Server, Not installed\n";
+	Service( R"(app 10 common/name="Old Dedicated Server" config/contenttype="3")" );
+	Service( "package 900001 apps={ 10 }" );
+	EXPECT_EQ( Tavokcmd( "-command list" ), Anonymous( 0, strOld ) );
+
+	Service( R"(app 11 common/name="New Dedicated Server" config/contenttype="3")" );
+	Service( "package 900001 apps={ 10 11 }" );
+	Service( "on PICSProductInfoRequest silence" );
+	EXPECT_EQ( Tavokcmd( "-command list" ), Anonymous( 0, strOld ) );
+	Service( "on PICSProductInfoRequest pause 150; usual" );
+	EXPECT_EQ( Tavokcmd( "-command list" ), Anonymous( 0, strOld + strNew ) );
+}
+
 TEST_F( Start, AScriptLogsOnAndTheCommandLineOverridesIt )
 {
 	Service( R"(account alice password="open sesame" guard-code=K7)" );
