@@ -558,6 +558,13 @@ TEST_F( Lobbies, AGameLearnsThatTheServiceHasTakenItOutDuringALongOutage )
 	EXPECT_EQ( left.m_rgfStateChange, k_EChatMemberStateChangeLeft );
 	EXPECT_THAT( alice.Members( idLobby ), ElementsAre( idBob ) );
 	EXPECT_EQ( alice->GetLobbyOwner( idLobby ), idBob );
+
+	// The service does not tell it who comes and goes while it is out.
+	const CTavokID idCarol = NewAccount( "carol" );
+	Service( "lobby-join " + Decimal( idLobby ) + " carol" );
+	Service( "lobby-leave " + Decimal( idLobby ) + " bob" );
+	EXPECT_EQ( alice.Join( idLobby ), k_EChatRoomEnterResponseSuccess );
+	EXPECT_THAT( alice.Members( idLobby ), UnorderedElementsAre( idCarol, alice.m_id ) );
 }
 
 TEST_F( Lobbies, AnotherAccountTakesOverNoLobby )
