@@ -67,7 +67,7 @@ void CUserLobbies::OnPipeReleased( HTavokPipe hPipe )
 	}
 }
 
-// The client ends while a game still runs. After a lost connection, the service keeps the user in his lobbies for a while.
+// The client closes while a game still runs. The service may keep a user who has logged off in his lobbies for a while.
 void CUserLobbies::Shutdown()
 {
 	for ( const auto &[nAppID, pMatchmaking] : m_mapAppIdToUserMatchmaking )
