@@ -67,6 +67,13 @@ void CUserLobbies::OnPipeReleased( HTavokPipe hPipe )
 	}
 }
 
+// The client closes while a game still runs. The service may keep a user who has logged off in his lobbies for a while.
+void CUserLobbies::Shutdown()
+{
+	for ( const auto &[nAppID, pMatchmaking] : m_mapAppIdToUserMatchmaking )
+		pMatchmaking->LeaveAllLobbies();
+}
+
 bool CUserLobbies::BFindLobbyMembership( CGameID *pGameID, CTavokID *pTavokIDLobby ) const
 {
 	for ( int iApp : m_mapAppIdToUserMatchmaking.Slots() )

@@ -32,6 +32,7 @@ public:
 private:
 	void OnAccountChanged( CTavokID tavokIDFormer ) override;
 	void OnPipeReleased( HTavokPipe hPipe ) override;
+	void Shutdown() override;
 
 	CUser &m_user;
 	CUtlMap< AppId_t, std::unique_ptr< CUserMatchmaking > > m_mapAppIdToUserMatchmaking;

@@ -220,7 +220,8 @@ private:
 	LobbyMember_t *FindMember( CTavokID tavokIDLobby, CTavokID tavokIDUser );
 	LobbyMember_t &FindOrAddMember( CTavokID tavokIDLobby, CTavokID tavokIDUser );
 	bool UpdateActiveLobbyMember( CTavokID tavokIDLobby, CTavokID tavokIDUser, CLobbyTree tree, const char *pchPersonaName );
-	void RemoveAbsentMembers( CTavokID tavokIDLobby, const CMsgClientMMSLobbyData &data );
+	template < class TMembers >
+	void RemoveAbsentMembers( CTavokID tavokIDLobby, const TMembers &members );
 	void OnLobbyCreated( CTavokID tavokIDLobby, int32 eLobbyType, int32 cMaxMembers );
 	void RequestPersonaIfUnknown( CTavokID tavokIDUser );
 	void UpdateAdvertisedLobby();

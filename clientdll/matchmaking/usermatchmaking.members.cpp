@@ -100,6 +100,8 @@ void CUserMatchmaking::OnLobbyJoined( const CMsgClientMMSJoinLobbyResponse &resp
 	const CTavokID tavokIDLobby( response.tavok_id_lobby() );
 	UpdateCachedLobbyData(
 		tavokIDLobby, LobbyData_t::From( response, CTavokID( response.tavok_id_owner() ), response.members_size() ) );
+	if ( BIsActiveLobby( tavokIDLobby ) )
+		RemoveAbsentMembers( tavokIDLobby, response.members() );
 	for ( const CMsgClientMMSJoinLobbyResponse::Member &member : response.members() )
 	{
 		const CTavokID tavokIDMember( member.tavok_id() );
@@ -244,7 +246,8 @@ void CUserMatchmaking::OnLobbyData( const CMsgClientMMSLobbyData &data )
 
 	if ( bFound && BIsActiveLobby( tavokIDLobby ) )
 	{
-		RemoveAbsentMembers( tavokIDLobby, data );
+		if ( data.members_size() > 0 && data.members_size() == data.num_members() )
+			RemoveAbsentMembers( tavokIDLobby, data.members() );
 		for ( const CMsgClientMMSLobbyData::Member &member : data.members() )
 		{
 			const CTavokID tavokIDMember( member.tavok_id() );
@@ -257,17 +260,15 @@ void CUserMatchmaking::OnLobbyData( const CMsgClientMMSLobbyData &data )
 }
 
 // Somebody may have left while the link was down, or the user may have been away for so long that the service took him out.
-void CUserMatchmaking::RemoveAbsentMembers( CTavokID tavokIDLobby, const CMsgClientMMSLobbyData &data )
+template < class TMembers >
+void CUserMatchmaking::RemoveAbsentMembers( CTavokID tavokIDLobby, const TMembers &members )
 {
-	if ( data.members_size() == 0 || data.members_size() != data.num_members() )
-		return;
-
 	const CUtlVector< LobbyMember_t > &vecMembers = m_mapActiveLobbies.FindElement( tavokIDLobby )->m_vecMembers;
 	for ( int iMember = vecMembers.Count() - 1; iMember >= 0; iMember-- )
 	{
 		const CTavokID tavokIDMember = vecMembers[iMember].m_tavokID;
 		if ( std::ranges::none_of(
-				 data.members(), [=]( const auto &member ) { return member.tavok_id() == tavokIDMember.ToUint64(); } ) )
+				 members, [=]( const auto &member ) { return member.tavok_id() == tavokIDMember.ToUint64(); } ) )
 			OnUserLeftLobby( tavokIDLobby, tavokIDMember );
 	}
 }

@@ -198,7 +198,7 @@ int CUserStats::CountLoadedUserGameStats() const
 	return cLoaded;
 }
 
-// Values stay, also beyond the limit, if they were just fetched, or are the user's own of the running game, or hold changes
+// Values stay, also beyond the limit, if they were just fetched, or are the user's own of a running game, or hold changes
 // that the service has not confirmed.
 void CUserStats::EnforceMaxStatsLoaded( const ClUserGameStatsSchema *pKeepSchema, const ClUserGameStats *pKeepStats )
 {
@@ -206,7 +206,6 @@ void CUserStats::EnforceMaxStatsLoaded( const ClUserGameStatsSchema *pKeepSchema
 		return;
 
 	CUser *pUser = m_owner.GetCUser();
-	const CGameID gameIDRunning = pUser ? pUser->GetRunningGames().GetCurrentGameID() : CGameID();
 	for ( uint32 cLoaded = CountLoadedUserGameStats(); cLoaded > m_cMaxStatsLoaded; cLoaded-- )
 	{
 		CachedResponsesKey_t oldest;
@@ -224,9 +223,9 @@ void CUserStats::EnforceMaxStatsLoaded( const ClUserGameStatsSchema *pKeepSchema
 				const ClUserGameStats *pStats = mapUsers.Element( iUser ).get();
 				if ( pOldest && pStats->m_stLastAccess >= pOldest->m_stLastAccess )
 					continue;
-				const bool bInUse =
-					pStats == pKeepStats || ( gameID == gameIDRunning && mapUsers.Key( iUser ) == k_TavokIDLocalUser );
-				if ( bInUse || pStats->m_bPendingChanges || pStats->BHasLocalChanges() )
+				const bool bOwnOfRunningGame =
+					mapUsers.Key( iUser ) == k_TavokIDLocalUser && pUser && pUser->BIsGameRunning( gameID );
+				if ( pStats == pKeepStats || bOwnOfRunningGame || pStats->m_bPendingChanges || pStats->BHasLocalChanges() )
 					continue;
 				oldest = { mapUsers.Key( iUser ), gameID };
 				pOldest = pStats;

@@ -558,6 +558,13 @@ TEST_F( Lobbies, AGameLearnsThatTheServiceHasTakenItOutDuringALongOutage )
 	EXPECT_EQ( left.m_rgfStateChange, k_EChatMemberStateChangeLeft );
 	EXPECT_THAT( alice.Members( idLobby ), ElementsAre( idBob ) );
 	EXPECT_EQ( alice->GetLobbyOwner( idLobby ), idBob );
+
+	// The service does not tell it who comes and goes while it is out.
+	const CTavokID idCarol = NewAccount( "carol" );
+	Service( "lobby-join " + Decimal( idLobby ) + " carol" );
+	Service( "lobby-leave " + Decimal( idLobby ) + " bob" );
+	EXPECT_EQ( alice.Join( idLobby ), k_EChatRoomEnterResponseSuccess );
+	EXPECT_THAT( alice.Members( idLobby ), UnorderedElementsAre( idCarol, alice.m_id ) );
 }
 
 TEST_F( Lobbies, AnotherAccountTakesOverNoLobby )
@@ -692,6 +699,34 @@ TEST_F( Lobbies, AnAppLeavesItsLobbiesWithItsLastPipeAndTheLastAppDeregisters )
 		EXPECT_EQ( Service( "count ClientMMSLeaveLobby" ) + " " + Service( "count ClientDeregisterWithServer" ), pchCounts );
 	}
 	EXPECT_EQ( Fields( 5511, { "header.3", "1", "2" } ), "500|42|0" );
+}
+
+TEST_F( Lobbies, AClientThatClosesDuringAGameLeavesTheGamesLobbies )
+{
+	Service( "set lobby-grace=600000" );  // the service would keep a member without a session for so long
+	const CTavokID idLobby = alice.Create(), idBob = NewAccount( "bob" );
+	CHostProcess client( [] {
+		CClient ui = CClient::Global();
+		ui.LogOn( "bob" );
+		TellParent( "logged on" );
+		HearParent();
+	} );
+	ASSERT_EQ( client.Hear(), "logged on" );
+	CHostProcess game(
+		[]( CTavokID idLobby ) {
+			CClient pipe = CClient::Attach( k_nApp );
+			pipe.WaitForResult< LobbyEnter_t >( MatchmakingOf( pipe ).JoinLobby( idLobby ) );
+			TellParent( "playing" );
+			HearParent();
+		},
+		idLobby );
+	ASSERT_EQ( game.Hear(), "playing" );
+	EXPECT_EQ( alice.m_game.WaitFor< LobbyChatUpdate_t >().m_rgfStateChange, k_EChatMemberStateChangeEntered );
+
+	client.Join();
+	const auto left = alice.m_game.WaitFor< LobbyChatUpdate_t >();
+	EXPECT_EQ( left.m_tavokIDUserChanged, idBob );
+	EXPECT_EQ( left.m_rgfStateChange, k_EChatMemberStateChangeLeft );
 }
 
 TEST_F( Lobbies, AGameThatEndsWhileItEntersALobbyIsTakenOut )

@@ -143,7 +143,7 @@ TEST_F( StatsRequest, KeepsTheUnlockTimeOfAnAchievementThatWasNotSentYet )
 	EXPECT_EQ( m_game.UnlockTime( "WINNER" ), rtWinner );
 }
 
-TEST_F( StatsRequest, TheLimitUnloadsTheOldestButNeverUnsentChanges )
+TEST_F( StatsRequest, TheLimitUnloadsTheOldestButNoUnsentChangesAndNoRunningGamesOwn )
 {
 	for ( const char *pchGame : { "20", "30" } )
 		Service( std::string( "stat " ) + pchGame + " 1 kills" );
@@ -167,6 +167,16 @@ TEST_F( StatsRequest, TheLimitUnloadsTheOldestButNeverUnsentChanges )
 	EXPECT_EQ( Stats().GetNumStats( k_gameID ), 0u ) << "the schema goes with its last user";
 	int32 nKills = 0;
 	EXPECT_TRUE( Stats().GetStat( gameChanged, "kills", &nKills ) && nKills == 5 );
+
+	// Two games run, and the first one loads another player's stats.
+	CGame third( m_ui, gameThird.AppID() );
+	{
+		CSpewCapture spew;  // the engine minds that the games are its own process
+		m_game.Utils().SetAppIDForCurrentPipe( k_nApp, true );
+		third.Utils().SetAppIDForCurrentPipe( gameThird.AppID(), true );
+	}
+	EXPECT_EQ( RequestOf( m_game, m_idBob ), k_EResultOK );
+	EXPECT_TRUE( third.Set( "kills", 1 ) );
 }
 
 TEST_F( StatsStore, OnlyAchievementsBreakTheFiveMinuteRule )
