@@ -215,7 +215,9 @@ private:
 	void OnAccountChanged( CTavokID tavokIDFormer ) override;
 	void OnFirstAccount() override { OnAccountChanged( CTavokID() ); }
 	void LoadAccount() override;
-	void Shutdown() override { AbortSyncJob(); }  // it may hold the file of the roaming store
+	void OnSignedOut() override { NoteTransfers(); }
+	void Shutdown() override;
+	void NoteTransfers();
 	void OnTavokServersDisconnected( TavokServersDisconnected_t *pDisconnected );
 	void OnAppDataChanged( AppDataChanged_t *pChanged );
 	int32 GetCloudSetting( AppId_t nAppID, const char *pchKey, int64 *pnValue ) const;

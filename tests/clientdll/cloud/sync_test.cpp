@@ -565,6 +565,54 @@ TEST_F( CloudSync, ASaveThatIsLostDuringAConflictComesFromTheCloud )
 	EXPECT_EQ( player.Read( "a" ), "theirs" );
 }
 
+// The next file is still on its way. He then plays on without the service.
+TEST_F( CloudSync, AnUploadThatIsCutOffIsNoConflictWithOneself )
+{
+	AddAccount( "bob" );
+	for ( const std::string strEnd : { "closed", "killed", "killed in the next app", "left to bob" } )
+	{
+		SCOPED_TRACE( strEnd );
+		Service( "forget" );
+		Service( "after 1 ClientUFSUploadFileRequest silence" );
+		CHostProcess client(
+			[]( std::string strEnd ) {
+				CPlayer player;
+				const AppId_t nNextApp = strEnd == "killed in the next app" ? k_nOtherGame : k_nGame;
+				EXPECT_EQ( player.Write( strEnd, "level 1" ), k_EResultOK );
+				EXPECT_EQ( player->FileWrite( nNextApp, k_eRoot, ( strEnd + " next" ).c_str(), "x", 1 ), k_EResultOK );
+				OnEngine( [=] {
+					for ( AppId_t nAppID : { k_nGame, nNextApp } )
+						GTavokEngine().FindFirstClientUser()->GetRemoteStorage().SynchronizeApp( nAppID, false, true );
+				} );
+				HearParent();
+
+				if ( strEnd == "killed" )
+					Advance( 1 );
+				else if ( strEnd == "left to bob" )
+					player.Reconnect( "bob" );
+				TellParent( "ready" );
+				HearParent();
+			},
+			strEnd );
+		WaitForMessages( "ClientUFSUploadFileRequest", 2 );
+		client.Tell( "uploading" );
+		ASSERT_EQ( client.Hear(), "ready" );
+		if ( strEnd.starts_with( "killed" ) )
+			client.Kill();
+		else
+			client.Join();
+
+		RunHostProcess(
+			[]( std::string strEnd ) {
+				CPlayer player;
+				EXPECT_EQ( player.Write( strEnd, "level 2" ), k_EResultOK );
+				EXPECT_EQ( player.Upload(), k_EResultOK );
+			},
+			strEnd );
+		EXPECT_EQ( InCloud( strEnd ), "level 2" );
+	}
+}
+
 TEST_F( CloudSync, ACloudSaveThatWasChosenButNotDownloadedIsNotReplaced )
 {
 	RunHostProcess( [] {
