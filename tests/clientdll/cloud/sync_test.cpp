@@ -761,17 +761,20 @@ TEST_F( CloudSync, AChangeThatShowsInNeitherSizeNorTimeSurvivesARestart )
 {
 	RunHostProcess( [] {
 		CPlayer player;
-		EXPECT_EQ( player.Write( "a", "one" ), k_EResultOK );
+		for ( const char *pchName : { "a", "b" } )
+			EXPECT_EQ( player.Write( pchName, "one" ), k_EResultOK );
 		EXPECT_EQ( player.Upload(), k_EResultOK );
 
 		const fs::file_time_type timeOfFirst = fs::last_write_time( GamePath( "remote/a" ) );
 		WriteWholeFile( GamePath( "remote/a" ), "two" );
 		fs::last_write_time( GamePath( "remote/a" ), timeOfFirst );
 		EXPECT_EQ( player->FilePersist( 0, k_eRoot, "a" ), k_EResultOK );
+		EXPECT_TRUE( player->SetSyncPlatforms( 0, k_eRoot, "b", k_ERemoteStoragePlatformLinux ) );
 	} );
 
 	EXPECT_EQ( CPlayer().Upload(), k_EResultOK );
 	EXPECT_EQ( InCloud( "a" ), "two" );
+	EXPECT_EQ( InCloud( "b", "platforms" ), std::to_string( k_ERemoteStoragePlatformLinux ) );
 }
 
 TEST_F( CloudSync, ALargeFileWithoutARecordDoesNotHoldUpTheMainLoop )
