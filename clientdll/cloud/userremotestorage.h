@@ -200,6 +200,7 @@ private:
 
 		ERemoteStorageFileRoot m_eRoot;
 		CUtlString m_sPath = {};
+		bool m_bMissing = false;  // only another system has this root, and that has been said
 	};
 	using AppRoot_t = std::pair< AppId_t, ERemoteStorageFileRoot >;  // the app id is the redirected one
 
@@ -256,7 +257,7 @@ private:
 
 	// userremotestorage.paths.cpp
 	bool BGetRootPath( AppId_t nAppID, ERemoteStorageFileRoot eRoot, CUtlString *psPath );
-	const FileRootOverride_t &GetFileRootOverride( AppId_t nAppID, ERemoteStorageFileRoot eRoot );
+	FileRootOverride_t &GetFileRootOverride( AppId_t nAppID, ERemoteStorageFileRoot eRoot );
 
 	CUser &m_user;
 

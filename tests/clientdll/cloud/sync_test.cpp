@@ -1216,7 +1216,7 @@ TEST_F( CloudSync, HostileEntriesOfTheListArePassedOver )
 	for ( const char *pchName : { "../../escape", "%GameInstall%..\\\\escape", "%Nope%a", "a:b", "short", "sound" } )
 		PutInCloud( pchName, "x" );
 	Service( "cloud-spoil alice 10 short short-digest" );
-	for ( const char *pchName : { "%WinMyDocuments%a", "b" } )
+	for ( const char *pchName : { "%WinMyDocuments%a", "%WinMyDocuments%c", "b" } )
 		Service( std::string( "cloud-put alice 20 " ) + pchName + " x" );
 	CPlayer player;
 
@@ -1226,10 +1226,17 @@ TEST_F( CloudSync, HostileEntriesOfTheListArePassedOver )
 	EXPECT_THAT(
 		spew.Take(), testing::AllOf( HasSubstr( "cloudFilename.IsValid()" ), HasSubstr( "Invalid SHA digest length" ) ) );
 
-	// A file that has no place on this machine is not asked for, and holds up no other.
+	// A file that has no place on this machine is not asked for, and holds up no other. That is said once.
 	player.m_ui.TakeCallbackIDs();
-	player->SynchronizeApp( k_nOtherGame, true, false );
-	EXPECT_EQ( player.m_ui.WaitFor< RemoteStorageAppSyncedClient_t >().m_eResult, k_EResultOK );
+	for ( int i = 0; i < 2; i++ )
+	{
+		player->SynchronizeApp( k_nOtherGame, true, false );
+		EXPECT_EQ( player.m_ui.WaitFor< RemoteStorageAppSyncedClient_t >().m_eResult, k_EResultOK );
+		player.WaitUntilIdle();
+	}
+	const std::string strSpew = spew.Take(), strNoPlace = "Windows only path root";
+	EXPECT_THAT( strSpew, HasSubstr( strNoPlace ) );
+	EXPECT_EQ( strSpew.find( strNoPlace ), strSpew.rfind( strNoPlace ) );
 	EXPECT_EQ( ReadWholeFile( BasePath( "userdata/1001/20/remote/b" ) ), "x" );
 	EXPECT_EQ( Service( "count ClientUFSDownloadRequest" ), "2" );
 
