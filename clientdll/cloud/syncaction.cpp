@@ -33,7 +33,8 @@ static ELocalFileState GetLocalFileState( const RemoteFileCacheData_t &file, con
 	const bool bChanged =
 		file.m_eSyncState == k_ERemoteFileSyncStateNeedsUpload || file.m_eSyncState == k_ERemoteFileSyncStateConflict;
 
-	// SetSyncPlatforms changes a file without changing its content.
+	// SetSyncPlatforms changes a file without changing its content. A cloud copy that this machine has not seen yet brings
+	// platforms of its own, and those count.
 	const bool bSame =
 		BSameContent( file, pCloud ) && ( file.m_unPlatformsToSync == pCloud->m_unPlatformsToSync || !BKnown( file, *pCloud ) );
 	if ( bChanged && !bSame )

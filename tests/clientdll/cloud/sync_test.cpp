@@ -296,7 +296,7 @@ TEST_F( CloudSync, EachPairOfChangesHasItsOutcome )
 			fs::remove( GamePath( "remote/" + strName ) );
 
 		if ( strThere == "write" || strThere == "same" )
-			PutInCloud( strName, strThere == "same" ? "mine" : "theirs" );
+			PutInCloud( strName, strThere == "same" ? "mine platforms=8" : "theirs" );
 		else if ( strThere != "none" )
 			Service( "cloud-delete alice 10 " + strName + ( strThere == "delete" ? " explicit=1" : " explicit=0" ) );
 	}
