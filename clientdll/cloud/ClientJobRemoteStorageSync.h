@@ -14,6 +14,7 @@
 #include "clientdll/cloud/syncaction.h"
 #include "clientdll/cloud/userremotestorage.h"
 #include "clientdll/user/base/clientjob.h"
+#include "common/jobs/scheduledfunction.h"
 
 class CMsgClientUFSGetFileListForAppResponse_File;
 
@@ -28,6 +29,10 @@ public:
 
 	// The job then ends as after a break of the line to the file server. What is left waits for the next job.
 	void StopTransfers() { m_syncHelpers.CloseUFSConnection(); }
+
+	// Writes the cache file of the app whose files are being transferred. Without it, if the client is cut off, the next save
+	// would be a conflict.
+	void NoteTransfers();
 
 	uint64 GetPauseTimeoutMicroSec( EJobPauseReason ePauseReason ) override;
 	void Validate( CValidator &validator, const char *pchName ) override;
@@ -96,6 +101,8 @@ private:
 	CRemoteStorageSyncHelpers m_syncHelpers;
 	CUtlVector< App_t > m_vecApps;                                 // in the order of their commands
 	CUtlMap< RemoteFileCacheKey_t, CloudCopy_t > m_mapCloudFiles;  // what the cloud has listed in this run
+
+	CScheduledFunction< CClientJobRemoteStorageSync > m_ScheduledNote{ this, &CClientJobRemoteStorageSync::NoteTransfers };
 
 	// The progress of the app whose files are being transferred, in uncompressed bytes.
 	struct

@@ -48,6 +48,7 @@ bool CClientJobRemoteStorageSync::BYieldingTransferFiles( EDirection eDirection 
 		m_TransferProgressInfo = { app.m_nAppID, eDirection == k_EUpload };
 		if ( eResult != k_EResultTimeout )
 			eResult = eDirection == k_EUpload ? EYieldingUploadApp( app, &cFiles ) : EYieldingDownloadApp( app, &cFiles );
+		NoteTransfers();
 
 		CloudLog( "[AppID %u] %s complete, result %s", app.m_nAppID, PchNameFromDirection( eDirection ),
 			PchNameFromEResult( eResult ) );
@@ -132,9 +133,17 @@ void CClientJobRemoteStorageSync::OnFileDone(
 	if ( eResult == k_EResultOK )
 	{
 		m_syncHelpers.UpdateCacheAfterDelete();
+		if ( !m_ScheduledNote.BIsScheduled() )
+			m_ScheduledNote.Schedule( 1'000'000 );  // not for each of thousands of files
 		++*pcFiles;
 	}
 	CloudLog( "[AppID %u] %s %s for file %s", key.m_nAppID, pchOperation, PchNameFromEResult( eResult ), key.m_sFileName.Get() );
+}
+
+void CClientJobRemoteStorageSync::NoteTransfers()
+{
+	m_ScheduledNote.Cancel();
+	m_storage.WriteRemoteCacheFile( m_TransferProgressInfo.m_nAppID );
 }
 
 void CClientJobRemoteStorageSync::OnFileProgress( const char *pchFile, uint32 cubChunk, uint32 cubRaw, uint32 cubTransfer )

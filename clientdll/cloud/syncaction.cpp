@@ -6,6 +6,13 @@ static bool BSameContent( const RemoteFileCacheData_t &file, const CloudCopy_t *
 	return pCloud && !pCloud->m_bDeleted && file.BOnDisk() && file.m_shaFile == pCloud->m_sha && pCloud->m_sha != CSHA();
 }
 
+// Whether the cloud's copy is the one that the record describes. Time stamps are only compared for equality, because machines'
+// clocks differ.
+static bool BKnown( const RemoteFileCacheData_t &file, const CloudCopy_t &cloud )
+{
+	return !file.BCloudIsNewer() && file.m_RemoteTimeStamp == cloud.m_TimeStamp;
+}
+
 ECloudCopyState GetCloudCopyState( const RemoteFileCacheData_t &file, const CloudCopy_t *pCloud )
 {
 	if ( !pCloud )
@@ -13,9 +20,7 @@ ECloudCopyState GetCloudCopyState( const RemoteFileCacheData_t &file, const Clou
 	if ( pCloud->m_bDeleted )
 		return k_ECloudDeleted;
 
-	// Time stamps are only compared for equality, because machines' clocks differ.
-	const bool bKnown = !file.BCloudIsNewer() && file.m_RemoteTimeStamp == pCloud->m_TimeStamp;
-	return bKnown || BSameContent( file, pCloud ) ? k_ECloudAsBefore : k_ECloudChanged;
+	return BKnown( file, *pCloud ) || BSameContent( file, pCloud ) ? k_ECloudAsBefore : k_ECloudChanged;
 }
 
 static ELocalFileState GetLocalFileState( const RemoteFileCacheData_t &file, const CloudCopy_t *pCloud )
@@ -27,7 +32,12 @@ static ELocalFileState GetLocalFileState( const RemoteFileCacheData_t &file, con
 
 	const bool bChanged =
 		file.m_eSyncState == k_ERemoteFileSyncStateNeedsUpload || file.m_eSyncState == k_ERemoteFileSyncStateConflict;
-	if ( bChanged && !BSameContent( file, pCloud ) )
+
+	// SetSyncPlatforms changes a file without changing its content. A cloud copy that this machine has not seen yet brings
+	// platforms of its own, and those count.
+	const bool bSame =
+		BSameContent( file, pCloud ) && ( file.m_unPlatformsToSync == pCloud->m_unPlatformsToSync || !BKnown( file, *pCloud ) );
+	if ( bChanged && !bSame )
 		return k_ELocalChanged;
 	return file.BOnDisk() ? k_ELocalUnchanged : k_ELocalMissing;
 }

@@ -56,6 +56,19 @@ void CUserRemoteStorage::LoadAccount()
 	LoadLocalFileInfoCache( g_AppIDClient.GetInt() );  // for the roaming store, which can be used as soon as the id is known
 }
 
+void CUserRemoteStorage::Shutdown()
+{
+	NoteTransfers();
+	AbortSyncJob();  // it may hold the file of the roaming store
+}
+
+// Another person's logon, or the end of the client, will cut the job off.
+void CUserRemoteStorage::NoteTransfers()
+{
+	if ( CClientJobRemoteStorageSync *pJob = GetSyncJob() )
+		pJob->NoteTransfers();
+}
+
 CUserWorkshop &CUserRemoteStorage::GetWorkshop() const
 {
 	return m_user.GetWorkshop();

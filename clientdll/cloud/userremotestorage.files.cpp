@@ -311,7 +311,10 @@ bool CUserRemoteStorage::SetSyncPlatforms( AppId_t nAppID, ERemoteStorageFileRoo
 	}
 
 	if ( std::exchange( pFile->m_unPlatformsToSync, nPlatforms ) != uint32( nPlatforms ) )
+	{
 		pFile->MarkFileChangedLocally( pFile->m_ePersistState );
+		WriteRemoteCacheFile( nAppID );  // the next load could not notice this change
+	}
 	return true;
 }
 

@@ -200,6 +200,7 @@ private:
 
 		ERemoteStorageFileRoot m_eRoot;
 		CUtlString m_sPath = {};
+		bool m_bMissing = false;  // only another system has this root, and that has been said
 	};
 	using AppRoot_t = std::pair< AppId_t, ERemoteStorageFileRoot >;  // the app id is the redirected one
 
@@ -215,7 +216,9 @@ private:
 	void OnAccountChanged( CTavokID tavokIDFormer ) override;
 	void OnFirstAccount() override { OnAccountChanged( CTavokID() ); }
 	void LoadAccount() override;
-	void Shutdown() override { AbortSyncJob(); }  // it may hold the file of the roaming store
+	void OnSignedOut() override { NoteTransfers(); }
+	void Shutdown() override;
+	void NoteTransfers();
 	void OnTavokServersDisconnected( TavokServersDisconnected_t *pDisconnected );
 	void OnAppDataChanged( AppDataChanged_t *pChanged );
 	int32 GetCloudSetting( AppId_t nAppID, const char *pchKey, int64 *pnValue ) const;
@@ -254,7 +257,7 @@ private:
 
 	// userremotestorage.paths.cpp
 	bool BGetRootPath( AppId_t nAppID, ERemoteStorageFileRoot eRoot, CUtlString *psPath );
-	const FileRootOverride_t &GetFileRootOverride( AppId_t nAppID, ERemoteStorageFileRoot eRoot );
+	FileRootOverride_t &GetFileRootOverride( AppId_t nAppID, ERemoteStorageFileRoot eRoot );
 
 	CUser &m_user;
 

@@ -32,10 +32,9 @@ static bool BRuleMatchesOS( KeyValues &rule, AppId_t nAppID )
 }
 
 // Without a rule, the result is the root itself.
-const CUserRemoteStorage::FileRootOverride_t &CUserRemoteStorage::GetFileRootOverride(
-	AppId_t nAppID, ERemoteStorageFileRoot eRoot )
+CUserRemoteStorage::FileRootOverride_t &CUserRemoteStorage::GetFileRootOverride( AppId_t nAppID, ERemoteStorageFileRoot eRoot )
 {
-	if ( const FileRootOverride_t *pKnown = m_mapFileRootOverrides.FindElement( AppRoot_t( nAppID, eRoot ) ) )
+	if ( FileRootOverride_t *pKnown = m_mapFileRootOverrides.FindElement( AppRoot_t( nAppID, eRoot ) ) )
 		return *pKnown;
 
 	FileRootOverride_t &result = m_mapFileRootOverrides.Element( m_mapFileRootOverrides.Insert( { nAppID, eRoot }, { eRoot } ) );
@@ -115,14 +114,19 @@ bool CUserRemoteStorage::BResolvePath( AppId_t nAppID, ERemoteStorageFileRoot eR
 {
 	psPath->Clear();
 	const AppRoot_t appRoot( GetRemoteStorageAppID( nAppID ), eRoot );
-	const FileRootOverride_t &root = GetFileRootOverride( appRoot.first, eRoot );
+	FileRootOverride_t &root = GetFileRootOverride( appRoot.first, eRoot );
+	if ( root.m_bMissing )
+		return false;
 
 	int iFolder = m_mapCachedPathRoots.Find( appRoot );
 	if ( iFolder == m_mapCachedPathRoots.InvalidIndex() )
 	{
 		CUtlString sFolder;
 		if ( !BGetRootPath( appRoot.first, root.m_eRoot, &sFolder ) )
+		{
+			root.m_bMissing = root.m_eRoot != k_ERemoteStorageFileRootGameInstall;  // a game can be installed later
 			return false;
+		}
 		iFolder = m_mapCachedPathRoots.Insert( appRoot, std::move( sFolder ) );
 	}
 

@@ -340,6 +340,9 @@ EResult CAPIJobDeleteScreenshots::EYieldingDeleteFromServer( const ScreenshotUpl
 	if ( !BYieldingAsk( *msgRequest, *msgReply, k_EMsgClientUCMDeleteScreenshotResponse ) )
 		return k_EResultFail;
 
+	// The service may have deleted the cloud files too. Their records take up room until the next upload asks for the list.
+	m_library.Storage().SetScreenshotSyncStatusKnown( false );
+
 	// "No match" means that the screenshot has been deleted elsewhere.
 	const EResult eResult = EResult( msgReply->Body().eresult() );
 	return eResult == k_EResultNoMatch ? k_EResultOK : eResult;

@@ -223,6 +223,13 @@ void CFavorites::SaveFavorites()
 		m_mapUnsavedChanges.Purge();
 }
 
+// A save that must wait for the cloud's copy is not forced: it could replace another machine's favorites and settings.
+void CFavorites::Shutdown()
+{
+	if ( m_ScheduledSave.BIsScheduled() )
+		SaveFavorites();
+}
+
 // A server's key is its position in the whole list, from 1.
 void CFavorites::WriteServers( KeyValues *pkvSection, uint32 unFlag ) const
 {

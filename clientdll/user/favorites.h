@@ -2,9 +2,10 @@
 
 // The game servers that a user has marked as favorites or has played on lately.
 //
-// The list is a cloud file of the client's own app, and is saved a second after a change. It is loaded at every logon,
-// whenever a user interface attaches, and when cloud storage has found or downloaded another file. A change that has not
-// been saved yet must survive that, so changes are also kept in a journal, which each load applies to what it has read.
+// The list is a cloud file of the client's own app, and is saved a second after a change, or when the client ends before.
+// It is loaded at every logon, whenever a user interface attaches, and when cloud storage has found or downloaded another
+// file. A change that has not been saved yet must survive that, so changes are also kept in a journal, which each load
+// applies to what it has read.
 
 #include "clientdll/engine/internalcallbacks.h"
 #include "clientdll/user/base/userpart.h"
@@ -60,6 +61,7 @@ private:
 
 	void OnAccountChanged( CTavokID tavokIDFormer ) override;
 	void LoadAccount() override { LoadFavorites(); }
+	void Shutdown() override;
 	int Add( const Favorite_t &favorite );
 	bool BRemove( const netadr_t &netadr, uint32 unFlags );
 	bool BLoadStoredList();

@@ -131,8 +131,18 @@ EResult CAPIBaseFileSynchronizingJob::EYieldingShareFile( const RemoteFileCacheK
 		return bConflict ? k_EResultRemoteFileConflict : k_EResultOK;
 	}
 
-	const bool bUpload = cloud.m_bDeleted || cloud.m_sha != m_file.m_shaFile;
-	return bUpload ? EYieldingUpload( key ) : k_EResultOK;
+	if ( cloud.m_bDeleted || cloud.m_sha != m_file.m_shaFile )
+		return EYieldingUpload( key );
+
+	// The cloud has this content already, maybe from an upload whose answer was lost. The next change follows on from it.
+	RemoteFileCacheData_t *pRecord = BSameAccount() ? storage.GetRemoteFileCacheData( key ) : NULL;
+	if ( pRecord && pRecord->BPersisted() && pRecord->m_RemoteTimeStamp != cloud.m_TimeStamp )
+	{
+		pRecord->m_RemoteTimeStamp = cloud.m_TimeStamp;
+		pRecord->m_shaRemote = cloud.m_sha;
+		storage.WriteRemoteCacheFile( key.m_nAppID );
+	}
+	return k_EResultOK;
 }
 
 EResult CAPIBaseFileSynchronizingJob::EYieldingUpload( const RemoteFileCacheKey_t &key )

@@ -293,6 +293,16 @@ TEST_F( ClientCloudFiles, TheFavoritesAreListedAfterARestartAndWhenAnotherMachin
 	WaitForFavorites( player, 2 );
 }
 
+TEST_F( ClientCloudFiles, AFavoriteThatIsAddedInTheLastSecondIsListedAfterARestart )
+{
+	RunHostProcess( [] {
+		CPlayer player;
+		WaitForState( player, k_ERemoteStorageSyncStateSynchronized );
+		AddFavorite( 1 );
+	} );
+	WaitForFavorites( CPlayer(), 1 );
+}
+
 TEST_F( ClientCloudFiles, ALogRequestUploadsOnlyTheUsersOwnRegularLogs )
 {
 	CTempDir shared;

@@ -296,7 +296,7 @@ TEST_F( CloudSync, EachPairOfChangesHasItsOutcome )
 			fs::remove( GamePath( "remote/" + strName ) );
 
 		if ( strThere == "write" || strThere == "same" )
-			PutInCloud( strName, strThere == "same" ? "mine" : "theirs" );
+			PutInCloud( strName, strThere == "same" ? "mine platforms=8" : "theirs" );
 		else if ( strThere != "none" )
 			Service( "cloud-delete alice 10 " + strName + ( strThere == "delete" ? " explicit=1" : " explicit=0" ) );
 	}
@@ -565,6 +565,54 @@ TEST_F( CloudSync, ASaveThatIsLostDuringAConflictComesFromTheCloud )
 	EXPECT_EQ( player.Read( "a" ), "theirs" );
 }
 
+// The next file is still on its way. He then plays on without the service.
+TEST_F( CloudSync, AnUploadThatIsCutOffIsNoConflictWithOneself )
+{
+	AddAccount( "bob" );
+	for ( const std::string strEnd : { "closed", "killed", "killed in the next app", "left to bob" } )
+	{
+		SCOPED_TRACE( strEnd );
+		Service( "forget" );
+		Service( "after 1 ClientUFSUploadFileRequest silence" );
+		CHostProcess client(
+			[]( std::string strEnd ) {
+				CPlayer player;
+				const AppId_t nNextApp = strEnd == "killed in the next app" ? k_nOtherGame : k_nGame;
+				EXPECT_EQ( player.Write( strEnd, "level 1" ), k_EResultOK );
+				EXPECT_EQ( player->FileWrite( nNextApp, k_eRoot, ( strEnd + " next" ).c_str(), "x", 1 ), k_EResultOK );
+				OnEngine( [=] {
+					for ( AppId_t nAppID : { k_nGame, nNextApp } )
+						GTavokEngine().FindFirstClientUser()->GetRemoteStorage().SynchronizeApp( nAppID, false, true );
+				} );
+				HearParent();
+
+				if ( strEnd == "killed" )
+					Advance( 1 );
+				else if ( strEnd == "left to bob" )
+					player.Reconnect( "bob" );
+				TellParent( "ready" );
+				HearParent();
+			},
+			strEnd );
+		WaitForMessages( "ClientUFSUploadFileRequest", 2 );
+		client.Tell( "uploading" );
+		ASSERT_EQ( client.Hear(), "ready" );
+		if ( strEnd.starts_with( "killed" ) )
+			client.Kill();
+		else
+			client.Join();
+
+		RunHostProcess(
+			[]( std::string strEnd ) {
+				CPlayer player;
+				EXPECT_EQ( player.Write( strEnd, "level 2" ), k_EResultOK );
+				EXPECT_EQ( player.Upload(), k_EResultOK );
+			},
+			strEnd );
+		EXPECT_EQ( InCloud( strEnd ), "level 2" );
+	}
+}
+
 TEST_F( CloudSync, ACloudSaveThatWasChosenButNotDownloadedIsNotReplaced )
 {
 	RunHostProcess( [] {
@@ -713,17 +761,20 @@ TEST_F( CloudSync, AChangeThatShowsInNeitherSizeNorTimeSurvivesARestart )
 {
 	RunHostProcess( [] {
 		CPlayer player;
-		EXPECT_EQ( player.Write( "a", "one" ), k_EResultOK );
+		for ( const char *pchName : { "a", "b" } )
+			EXPECT_EQ( player.Write( pchName, "one" ), k_EResultOK );
 		EXPECT_EQ( player.Upload(), k_EResultOK );
 
 		const fs::file_time_type timeOfFirst = fs::last_write_time( GamePath( "remote/a" ) );
 		WriteWholeFile( GamePath( "remote/a" ), "two" );
 		fs::last_write_time( GamePath( "remote/a" ), timeOfFirst );
 		EXPECT_EQ( player->FilePersist( 0, k_eRoot, "a" ), k_EResultOK );
+		EXPECT_TRUE( player->SetSyncPlatforms( 0, k_eRoot, "b", k_ERemoteStoragePlatformLinux ) );
 	} );
 
 	EXPECT_EQ( CPlayer().Upload(), k_EResultOK );
 	EXPECT_EQ( InCloud( "a" ), "two" );
+	EXPECT_EQ( InCloud( "b", "platforms" ), std::to_string( k_ERemoteStoragePlatformLinux ) );
 }
 
 TEST_F( CloudSync, ALargeFileWithoutARecordDoesNotHoldUpTheMainLoop )
@@ -1165,7 +1216,7 @@ TEST_F( CloudSync, HostileEntriesOfTheListArePassedOver )
 	for ( const char *pchName : { "../../escape", "%GameInstall%..\\\\escape", "%Nope%a", "a:b", "short", "sound" } )
 		PutInCloud( pchName, "x" );
 	Service( "cloud-spoil alice 10 short short-digest" );
-	for ( const char *pchName : { "%WinMyDocuments%a", "b" } )
+	for ( const char *pchName : { "%WinMyDocuments%a", "%WinMyDocuments%c", "b" } )
 		Service( std::string( "cloud-put alice 20 " ) + pchName + " x" );
 	CPlayer player;
 
@@ -1175,10 +1226,17 @@ TEST_F( CloudSync, HostileEntriesOfTheListArePassedOver )
 	EXPECT_THAT(
 		spew.Take(), testing::AllOf( HasSubstr( "cloudFilename.IsValid()" ), HasSubstr( "Invalid SHA digest length" ) ) );
 
-	// A file that has no place on this machine is not asked for, and holds up no other.
+	// A file that has no place on this machine is not asked for, and holds up no other. That is said once.
 	player.m_ui.TakeCallbackIDs();
-	player->SynchronizeApp( k_nOtherGame, true, false );
-	EXPECT_EQ( player.m_ui.WaitFor< RemoteStorageAppSyncedClient_t >().m_eResult, k_EResultOK );
+	for ( int i = 0; i < 2; i++ )
+	{
+		player->SynchronizeApp( k_nOtherGame, true, false );
+		EXPECT_EQ( player.m_ui.WaitFor< RemoteStorageAppSyncedClient_t >().m_eResult, k_EResultOK );
+		player.WaitUntilIdle();
+	}
+	const std::string strSpew = spew.Take(), strNoPlace = "Windows only path root";
+	EXPECT_THAT( strSpew, HasSubstr( strNoPlace ) );
+	EXPECT_EQ( strSpew.find( strNoPlace ), strSpew.rfind( strNoPlace ) );
 	EXPECT_EQ( ReadWholeFile( BasePath( "userdata/1001/20/remote/b" ) ), "x" );
 	EXPECT_EQ( Service( "count ClientUFSDownloadRequest" ), "2" );
 

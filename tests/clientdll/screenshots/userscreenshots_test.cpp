@@ -569,9 +569,14 @@ TEST_F( Screenshots, DeletingAsksTheServiceOnlyAboutUploadedOnesAndOnlyIfWanted 
 
 TEST_F( Screenshots, OnceDeletedOnTheServiceTheyAreNoCloudFilesAnyMore )
 {
+	Service( "app 900004 ufs/maxnumfiles=4" );
 	CPhotographer alice;
 	EXPECT_EQ( alice.Upload( { alice.Write(), alice.Write() } ), Counts_t( 2, 2 ) );
-	EXPECT_EQ( alice.Result( alice.Batch( { alice.Listed( 0 ).m_hScreenshot } ).DeleteBatch( true ) ), Counts_t( 1, 1 ) );
+	auto DeleteFirst = [&] { return alice.Result( alice.Batch( { alice.Listed( 0 ).m_hScreenshot } ).DeleteBatch( true ) ); };
+	EXPECT_EQ( DeleteFirst(), Counts_t( 1, 1 ) );
+	EXPECT_EQ( alice.Upload( { alice.Write() } ), Counts_t( 1, 1 ) ) << "there is room again";
+
+	EXPECT_EQ( DeleteFirst(), Counts_t( 1, 1 ) );
 	Service( "send ClientScreenshotsChanged" );
 	Settle();
 	alice.m_ui.TakeCallbackIDs();

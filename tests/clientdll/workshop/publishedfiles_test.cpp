@@ -150,6 +150,13 @@ TEST_F( PublishedFile, AnUploadThatIsRepeatedAfterABreakOfTheLineIsNoConflictWit
 
 	Service( "unmute ClientUFSUploadFileFinished" );
 	EXPECT_EQ( Publish( alice, "map" ).m_eResult, k_EResultOK );
+
+	// He takes the change back. Other computers see only by a later time stamp that the file has changed again.
+	const uint64 timeSecond = std::stoull( InCloud( "map", "time" ) );
+	EXPECT_EQ( alice.Write( "map", "first" ), k_EResultOK );
+	EXPECT_EQ( Publish( alice, "map" ).m_eResult, k_EResultOK );
+	EXPECT_EQ( InCloud( "map" ), "first" );
+	EXPECT_GT( std::stoull( InCloud( "map", "time" ) ), timeSecond );
 }
 
 TEST_F( PublishedFile, AFileThatIsWrittenWhileItIsBeingSharedStillNeedsAnUpload )
