@@ -230,6 +230,21 @@ TEST_F( Backup, AnInstallerIsBuiltFromDownloadsOnce )
 	EXPECT_EQ( Restore( client ), k_EAppUpdateErrorNoError );
 	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
 	EXPECT_THAT( TakeFetchedChunks(), IsEmpty() );
+
+	// A new build, of which the client has not heard yet.
+	client.Apps().SetDownloadingEnabled( false );
+	const std::string strNewManifest = Publish( { { "game", Chunks( { 3 } ) } } );
+	ASSERT_TRUE( BBeginInstaller( client, k_strDepot11 ) );
+	ASSERT_EQ( WaitForOutcome( client ).m_eResult, k_EResultOK ) << Log();
+	EXPECT_EQ( Described( m_strSet + "/Disk_1", { "manifests/11" } ), strNewManifest );
+
+	// No installer is built from old info while the service can't tell.
+	CSpewCapture spew;
+	Publish( { { "game", Chunks( { 4 } ) } } );
+	Service( "once PICSProductInfoRequest reply PICSProductInfoResponse hex:12ff" );
+	ASSERT_TRUE( BBeginInstaller( client, k_strDepot11 ) );
+	AdvanceUntil( [&] { return client.BHasCallback( AppBackupStatus_t::k_iCallback ); }, 20 );
+	EXPECT_EQ( WaitForOutcome( client ).m_eResult, k_EResultInvalidState );
 }
 
 TEST_F( Backup, AnInstallerWithAChunkOfAnotherSizeEndsAndFails )
