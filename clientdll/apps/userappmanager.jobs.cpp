@@ -14,11 +14,8 @@ void CUserAppManager::StartUpdateJob( CTavokClientApp &app, const ScheduleEntry_
 
 void CUserAppManager::CancelUpdateJob( EAppUpdateError eError, const char *pchDetails )
 {
-	if ( !m_pUpdateJob )
-		return;
-	if ( eError == k_EAppUpdateErrorPaused )
-		FindInstalledApp( m_entryOfJob.m_nAppID )->ModifyStateFlags( k_EAppStateUpdatePaused, 0 );
-	m_pUpdateJob->Cancel( eError, pchDetails );
+	if ( m_pUpdateJob )
+		m_pUpdateJob->Cancel( eError, pchDetails );
 }
 
 void CUserAppManager::RefreshUpdateProgress( CTavokClientApp &app )

@@ -92,9 +92,10 @@ TEST_P( BothProtocols, AChangeIsFetchedAfterTheNextChangeList )
 	ui.TakeCallbackIDs();
 	Service( "app 20" );
 	Service( "package 100 apps={ 10 20 }" );
-	if ( !GetParam() )
+	if ( GetParam() )
+		Advance( 601 );
+	else
 		Service( "licence alice 100" );
-	Advance( 601 );
 	ui.WaitFor< LicensesUpdated_t >();
 	EXPECT_EQ( AppValue( ui, 20, "name" ), "App 20" );
 }
