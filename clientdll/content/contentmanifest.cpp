@@ -6,6 +6,7 @@
 #include "common/settings/deployment.h"
 #include "core1/fileio.h"
 #include "core1/validate.h"
+#include "public/rtime.h"
 
 #include <algorithm>
 
@@ -140,8 +141,8 @@ bool CContentManifest::BWriteTextSummary( const char *pchPath ) const
 		cChunks += pFile->GetChunkCount();
 
 	CUtlBuffer buf( 0, 0, CUtlBuffer::TEXT_BUFFER );
-	buf.Printf( "Depot    : %u\nManifest : %llu\nCreated  : %u\nFiles    : %d\nChunks   : %llu\nBytes    : %llu\n\n", m_unDepotID,
-		m_GID, m_RTime32CreationTime, m_vecFiles.Count(), cChunks, m_cubTotalSize );
+	buf.Printf( "Depot    : %u\nManifest : %llu\nCreated  : %s\nFiles    : %d\nChunks   : %llu\nBytes    : %llu\n\n", m_unDepotID,
+		m_GID, CRTime::FormatLocalDateTime( m_RTime32CreationTime ), m_vecFiles.Count(), cChunks, m_cubTotalSize );
 	buf.Printf( "%14s %6s %-40s %5s %s\n", "Size", "Chunks", "SHA-1", "Flags", "Name" );
 	for ( const CManifestFileMapping *pFile : GetFileMappings() )
 	{

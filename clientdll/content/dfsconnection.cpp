@@ -83,7 +83,6 @@ PRINTF_FORMAT( 1, 2 ) void Log( const char *pchFormat, ... )
 	va_start( args, pchFormat );
 	strLine.FormatV( pchFormat, args );
 	va_end( args );
-	strLine += "\n";
 	s_logCustom.Log( strLine, true );
 }
 

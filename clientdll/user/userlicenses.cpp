@@ -89,7 +89,7 @@ bool CTavokLicense::BReadFromBuf( CUtlBuffer &buf )
 
 CUserLicenses::CUserLicenses( CUser &user ) : CUserPart( user ), m_user( user ) {}
 
-DEFINE_VALIDATE( CUserLicenses, m_vecLicenses, m_treeLicensesChanged )
+DEFINE_VALIDATE( CUserLicenses, m_vecLicenses, m_treeLicensesChanged, m_vecAppIDs )
 
 void CUserLicenses::OnAccountChanged( CTavokID )
 {
@@ -97,7 +97,7 @@ void CUserLicenses::OnAccountChanged( CTavokID )
 	m_treeLicensesChanged.RemoveAll();
 	m_bLicensesReceived = false;
 	m_bLicensesChanged = false;
-	m_cUnknownPackagesAnnounced = 0;
+	m_vecAppIDs.RemoveAll();
 	m_bCyberCafe = false;
 	m_bAcademicAccount = false;
 }
@@ -215,18 +215,25 @@ bool CUserLicenses::BLicensedProductsKnown() const
 	return bAllKnown && bClientAppKnown;
 }
 
-int CUserLicenses::CountUnknownPackages() const
+CUtlVector< AppId_t > CUserLicenses::CollectAppIDs() const
 {
-	return std::ranges::count_if( m_vecLicenses, []( const CTavokLicense &license ) {
-		const CPackageInfo *pPackage = GTavokEngine().GetPackageInfoCache().GetPackageInfo( license.m_unPackageID, false );
-		return pPackage && pPackage->BIsUnknownToService();
-	} );
+	CUtlVector< AppId_t > vecAppIDs;
+	for ( const CTavokLicense &license : m_vecLicenses )
+	{
+		if ( const CPackageInfo *pPackage = GTavokEngine().GetPackageInfoCache().GetPackageInfo( license.m_unPackageID, false ) )
+			vecAppIDs.AddVectorToTail( pPackage->GetAppIDs() );
+	}
+	return vecAppIDs;
 }
 
 bool CUserLicenses::BCheckLicensesUpdated( bool bRefreshMissingApps )
 {
-	// A package that the service has learned of since then brings apps that nobody has asked for yet.
-	m_bLicensesChanged |= CountUnknownPackages() < m_cUnknownPackagesAnnounced;
+	// A package can gain apps, or become known to the service, while the licenses stay the same.
+	if ( CUtlVector< AppId_t > vecAppIDs = CollectAppIDs(); !std::ranges::equal( vecAppIDs, m_vecAppIDs ) )
+	{
+		m_vecAppIDs.Swap( vecAppIDs );
+		m_bLicensesChanged = bRefreshMissingApps = true;
+	}
 	if ( !m_bLicensesChanged )
 		return true;
 	if ( !m_bLicensesReceived )
@@ -238,7 +245,6 @@ bool CUserLicenses::BCheckLicensesUpdated( bool bRefreshMissingApps )
 		return false;
 
 	m_bLicensesChanged = false;
-	m_cUnknownPackagesAnnounced = CountUnknownPackages();
 	UpdateCyberCafeAndAcademicFlags();
 	m_user.GetAppManager().OnLicensesComplete();
 	m_user.PostCallbackToUI( LicensesUpdated_t() );

@@ -118,7 +118,7 @@ private:
 	void LoadLicenses();
 	void SaveLicenses() const;
 	bool BLicensedProductsKnown() const;
-	int CountUnknownPackages() const;
+	CUtlVector< AppId_t > CollectAppIDs() const;  // of all packages, in the order of the licenses
 	void UpdateCyberCafeAndAcademicFlags();
 
 	CUser &m_user;
@@ -126,7 +126,7 @@ private:
 	CUtlRBTree< PackageId_t > m_treeLicensesChanged;  // the packages that the next LicensesUpdated_t is about
 	bool m_bLicensesReceived = false;                 // since the last LogOn
 	bool m_bLicensesChanged = false;                  // LicensesUpdated_t is due
-	int m_cUnknownPackagesAnnounced = 0;              // how many the service did not know at the last LicensesUpdated_t
+	CUtlVector< AppId_t > m_vecAppIDs;                // CollectAppIDs at the last BCheckLicensesUpdated
 	bool m_bCyberCafe = false;
 	bool m_bAcademicAccount = false;
 };

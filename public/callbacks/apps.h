@@ -74,5 +74,9 @@ struct AppBackupStatus_t
 	uint64 m_unBytesFailed = 0;        // could not be read, and are missing from the backup
 };
 static_assert( sizeof( AppBackupStatus_t ) == 40 );
+DESCRIBE_CALLBACK( AppBackupStatus_t, "AppBackupStatus", CALLBACK_FIELD( AppId_t, m_nAppID ),
+	CALLBACK_FIELD( EResult, m_eResult ), CALLBACK_FIELD( uint64, m_unBytesToProcess ),
+	CALLBACK_FIELD( uint64, m_unBytesProcessed ), CALLBACK_FIELD( uint64, m_unTotalBytesWritten ),
+	CALLBACK_FIELD( uint64, m_unBytesFailed ) );
 
 #pragma pack( pop )

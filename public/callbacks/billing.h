@@ -7,7 +7,8 @@
 
 #pragma pack( push, 4 )
 
-// To the UI: the license list has arrived, and the info of every licensed package and app is known.
+// To the UI: the license list has arrived, or the apps of a licensed package have changed. The info of every licensed package and
+// app is known.
 struct LicensesUpdated_t
 {
 	static constexpr int k_iCallback = 125;

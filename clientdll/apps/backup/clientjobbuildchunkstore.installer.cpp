@@ -118,7 +118,9 @@ KeyValues *CBackupAppJob::YieldingGetDepotsSection()
 		return NULL;
 	}
 
+	// The client may not have heard of the latest build yet, so only the answer makes the info current.
 	CAppInfoCache &appInfo = GTavokEngine().GetAppInfoCache();
+	appInfo.MarkOutOfDate( nAppID );
 	for ( const CSTime stStart; !appInfo.GetAppData( nAppID )->BIsCurrent(); )
 	{
 		if ( !BIsPending() )

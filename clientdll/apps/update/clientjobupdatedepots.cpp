@@ -418,6 +418,8 @@ void CAppUpdateDepotsJob::Cancel( EAppUpdateError eError, const char *pchDetails
 
 	if ( eError == k_EAppUpdateErrorCorruptGameFiles )
 		m_app.ModifyStateFlags( k_EAppStateFilesCorrupt, 0 );
+	if ( eError == k_EAppUpdateErrorPaused )
+		m_app.ModifyStateFlags( k_EAppStateUpdatePaused, 0 );
 }
 
 bool CAppUpdateDepotsJob::BIsPausing() const

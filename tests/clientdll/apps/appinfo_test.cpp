@@ -86,6 +86,18 @@ TEST_P( BothProtocols, AChangeIsFetchedAfterTheNextChangeList )
 	Service( "set oldest-change=1000" );
 	Advance( 601 );
 	WaitUntil( [&] { return AppValue( ui, 10, "name" ) == "Again"; } );
+
+	// A package gains an app. The older protocol tells of that with the licenses, which stay the same.
+	Settle();
+	ui.TakeCallbackIDs();
+	Service( "app 20" );
+	Service( "package 100 apps={ 10 20 }" );
+	if ( GetParam() )
+		Advance( 601 );
+	else
+		Service( "licence alice 100" );
+	ui.WaitFor< LicensesUpdated_t >();
+	EXPECT_EQ( AppValue( ui, 20, "name" ), "App 20" );
 }
 
 TEST_P( BothProtocols, ARestartTakesTheCacheFilesAndAsksOnlyForChanges )
@@ -193,6 +205,14 @@ TEST_F( AppInfo, ATokenOpensTheFullInfoOnceTheAppIsOwned )
 	Service( "licence alice 200" );
 	WaitUntil( [&] { return AppValue( ui, 20, "config/installdir" ) == "secret"; } );
 	EXPECT_EQ( Service( "field PICSProductInfoRequest -1 2[0].2" ), "4712" );
+
+	// The same when a package that is owned gains an app.
+	Service( "app 30 token=4713 config/installdir=secret" );
+	RefreshApp( ui, 30 );
+	EXPECT_EQ( AppValue( ui, 30, "config/installdir" ), "[0]" );
+	Service( "package 200 apps={ 20 30 }" );
+	Advance( 601 );
+	WaitUntil( [&] { return AppValue( ui, 30, "config/installdir" ) == "secret"; } );
 }
 
 TEST_F( AppInfo, TheOlderProtocolNamesTheSectionsHeldAndKeepsThoseLeftOut )

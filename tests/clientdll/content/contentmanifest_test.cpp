@@ -237,8 +237,9 @@ TEST( ContentManifest, ReadsTheDepotMakersManifestAndRebuildsItsFilesFromTheStor
 	EXPECT_TRUE( setChunks.HasElement( DigestOf( "abc" ) ) );
 
 	ASSERT_TRUE( manifest.BWriteTextSummary( depot.Path( "summary.txt" ).c_str() ) );
-	EXPECT_THAT( ReadWholeFile( depot.Path( "summary.txt" ) ),
-		HasSubstr( " 3      1 a9993e364706816aba3e25717850c26c9cd0d89d     0 read me" ) );
+	const std::string strSummary = ReadWholeFile( depot.Path( "summary.txt" ) );
+	EXPECT_THAT( strSummary, testing::ContainsRegex( "\nCreated  : ....-..-.. ..:..:..\n" ) );
+	EXPECT_THAT( strSummary, HasSubstr( " 3      1 a9993e364706816aba3e25717850c26c9cd0d89d     0 read me" ) );
 }
 
 TEST( ContentManifest, TheDepotMakerExtractsWhatTheLibraryBuilt )

@@ -139,6 +139,7 @@ TEST_F( DFSDownload, ReceivesTheFileAfterABusyAnswerAndReportsToTheServer )
 	EXPECT_EQ( Service( "@dfs bytes ClientDFSEndSession 0" ),
 		"010000000100000001000000010000000200000002000000000000000000000000000000" );
 	EXPECT_EQ( Service( "http-count /dfs/*" ), "0" );
+	EXPECT_THAT( ReadWholeFile( BasePath( "logs/custom_log.txt" ) ), testing::HasSubstr( "] Connection completed\r\n[" ) );
 }
 
 TEST_F( DFSDownload, FallsBackToHTTPAfterTwoMinutesWithoutAConnection )

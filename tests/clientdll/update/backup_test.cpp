@@ -2,13 +2,10 @@
 
 #include "clientdll/apps/backup/diskset.h"
 #include "core1/KeyValues.h"
+#include "tests/clientdll/engine/enginefixture.h"
 #include "tests/clientdll/update/updateworld.h"
-#include "tests/support/matchers.h"
-#include "tests/support/spewcapture.h"
 
 namespace fs = std::filesystem;
-using testing::ElementsAre;
-using testing::HasSubstr;
 using testing::IsEmpty;
 
 namespace
@@ -139,9 +136,12 @@ TEST_F( Backup, ToleratesFivePercentOfBadBytes )
 
 	WriteWholeFile( InstallPath( "changed" ), Chunks( { 9 } ) );
 	fs::remove( InstallPath( "gone" ) );
+	RunConsoleLine( "log_callbacks 1012" );
+	CSpewCapture spew;
 	const AppBackupStatus_t status = BackUp( client );
 	EXPECT_EQ( status.m_eResult, k_EResultOK );
 	EXPECT_EQ( uint64( status.m_unBytesFailed ), 2 * k_cubChunk );
+	EXPECT_THAT( spew.Take(), HasSubstr( "Callback AppBackupStatus (1012):\n- m_nAppID = 10\n- m_eResult = 1\n" ) );
 	EXPECT_THAT( Log(), HasSubstr( "Failed to process data from \"changed\" (1000 bytes @ 0), dropping chunk" ) );
 	EXPECT_THAT( Log(), HasSubstr( "Failed to read data from \"gone\" (1000 bytes @ 0), dropping chunk" ) );
 
@@ -230,6 +230,21 @@ TEST_F( Backup, AnInstallerIsBuiltFromDownloadsOnce )
 	EXPECT_EQ( Restore( client ), k_EAppUpdateErrorNoError );
 	EXPECT_TRUE( HasTree( InstallPath(), tree ) );
 	EXPECT_THAT( TakeFetchedChunks(), IsEmpty() );
+
+	// A new build, of which the client has not heard yet.
+	client.Apps().SetDownloadingEnabled( false );
+	const std::string strNewManifest = Publish( { { "game", Chunks( { 3 } ) } } );
+	ASSERT_TRUE( BBeginInstaller( client, k_strDepot11 ) );
+	ASSERT_EQ( WaitForOutcome( client ).m_eResult, k_EResultOK ) << Log();
+	EXPECT_EQ( Described( m_strSet + "/Disk_1", { "manifests/11" } ), strNewManifest );
+
+	// No installer is built from old info while the service can't tell.
+	CSpewCapture spew;
+	Publish( { { "game", Chunks( { 4 } ) } } );
+	Service( "once PICSProductInfoRequest reply PICSProductInfoResponse hex:12ff" );
+	ASSERT_TRUE( BBeginInstaller( client, k_strDepot11 ) );
+	AdvanceUntil( [&] { return client.BHasCallback( AppBackupStatus_t::k_iCallback ); }, 20 );
+	EXPECT_EQ( WaitForOutcome( client ).m_eResult, k_EResultInvalidState );
 }
 
 TEST_F( Backup, AnInstallerWithAChunkOfAnotherSizeEndsAndFails )

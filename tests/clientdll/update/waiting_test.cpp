@@ -3,7 +3,7 @@
 
 #include "tests/clientdll/update/updateworld.h"
 
-#include "tests/support/spewcapture.h"
+#include "tests/clientdll/engine/enginefixture.h"
 
 #include <algorithm>
 #include <optional>
@@ -131,6 +131,14 @@ TEST_P( WaitingInstall, ThePlayerPausesItWhileItsManifestIsFetched )
 	Settle();
 	EXPECT_EQ( Apps().GetAppInstallState( 10 ), k_EAppStateUpdateRequired | k_EAppStateUpdatePaused );
 	EXPECT_FALSE( Apps().BIsAppUpToDate( 10 ) );
+	EXPECT_TRUE( Apps().ChangeAppPriority( 10, k_EAppDownloadPriorityFirst ) );
+
+	// The console does the same.
+	m_client->WaitForState( k_EAppStateUpdateRunning );
+	RunConsoleLine( "app_update_cancel 2" );
+	EXPECT_EQ( m_client->WaitForJob(), k_EAppUpdateErrorPaused );
+	Settle();
+	EXPECT_EQ( Apps().GetAppInstallState( 10 ), k_EAppStateUpdateRequired | k_EAppStateUpdatePaused );
 	EXPECT_TRUE( Apps().ChangeAppPriority( 10, k_EAppDownloadPriorityFirst ) );
 	ExpectAllToBeInstalled( k_betaTree );
 }
