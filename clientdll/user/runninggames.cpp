@@ -143,7 +143,9 @@ bool CRunningGames::AddGameForPipe(
 		StartPlaySession( gameID.AppID() );
 		StartWatchingProcess( unProcessID );
 	}
-	if ( pchExtraInfo )
+
+	// An installer has an engine of its own. If its environment names the app that it updates, it must not wait for its own end.
+	if ( unProcessID != ThreadGetCurrentProcessId() )
 		m_user.GetAppManager().SetAppRunning( gameID.AppID(), true );
 	return bAdded;
 }
