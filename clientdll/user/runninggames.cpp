@@ -200,6 +200,10 @@ bool CRunningGames::UpdateClientGame( const ClientGameUpdate_t &update )
 		bChanged |= BChangeServer( m_user, game, update.m_server );
 		bChanged |= BChangeBytes( game.m_Token, update.m_token );
 	}
+	else if ( update.m_server.m_bAdvertised && game.m_server.m_bAdvertised )
+	{
+		bChanged |= BChangeServer( m_user, game, {} );
+	}
 	if ( !bChanged )
 		return false;
 

@@ -27,6 +27,7 @@ struct GameServerInfo_t
 	uint32 m_unIP = 0;
 	uint16 m_usPort = 0;
 	bool m_bSecure = false;
+	bool m_bAdvertised = false;  // by AdvertiseGame, which withdraws this server when it is called without one
 };
 
 struct CClientGame

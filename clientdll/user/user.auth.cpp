@@ -256,7 +256,7 @@ void CUser::TerminateGameConnection( uint32 unIPServer, uint16 usPortServer )
 
 void CUser::AdvertiseGame( CGameID gameID, CTavokID tavokIDServer, uint32 unIPServer, uint16 usPortServer )
 {
-	RecordGameServer( gameID, { tavokIDServer, unIPServer, usPortServer }, {} );
+	RecordGameServer( gameID, { tavokIDServer, unIPServer, usPortServer, false, true }, {} );
 }
 
 void CUser::UpdateGameServerTavokID(
