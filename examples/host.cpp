@@ -43,7 +43,7 @@ public:
 
 	~CSession()
 	{
-		// What waits for the service gets there, and friends see the player leave.
+		// The last messages must reach the service before the user is released. One of them shows friends that the player leaves.
 		User().LogOff();
 		while ( m_bConnected )
 			TakeCallbacks();

@@ -165,8 +165,8 @@ static void UpdateProcess( CClientGame &game, uint32 unProcessID )
 	StartWatchingProcess( unProcessID );
 }
 
-// Returns whether the server was a different one before. The user knew its players only through it. They are recorded as players
-// of the game that still runs.
+// Returns whether the server was a different one before. Forgets the players of the former server, because the user knew them
+// only through it. They are recorded as players of this game, so call it while the game is still listed.
 static bool BChangeServer( CUser &user, CClientGame &game, const GameServerInfo_t &server )
 {
 	const CTavokID tavokIDFormer = game.m_server.m_tavokID;
