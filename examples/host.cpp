@@ -43,6 +43,11 @@ public:
 
 	~CSession()
 	{
+		// The last messages must reach the service before the user is released. One of them shows friends that the player leaves.
+		User().LogOff();
+		while ( m_bConnected )
+			TakeCallbacks();
+
 		m_pEngine->ReleaseUser( m_hPipe, m_hUser );
 		m_pEngine->BReleaseTavokPipe( m_hPipe );
 		m_pEngine->BShutdownIfAllPipesClosed();
@@ -60,6 +65,10 @@ public:
 		{
 			if ( msg.m_iCallback == LicensesUpdated_t::k_iCallback )
 				m_bReady = true;
+			if ( msg.m_iCallback == TavokServersConnected_t::k_iCallback )
+				m_bConnected = true;
+			if ( msg.m_iCallback == TavokServersDisconnected_t::k_iCallback )
+				m_bConnected = false;
 			if ( msg.m_iCallback == TavokServerConnectFailure_t::k_iCallback )
 				memcpy( &m_failure, msg.m_pubParam, sizeof( m_failure ) );
 		}
@@ -131,6 +140,7 @@ private:
 	HTavokPipe m_hPipe = 0;
 	const HTavokUser m_hUser;
 	bool m_bReady = false;
+	bool m_bConnected = false;
 	TavokServerConnectFailure_t m_failure;
 };
 
@@ -158,6 +168,7 @@ int main( int argc, char **argv )
 	session.SynchronizeSaves( unAppID, true );
 	const std::string strCommand = "export TavokAppId=" + std::to_string( unAppID ) + "; " + argv[3];
 	session.Await( [&] { return system( strCommand.c_str() ); } );
+	session.Await( [] { std::this_thread::sleep_for( 1s ); } );  // until the service has the game's last stats
 	session.SynchronizeSaves( unAppID, false );
 	session.SynchronizeCloud( k_unClientApp, false );
 	return 0;

@@ -143,7 +143,9 @@ bool CRunningGames::AddGameForPipe(
 		StartPlaySession( gameID.AppID() );
 		StartWatchingProcess( unProcessID );
 	}
-	if ( pchExtraInfo )
+
+	// An installer has an engine of its own. If its environment names the app that it updates, it must not wait for its own end.
+	if ( unProcessID != ThreadGetCurrentProcessId() )
 		m_user.GetAppManager().SetAppRunning( gameID.AppID(), true );
 	return bAdded;
 }
@@ -161,6 +163,16 @@ static void UpdateProcess( CClientGame &game, uint32 unProcessID )
 		return;
 	StopWatchingProcess( std::exchange( game.m_unProcessID, unProcessID ) );
 	StartWatchingProcess( unProcessID );
+}
+
+// Returns whether the server was a different one before. Forgets the players of the former server, because the user knew them
+// only through it. They are recorded as players of this game, so call it while the game is still listed.
+static bool BChangeServer( CUser &user, CClientGame &game, const GameServerInfo_t &server )
+{
+	const CTavokID tavokIDFormer = game.m_server.m_tavokID;
+	if ( tavokIDFormer.BGameServerAccount() && tavokIDFormer != server.m_tavokID )
+		user.UserFriends().RemoveClFriendSource( tavokIDFormer );
+	return BChange( game.m_server, server );
 }
 
 bool CRunningGames::UpdateClientGame( const ClientGameUpdate_t &update )
@@ -185,8 +197,12 @@ bool CRunningGames::UpdateClientGame( const ClientGameUpdate_t &update )
 	UpdateProcess( game, update.m_unProcessID );
 	if ( !update.m_server.BHasAddress( 0, 0 ) || update.m_server.m_tavokID != CTavokID() )
 	{
-		bChanged |= BChange( game.m_server, update.m_server );
+		bChanged |= BChangeServer( m_user, game, update.m_server );
 		bChanged |= BChangeBytes( game.m_Token, update.m_token );
+	}
+	else if ( update.m_server.m_bAdvertised && game.m_server.m_bAdvertised )
+	{
+		bChanged |= BChangeServer( m_user, game, {} );
 	}
 	if ( !bChanged )
 		return false;
@@ -197,16 +213,9 @@ bool CRunningGames::UpdateClientGame( const ClientGameUpdate_t &update )
 	return true;
 }
 
-// The user knew the other players only through that server. They are recorded as players of the game that still runs.
-static void ForgetPlayersOfServer( CUser &user, CTavokID tavokIDServer )
-{
-	if ( tavokIDServer.BGameServerAccount() )
-		user.UserFriends().RemoveClFriendSource( tavokIDServer );
-}
-
 void CRunningGames::RemoveClientGame( int iGame )
 {
-	ForgetPlayersOfServer( m_user, m_VecClientGame[iGame].m_server.m_tavokID );
+	BChangeServer( m_user, m_VecClientGame[iGame], {} );
 	CClientGame game = std::move( m_VecClientGame[iGame] );
 	m_VecClientGame.Remove( iGame );
 
@@ -314,15 +323,16 @@ void CRunningGames::EndPlaySession( AppId_t nAppID )
 	m_user.PostCallbackToUI( AppMinutesPlayedChanged_t{ nAppID } );
 }
 
-bool CRunningGames::SetGameServerTavokID( CGameID gameID, CTavokID tavokIDOld, CTavokID tavokIDNew )
+void CRunningGames::SetGameServerTavokID( CGameID gameID, CTavokID tavokIDOld, CTavokID tavokIDNew )
 {
 	int iGame = FindClientGame( gameID );
 	if ( iGame < 0 || ( tavokIDOld.IsValid() && tavokIDOld != m_VecClientGame[iGame].m_server.m_tavokID ) )
-		return false;
+		return;
 
-	m_VecClientGame[iGame].m_server.m_tavokID = tavokIDNew;
+	GameServerInfo_t server = m_VecClientGame[iGame].m_server;
+	server.m_tavokID = tavokIDNew;
+	BChangeServer( m_user, m_VecClientGame[iGame], server );
 	ScheduleGamesPlayedUpdate();
-	return true;
 }
 
 void CRunningGames::UpdateGameServerTavokID( CGameID gameID, const GameServerInfo_t &server, std::span< const uint8 > token )
@@ -340,8 +350,7 @@ bool CRunningGames::BLeaveGameServer( uint32 unIPServer, uint16 usPortServer )
 	int iGame = FindClientGame( CGameID(), unIPServer, usPortServer );
 	if ( iGame < 0 )
 		return false;
-	ForgetPlayersOfServer( m_user, m_VecClientGame[iGame].m_server.m_tavokID );
-	m_VecClientGame[iGame].m_server = {};
+	BChangeServer( m_user, m_VecClientGame[iGame], {} );
 	ScheduleGamesPlayedUpdate();
 	return true;
 }

@@ -27,6 +27,7 @@ struct GameServerInfo_t
 	uint32 m_unIP = 0;
 	uint16 m_usPort = 0;
 	bool m_bSecure = false;
+	bool m_bAdvertised = false;  // by AdvertiseGame, which withdraws this server when it is called without one
 };
 
 struct CClientGame
@@ -103,8 +104,8 @@ public:
 	// Asks every game to quit. Returns true if any game's pipe took the request.
 	bool SignalGamesToShutDown();
 
-	// Sets the server id of a game. If tavokIDOld is valid, the game must have that id now. Returns whether it was set.
-	bool SetGameServerTavokID( CGameID gameID, CTavokID tavokIDOld, CTavokID tavokIDNew );
+	// Sets the server id of a game. If tavokIDOld is valid, nothing happens unless the game has that id now.
+	void SetGameServerTavokID( CGameID gameID, CTavokID tavokIDOld, CTavokID tavokIDNew );
 
 	// The service has found out the id of the server at this address, to which the game showed this token.
 	void UpdateGameServerTavokID( CGameID gameID, const GameServerInfo_t &server, std::span< const uint8 > token );

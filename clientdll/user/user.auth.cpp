@@ -11,7 +11,6 @@
 #include "clientdll/engine/warngame.h"
 #include "clientdll/user/base/sessiontickets.h"
 #include "clientdll/user/user.internal.h"
-#include "clientdll/friends/userfriends.h"
 #include "core0/plattime.h"
 
 static constexpr int k_cMaxTicketAttempts = 10;
@@ -154,8 +153,8 @@ void CUser::CancelAuthTicket( HAuthTicket hAuthTicket )
 
 	// Cancelling the ticket that a game server holds is how a game leaves that server.
 	CTavokID tavokIDHolder = GetSessionTickets().CancelAuthTicket( hAuthTicket, gameID );
-	if ( tavokIDHolder.BGameServerAccount() && m_runningGames.SetGameServerTavokID( gameID, tavokIDHolder, CTavokID() ) )
-		m_pUserFriends->RemoveClFriendSource( tavokIDHolder );
+	if ( tavokIDHolder.BGameServerAccount() )
+		m_runningGames.SetGameServerTavokID( gameID, tavokIDHolder, CTavokID() );
 }
 
 // Games pass one of these three values for a server that has no id of the service.
@@ -257,7 +256,7 @@ void CUser::TerminateGameConnection( uint32 unIPServer, uint16 usPortServer )
 
 void CUser::AdvertiseGame( CGameID gameID, CTavokID tavokIDServer, uint32 unIPServer, uint16 usPortServer )
 {
-	RecordGameServer( gameID, { tavokIDServer, unIPServer, usPortServer }, {} );
+	RecordGameServer( gameID, { tavokIDServer, unIPServer, usPortServer, false, true }, {} );
 }
 
 void CUser::UpdateGameServerTavokID(

@@ -63,12 +63,10 @@ void CUser::LogOnWithPassword( bool bInteractive, const char *pchAccountName, co
 {
 	if ( !GetCMInterface().BAccountInUse() )
 	{
-		// The session may be connecting with the id of another account, or of an anonymous user.
-		if ( GetTavokID().BAnonAccount() || Q_stricmp( OrEmpty( pchAccountName ), GetCMInterface().GetAccountName() ) != 0 )
-			SetSessionAccount( GetProvisionalTavokID() );
 		SetSessionAccountName( pchAccountName );
 		GetCMInterface().SetPassword( pchPassword );
 		ForgetLoginKey();
+		GetTavokIDForAccountName( pchAccountName );  // the session may be connecting with the id of another account
 	}
 	LogOn( bInteractive, GetProvisionalTavokID() );
 }

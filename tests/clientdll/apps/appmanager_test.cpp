@@ -506,12 +506,16 @@ TEST_F( AppManager, ALaunchedGameRunsInItsFolderAndMarksTheApp )
 
 	CHostProcess game( [] {
 		CClient client = CClient::Attach( 10 );
+		client.Utils().SetAppIDForCurrentPipe( 10, true );
 		TellParent( "attached" );
 		client.WaitFor< TavokShutdown_t >();
 	} );
 	game.Hear();
+	EXPECT_EQ( manager.GetAppInstallState( 10 ), k_unInstalled | k_EAppStateAppRunning );
+	EXPECT_EQ( manager.UninstallApp( 10, true ), k_EAppUpdateErrorAppRunning );
 	EXPECT_TRUE( manager.ShutdownApp( 10, false ) );
 	game.Join();
+	WaitUntil( [&] { return manager.GetAppInstallState( 10 ) == k_unInstalled; } );
 }
 
 TEST_F( AppManager, AnInstallScriptInsideTheAppGoesToTheOutsideService )

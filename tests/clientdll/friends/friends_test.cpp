@@ -865,18 +865,29 @@ TEST_F( FriendsList, ACyberCafeSignsTheUserOutOfFriends )
 
 TEST_F( FriendsList, PlayersOfAGameServerAreRememberedWhenItIsLeft )
 {
-	const CTavokID idServer( 7, 1, k_EUniverseBeta, k_EAccountTypeAnonGameServer );
 	SignIn();
 	Friends().SetPlayedWith( m_idCarol );
 	EXPECT_EQ( Friends().GetCoplayFriendCount(), 0 );
 
+	// A game can also join the next server before it has left this one. A ticket names only the server's id.
 	CClient game = m_ui.NewPipe( k_nGame );
-	game.User().AdvertiseGame( CGameID::FromAppID( k_nGame ), idServer, 0x0A000001, 27015 );
-	Play( "send ClientPersonaState 1=9 2={ 1=id:bob 2=1 25=u64:" + Text( idServer ) + " }" );
-	EXPECT_EQ( Friends().GetFriendGameServer( m_idBob ), idServer );
-	game.User().TerminateGameConnection( 0x0A000001, 27015 );
-	EXPECT_EQ( Friends().GetFriendPersonaState( m_idBob ), k_EPersonaStateOffline );
-	EXPECT_EQ( Friends().GetFriendCoplayGame( m_idBob ), k_nGame );
+	const CGameID gameID = CGameID::FromAppID( k_nGame );
+	const CTavokID idServer( 7, 1, k_EUniverseBeta, k_EAccountTypeAnonGameServer );
+	const CTavokID idNext( 8, 1, k_EUniverseBeta, k_EAccountTypeAnonGameServer );
+	const std::function< void() > rgfnLeave[] = {
+		[&] { game.User().AdvertiseGame( gameID, idNext, 0x0A000002, 27015 ); },
+		[&] { OnUser( [&]( CUser &user ) { user.GetRunningGames().SetGameServerTavokID( gameID, CTavokID(), idNext ); } ); },
+		[&] { game.User().TerminateGameConnection( 0x0A000001, 27015 ); },
+	};
+	for ( const std::function< void() > &fnLeave : rgfnLeave )
+	{
+		game.User().AdvertiseGame( gameID, idServer, 0x0A000001, 27015 );
+		Play( "send ClientPersonaState 1=9 2={ 1=id:bob 2=1 25=u64:" + Text( idServer ) + " }" );
+		EXPECT_EQ( Friends().GetFriendGameServer( m_idBob ), idServer );
+		fnLeave();
+		EXPECT_EQ( Friends().GetFriendPersonaState( m_idBob ), k_EPersonaStateOffline );
+		EXPECT_EQ( Friends().GetFriendCoplayGame( m_idBob ), k_nGame );
+	}
 
 	Advance( 2 );
 	for ( uint32 i = 1; i <= 100; i++ )

@@ -182,19 +182,31 @@ TEST_F( UserAuth, TheServiceLearnsWhichServerAGamePlaysOn )
 	EXPECT_EQ( NextReported( "6" ), "token" );
 
 	// The service names the server, but only for the token that was shown to it.
-	auto ServerAfterUpdateWith = [&]( const std::string &strToken ) {
-		Service( "send ClientUpdateUserGameInfo 1=u64:" + std::to_string( k_idServer.ToUint64() ) +
-			" 2=u64:480 3=9 4=27015 5=" + strToken );
-		Settle();
+	auto CurrentServer = [] {
 		CTavokID idServer;
 		OnUser( [&]( CUser &user ) { idServer = user.GetRunningGames().GetCurrentGameServerID(); } );
 		return idServer;
 	};
+	auto ServerAfterUpdateWith = [&]( const std::string &strToken ) {
+		Service( "send ClientUpdateUserGameInfo 1=u64:" + std::to_string( k_idServer.ToUint64() ) +
+			" 2=u64:480 3=9 4=27015 5=" + strToken );
+		Settle();
+		return CurrentServer();
+	};
 	EXPECT_EQ( ServerAfterUpdateWith( "other" ), CTavokID() );
 	EXPECT_EQ( ServerAfterUpdateWith( "token" ), k_idServer );
 
+	// A game that advertises nothing withdraws only what it has advertised.
+	auto AdvertiseNothing = [&] { m_game.User().AdvertiseGame( k_game, CTavokID(), 0, 0 ); };
+	AdvertiseNothing();
+	EXPECT_EQ( CurrentServer(), k_idServer );
 	m_game.User().TerminateGameConnection( 9, 27015 );
 	EXPECT_EQ( NextReported( "3" ), "0" );
+	m_game.User().AdvertiseGame( k_game, k_idServer, 9, 27015 );
+	EXPECT_EQ( NextReported( "3" ), "9" );
+	AdvertiseNothing();
+	EXPECT_EQ( NextReported( "3" ), "0" );
+	EXPECT_EQ( CurrentServer(), CTavokID() );
 
 	// With a ticket, the verdict names the server, and cancelling the ticket leaves it.
 	HAuthTicket hTicket = k_hAuthTicketInvalid;
@@ -203,6 +215,8 @@ TEST_F( UserAuth, TheServiceLearnsWhichServerAGamePlaysOn )
 	Service( "send ClientTicketAuthComplete 1=u64:" + std::to_string( k_idServer.ToUint64() ) +
 		" 2=u64:480 3=2 4=0 6=" + Service( "field ClientAuthList -1 4[0].6" ) );
 	EXPECT_EQ( NextReported( "1" ), std::to_string( k_idServer.ToUint64() ) );
+	AdvertiseNothing();
+	EXPECT_EQ( CurrentServer(), k_idServer );
 	m_game.User().CancelAuthTicket( hTicket );
 	EXPECT_EQ( NextReported( "1" ), "0" );
 }

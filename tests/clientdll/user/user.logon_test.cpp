@@ -126,18 +126,24 @@ TEST_F( UserLogon, ALogonThatIsUnderWayGivesTheNextAccountNothing )
 	m_ui.LogOn( "bob" );
 	EXPECT_EQ( User().GetTavokID(), m_idBob );
 
-	// Later the client begins Bob's logon by itself. Alice types her password before its connection is made.
-	m_ui.LogOff();
-	OnUser( [&]( CUser &user ) {
-		user.SetLoginInformation( "bob", "secret", false );
-		EXPECT_EQ( user.GetTavokID(), m_idBob );
-		user.LogOn( false, m_idBob );
-		user.LogOnWithPassword( false, "alice", "secret" );
-	} );
-	m_ui.WaitFor< TavokServersConnected_t >();
+	// Later the client begins Bob's logon by itself. Alice types her password before its connection is made. The second time,
+	// her id is remembered, and her login window has looked for a login key.
 	const CTavokID idUnknown( 0, 1, k_EUniverseBeta, k_EAccountTypeIndividual );
-	EXPECT_EQ( Service( "field ClientLogon -1 account" ), std::to_string( idUnknown.ToUint64() ) );
-	EXPECT_EQ( User().GetTavokID(), m_idAlice );
+	for ( CTavokID idSent : { idUnknown, m_idAlice } )
+	{
+		m_ui.LogOff();
+		OnUser( [&]( CUser &user ) {
+			user.SetLoginInformation( "bob", "secret", false );
+			EXPECT_EQ( user.GetTavokID(), m_idBob );
+			user.LogOn( false, m_idBob );
+			const bool bHasKey = idSent == m_idAlice && user.SetAccountNameForCachedCredentialLogin( "alice", false );
+			EXPECT_FALSE( bHasKey );
+			user.LogOnWithPassword( false, "alice", "secret" );
+		} );
+		m_ui.WaitFor< TavokServersConnected_t >();
+		EXPECT_EQ( Service( "field ClientLogon -1 account" ), std::to_string( idSent.ToUint64() ) );
+		EXPECT_EQ( User().GetTavokID(), m_idAlice );
+	}
 }
 
 TEST_F( UserLogon, WhoeverReturnsToHisAccountDuringItsLogonFindsItAsHeLeftIt )

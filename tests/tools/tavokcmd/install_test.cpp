@@ -82,6 +82,11 @@ TEST_F( Install, WithoutAFolderUsesTheLibraryAndLeavesOtherAppsAlone )
 	EXPECT_EQ( Tavokcmd( "-command update -game 20" ), Updated( "Updating 20:Second Dedicated Server ..." ) );
 	EXPECT_TRUE( HasTree( BasePath( "tavokapps/common/app20" ), { { "new", "2" } } ) );
 
+	// The operator's shell names the app for the server that he runs from it. The installer is not that server.
+	Publish( 20, { { "newer", "3" } } );
+	EXPECT_EQ( Tavokcmd( "-command update -game 20", "TavokAppId=20 " + BuiltPath( "tavokcmd" ) ).m_nExitCode, 0 );
+	EXPECT_TRUE( HasTree( BasePath( "tavokapps/common/app20" ), { { "newer", "3" } } ) );
+
 	EXPECT_EQ( Tavokcmd( "-command uninstall -game 10" ),
 		Anonymous( 0, "Uninstalling 10:App 10 ...\nApp uninstalled successfully.\n" ) );
 	EXPECT_FALSE( fs::exists( BasePath( "tavokapps/common/first" ) ) );

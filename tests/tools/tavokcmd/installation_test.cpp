@@ -5,7 +5,9 @@
 #include "interfaces/iclientfriends.h"
 #include "interfaces/iclientmatchmaking.h"
 #include "interfaces/iclientremotestorage.h"
+#include "interfaces/iclientuserstats.h"
 #include "public/callbacks/billing.h"
+#include "public/callbacks/stats.h"
 #include "tests/support/machine.h"
 #include "tests/support/process.h"
 
@@ -106,8 +108,35 @@ static void SkipTo( CChildProcess &program, const std::string &strLine )
 		;
 }
 
-// Alice plays at one of her computers, with the example host. If it asks which saves to keep, it gets the answer. The test plays
-// the game's part: it saves and, on the laptop, adds a server to the favorites. Returns what the game finds at its start.
+// The game's part: it saves, counts the times that Alice has played and, on the laptop, adds a server to the favorites. Tells its
+// parent what it has found.
+static void Play( const std::string &strComputer, const std::string &strSave )
+{
+	CClient game = CClient::Attach( 10 );
+	game.Utils().SetAppIDForCurrentPipe( 10, true );
+	IClientRemoteStorage &storage = game.Get( &IClientEngine::GetIClientRemoteStorage );
+	IClientMatchmaking &matchmaking = game.Get( &IClientEngine::GetIClientMatchmaking );
+	IClientUserStats &stats = game.Get( &IClientEngine::GetIClientUserStats );
+	char szSave[100] = {};
+	storage.FileRead( 10, k_ERemoteStorageFileRootDefault, "progress.sav", szSave, sizeof( szSave ) );
+	TellParent( szSave + ( ", favorites: " + std::to_string( matchmaking.GetFavoriteGameCount() ) ) );
+
+	storage.FileWrite( 10, k_ERemoteStorageFileRootDefault, "progress.sav", strSave.data(), strSave.size() );
+	if ( strComputer == "laptop" )
+	{
+		matchmaking.AddFavoriteGame( 10, 0x0A000001, 27015, 27015, k_EFavoriteFlagFavorite, 1 );
+		WaitUntil( [] { return fs::exists( BasePath( "userdata/1001/900001/remote/serverbrowser_hist.vdf" ) ); } );
+	}
+
+	int32 cPlayed = 0;
+	stats.RequestCurrentStats( CGameID( 10 ) );
+	EXPECT_EQ( game.WaitFor< UserStatsFetched_t >().m_eResult, k_EResultOK );
+	EXPECT_TRUE( stats.GetStat( CGameID( 10 ), "played", &cPlayed ) );
+	EXPECT_TRUE( stats.SetStat( CGameID( 10 ), "played", cPlayed + 1 ) );
+}
+
+// Alice plays at one of her computers, with the example host. If it asks which saves to keep, it gets the answer. Returns what
+// the game finds at its start.
 static std::string PlayAt( const std::string &strComputer, const std::string &strSave, const std::string &strAnswer = "" )
 {
 	CHostProcess computer(
@@ -123,21 +152,10 @@ static std::string PlayAt( const std::string &strComputer, const std::string &st
 			}
 			SkipTo( host, "playing" );
 
-			{
-				const CClient game = CClient::Attach( 10 );
-				IClientRemoteStorage &storage = game.Get( &IClientEngine::GetIClientRemoteStorage );
-				IClientMatchmaking &matchmaking = game.Get( &IClientEngine::GetIClientMatchmaking );
-				char szSave[100] = {};
-				storage.FileRead( 10, k_ERemoteStorageFileRootDefault, "progress.sav", szSave, sizeof( szSave ) );
-				TellParent( szSave + ( ", favorites: " + std::to_string( matchmaking.GetFavoriteGameCount() ) ) );
-
-				storage.FileWrite( 10, k_ERemoteStorageFileRootDefault, "progress.sav", strSave.data(), strSave.size() );
-				if ( strComputer == "laptop" )
-				{
-					matchmaking.AddFavoriteGame( 10, 0x0A000001, 27015, 27015, k_EFavoriteFlagFavorite, 1 );
-					WaitUntil( [] { return fs::exists( BasePath( "userdata/1001/900001/remote/serverbrowser_hist.vdf" ) ); } );
-				}
-			}
+			CHostProcess game(
+				[]( std::string strComputer, std::string strSave ) { Play( strComputer, strSave ); }, strComputer, strSave );
+			TellParent( game.Hear() );
+			game.Join();
 			host.WriteLine( "quit" );
 			EXPECT_EQ( host.Wait(), 0 );
 		},
@@ -156,7 +174,7 @@ TEST_F( Installation, TheExampleHostLogsOnAndRunsAGame )
 	BuildExample( "host" );
 	for ( const char *pchCommand : { "account alice persona=Alice", "app 10 ufs={ quota=1000 maxnumfiles=10 }",
 			  "app 900001 ufs={ quota=10000 maxnumfiles=10 }", "package 10 apps={ 10 }", "licence alice 10",
-			  "achievement 10 1 0 WINNER" } )
+			  "achievement 10 1 0 WINNER", "stat 10 2 played" } )
 		Service( pchCommand );
 
 	EXPECT_THAT( OutputOf( "./host alice 10 ./game 2>&1 </dev/null || true" ), testing::StartsWith( "use: host " ) );
@@ -181,4 +199,6 @@ TEST_F( Installation, TheExampleHostLogsOnAndRunsAGame )
 		EXPECT_EQ( PlayAt( "home", strSave, pchAnswer ), pchKept + std::string( ", favorites: 1" ) );
 		EXPECT_EQ( Service( "cloud-file alice 10 progress.sav text" ), strSave );
 	}
+
+	EXPECT_EQ( Service( "user-stat alice 10 played" ), "6" );
 }
