@@ -22,7 +22,7 @@ struct serverlist_serveritem_t : serveritem_t
 
 	std::array< int32, 3 > m_rgcmsPings = {};  // the oldest first; 0 is no sample
 	int32 m_nAuthPlayers = -1;                 // as in ListedServer_t
-	int m_nPass = 0;                           // the list's pass that has last queued the server
+	int m_nPass = -1;                          // the list's pass that has last queued the server
 	bool m_bHasReplied = false;                // in any pass; m_bHadSuccessfulResponse speaks of the last one
 };
 
