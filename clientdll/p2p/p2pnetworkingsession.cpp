@@ -91,7 +91,8 @@ auto CP2PNetworkingSession::GetOrCreateP2PConnection( CTavokID tavokIDRemote ) -
 	if ( pConnection && pConnection->m_pP2PSocket && pConnection->m_pP2PSocket->IsDead() )
 	{
 		// What the old socket still holds would go with it. An empty message there ends the connection.
-		LookForPackets( m_mapP2PConnections.Find( tavokIDRemote ), 0 );
+		while ( BReadIncomingPacket( *pConnection, std::nullopt ) )
+		{}
 		pConnection = FindConnection( tavokIDRemote );
 		if ( pConnection )
 			GiveNewSocket( *pConnection );

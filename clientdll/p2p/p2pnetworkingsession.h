@@ -174,7 +174,7 @@ private:
 	static void FlushQueuedSends( P2PConnection_t &connection, bool bMoreToCome );
 	static void SendP2PPacketOnConnection(
 		P2PConnection_t &connection, int nChannel, std::span< const uint8 > payload, EP2PSendType eSendType );
-	bool BReadIncomingPacket( P2PConnection_t &connection, int nChannelWanted );
+	bool BReadIncomingPacket( P2PConnection_t &connection, std::optional< int > nChannelWanted );
 	Channel_t *LookForPackets( int iConnection, int nChannel );
 
 	CClientNetworkingAPI &m_api;

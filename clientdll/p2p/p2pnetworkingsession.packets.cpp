@@ -1,6 +1,5 @@
 // A game's packets on their way to the socket and from it. The socket is read when the game looks for a packet, until one of the
-// wanted channel has come and enough is read ahead. So a packet never waits for a frame, and a peer that sends faster than the
-// game reads has to wait.
+// wanted channel has come. So a packet never waits for a frame, and a peer that sends faster than the game reads has to wait.
 
 #include "clientdll/p2p/p2pnetworkingsession.h"
 
@@ -22,10 +21,6 @@ constexpr uint64 k_cubMaxUnsent = 256 * 1024 * 1024;
 // has come during a pause.
 constexpr uint32 k_cubMaxUnreadOfChannel = 16 * 1024 * 1024;
 constexpr uint32 k_cubMaxUnread = 32 * 1024 * 1024;
-
-// What a socket holds is lost when a new one replaces it. So this much is read ahead, which leaves a channel room for a full
-// socket.
-constexpr uint32 k_cubReadAhead = 4 * 1024 * 1024;
 
 // The first byte of a packet. After the second kind comes an int32 channel; then the payload follows.
 enum EPacketType : uint8
@@ -172,7 +167,7 @@ void CP2PNetworkingSession::SendP2PPacketOnConnection(
 
 // Moves one message from the socket to its channel. Returns false if there is none, or if an empty one has closed the connection
 // and deleted its record.
-bool CP2PNetworkingSession::BReadIncomingPacket( P2PConnection_t &connection, int nChannelWanted )
+bool CP2PNetworkingSession::BReadIncomingPacket( P2PConnection_t &connection, std::optional< int > nChannelWanted )
 {
 	Packet_t packet;
 	if ( !connection.m_pP2PSocket || !connection.m_pP2PSocket->GetMessage( &packet.m_vecBytes ) )
@@ -217,13 +212,13 @@ auto CP2PNetworkingSession::LookForPackets( int iConnection, int nChannel ) -> C
 
 	P2PConnection_t &connection = *m_mapP2PConnections.Element( iConnection );
 	connection.m_timeLastReadCall.SetToServerTime();
-	auto Find = [&]() -> Channel_t * {
+	do
+	{
 		Channel_t *pChannel = connection.m_mapIncomingPackets.FindElement( nChannel );
-		return pChannel && !pChannel->m_queuePackets.IsEmpty() ? pChannel : NULL;
-	};
-	while ( ( connection.m_cubUnread < k_cubReadAhead || !Find() ) && BReadIncomingPacket( connection, nChannel ) )
-	{}
-	return m_mapP2PConnections.IsValidIndex( iConnection ) ? Find() : NULL;
+		if ( pChannel && !pChannel->m_queuePackets.IsEmpty() )
+			return pChannel;
+	} while ( BReadIncomingPacket( connection, nChannel ) );
+	return NULL;
 }
 
 bool CP2PNetworkingSession::IsP2PPacketAvailable( uint32 *pcubMsgSize, int nChannel )

@@ -310,7 +310,8 @@ TEST_F( P2PSession, RefusesReliablePacketsWhile256MegabytesAreUnsent )
 
 TEST_F( P2PSession, ReplacesASocketToWhichThePeerSaidGoodbyeAndKeepsWhatHadArrived )
 {
-	ConnectAndReceive( Stranger( 1 ), { "00 a1", "01 07000000 b1", "00 a2" } );
+	const std::string strLarge( 5 * 1024 * 1024, 'x' );
+	ConnectAndReceive( Stranger( 1 ), { "00" + Hex( strLarge ), "01 07000000 b1", "00 a2" } );
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnectionActive );
 	OnEngine( [] { CMemoryChannel::At( 0 ).Receive( HexBytes( "beefface" ) ); } );
 	EXPECT_FALSE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
@@ -318,7 +319,7 @@ TEST_F( P2PSession, ReplacesASocketToWhichThePeerSaidGoodbyeAndKeepsWhatHadArriv
 	m_alice.Send( Stranger( 1 ), "are you back?" );
 	EXPECT_TRUE( m_alice.GetStatus( Stranger( 1 ) )->m_bConnecting );
 	EXPECT_EQ( m_alice.GetStatus( Stranger( 1 ) )->m_cPacketsQueued, 1 );
-	EXPECT_EQ( Hex( m_alice.Read( Stranger( 1 ) ) ), "a1" );
+	EXPECT_TRUE( m_alice.Read( Stranger( 1 ) ) == strLarge );
 	EXPECT_EQ( Hex( m_alice.Read( Stranger( 1 ) ) ), "a2" );
 	EXPECT_EQ( Hex( m_alice.Read( Stranger( 1 ), 7 ) ), "b1" );
 }
