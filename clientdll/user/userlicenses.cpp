@@ -97,6 +97,7 @@ void CUserLicenses::OnAccountChanged( CTavokID )
 	m_treeLicensesChanged.RemoveAll();
 	m_bLicensesReceived = false;
 	m_bLicensesChanged = false;
+	m_bAppsChanged = false;
 	m_vecAppIDs.RemoveAll();
 	m_bCyberCafe = false;
 	m_bAcademicAccount = false;
@@ -232,9 +233,9 @@ bool CUserLicenses::BCheckLicensesUpdated( bool bRefreshMissingApps )
 	if ( CUtlVector< AppId_t > vecAppIDs = CollectAppIDs(); !std::ranges::equal( vecAppIDs, m_vecAppIDs ) )
 	{
 		m_vecAppIDs.Swap( vecAppIDs );
-		m_bLicensesChanged = bRefreshMissingApps = true;
+		m_bAppsChanged = bRefreshMissingApps = true;
 	}
-	if ( !m_bLicensesChanged )
+	if ( !m_bLicensesChanged && !m_bAppsChanged )
 		return true;
 	if ( !m_bLicensesReceived )
 		return false;
@@ -245,6 +246,7 @@ bool CUserLicenses::BCheckLicensesUpdated( bool bRefreshMissingApps )
 		return false;
 
 	m_bLicensesChanged = false;
+	m_bAppsChanged = false;
 	UpdateCyberCafeAndAcademicFlags();
 	m_user.GetAppManager().OnLicensesComplete();
 	m_user.PostCallbackToUI( LicensesUpdated_t() );

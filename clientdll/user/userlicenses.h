@@ -125,7 +125,8 @@ private:
 	CUtlVector< CTavokLicense > m_vecLicenses;
 	CUtlRBTree< PackageId_t > m_treeLicensesChanged;  // the packages that the next LicensesUpdated_t is about
 	bool m_bLicensesReceived = false;                 // since the last LogOn
-	bool m_bLicensesChanged = false;                  // LicensesUpdated_t is due
+	bool m_bLicensesChanged = false;                  // LicensesUpdated_t is due, and until then the list is not complete
+	bool m_bAppsChanged = false;                      // LicensesUpdated_t is due for a package's new apps
 	CUtlVector< AppId_t > m_vecAppIDs;                // CollectAppIDs at the last BCheckLicensesUpdated
 	bool m_bCyberCafe = false;
 	bool m_bAcademicAccount = false;

@@ -220,6 +220,14 @@ TEST_F( Install, FollowsBranchesAndTheirPasswords )
 		EXPECT_EQ( Update( pchOptions ), run ) << pchOptions;
 		EXPECT_TRUE( HasTree( "game", tree ) ) << pchOptions;
 	}
+
+	// Another server has joined the package, and its info is still on its way.
+	Service( "app 20" );
+	Service( "package 900001 apps={ 10 20 }" );
+	for ( const std::string strRequest : { "PICSChangesSinceRequest", "PICSProductInfoRequest" } )
+		Service( "on " + strRequest + " pause 150; usual" );
+	EXPECT_EQ( Update( "-beta open" ), k_updated );
+	EXPECT_TRUE( HasTree( "game", open ) );
 }
 
 TEST_F( Install, FailsWhileItsBranchIsClosed )
