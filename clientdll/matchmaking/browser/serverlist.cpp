@@ -164,9 +164,9 @@ void CServerList::AddServer( const ListedServer_t &listed )
 		m_Servers[iServer].m_nAppID = listed.m_nAppID;
 	}
 
-	// What the source says of a known server may be new. A reply that was judged by another count must come again.
+	// What the source says of a known server may be new. A reply that would now be judged otherwise must come again.
 	serverlist_serveritem_t &server = m_Servers[iServer];
-	const bool bMisjudged = server.m_bHadSuccessfulResponse && server.m_nAuthPlayers != listed.m_nAuthPlayers;
+	const bool bMisjudged = server.m_bHadSuccessfulResponse && server.m_cPlayers != server.CountPlayers( listed.m_nAuthPlayers );
 	server.m_rtLastPlayed = listed.m_rtLastPlayed;
 	server.m_nAuthPlayers = listed.m_nAuthPlayers;
 	if ( server.m_nPass != m_nPass || bMisjudged )

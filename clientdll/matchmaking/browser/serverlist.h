@@ -35,7 +35,7 @@ public:
 	void StopRefresh( bool bKeepResponse );
 
 	// Both put one server into the queue, and begin a pass if none is running. AddServer queues a server once in a pass, and
-	// again if the server's reply was judged by an older count of players.
+	// again if a new count of players would change the number that the server's reply has shown.
 	void AddServer( const ListedServer_t &listed );
 	void RefreshServer( int iServer );
 

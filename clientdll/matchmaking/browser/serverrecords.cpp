@@ -63,7 +63,8 @@ void serverlist_serveritem_t::ApplyReply( const serverinfo_t &info, bool bSpecta
 	m_bUnanswered = false;
 	m_bHasReplied = true;
 	m_cBots = std::max( info.m_cBots, 0 );
-	m_cPlayers = m_cBots + CountBelievableHumans( std::max( info.m_cPlayers, 0 ), m_cBots, m_cMaxPlayers, m_nAuthPlayers );
+	m_cPlayersClaimed = std::max( info.m_cPlayers, 0 );
+	m_cPlayers = CountPlayers( m_nAuthPlayers );
 
 	const char *pchSlash = strchr( info.m_szVersion, '/' );
 	m_nServerVersion = ParseServerVersion( pchSlash ? pchSlash + 1 : info.m_szVersion );
@@ -74,6 +75,11 @@ void serverlist_serveritem_t::ApplyReply( const serverinfo_t &info, bool bSpecta
 
 	// The number changes with each reply, so that a player sees that the refresh has happened.
 	m_cmsPing = cmsPing > 1 && cmsPing == m_cmsPing ? cmsPing - 1 : cmsPing;
+}
+
+int32 serverlist_serveritem_t::CountPlayers( int32 nAuthPlayers ) const
+{
+	return m_cBots + CountBelievableHumans( m_cPlayersClaimed, m_cBots, m_cMaxPlayers, nAuthPlayers );
 }
 
 void serverlist_serveritem_t::ApplyTimeOut()

@@ -20,8 +20,12 @@ struct serverlist_serveritem_t : serveritem_t
 	void ApplyReply( const serverinfo_t &info, bool bSpectator, double flSecondsToReply );
 	void ApplyTimeOut();
 
+	// The players that the last reply claims, as far as this count of the service makes them believable.
+	int32 CountPlayers( int32 nAuthPlayers ) const;
+
 	std::array< int32, 3 > m_rgcmsPings = {};  // the oldest first; 0 is no sample
 	int32 m_nAuthPlayers = -1;                 // as in ListedServer_t
+	int32 m_cPlayersClaimed = 0;               // by the last reply
 	int m_nPass = -1;                          // the list's pass that has last queued the server
 	bool m_bHasReplied = false;                // in any pass; m_bHadSuccessfulResponse speaks of the last one
 };

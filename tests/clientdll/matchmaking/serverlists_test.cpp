@@ -432,6 +432,15 @@ TEST_F( ServerLists, ARefreshJudgesPlayersByTheNewCount )
 	Service( "release ClientGMSServerQuery" );
 	RunUntil( [&] { return reports.m_vecResults.size() == 2; } );
 	EXPECT_EQ( m_browser.GetServerQueryItem( hList, 0 )->m_cPlayers, 20 );
+	EXPECT_EQ( reports.m_vecReplied.size(), 3u );
+
+	// A count that changes nothing is no reason to ask the server twice.
+	Service( "once ClientGMSServerQuery hold; " + strReply + "21 }" );
+	m_browser.RequeryServerQuery( hList );
+	RunUntil( [&] { return reports.m_vecReplied.size() == 4; } );
+	Service( "release ClientGMSServerQuery" );
+	RunUntil( [&] { return reports.m_vecResults.size() == 3; } );
+	EXPECT_EQ( reports.m_vecReplied.size(), 4u );
 }
 
 // A refresh does not ask the masters again, so a server that the list forgets would never come back.
