@@ -181,7 +181,7 @@ bool CP2PNetworkingSession::BReadIncomingPacket( P2PConnection_t &connection, st
 	}
 
 	connection.m_timeLastAccess.SetToServerTime();
-	if ( connection.m_eP2PSessionError == k_EP2PSessionErrorTimeout )
+	if ( connection.m_eP2PSessionError == k_EP2PSessionErrorTimeout && !connection.m_pP2PSocket->IsDead() )
 		connection.m_eP2PSessionError = k_EP2PSessionErrorNone;
 	if ( !BParseP2PPacketHeader( packet ) )
 		return true;

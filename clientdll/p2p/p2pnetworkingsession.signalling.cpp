@@ -131,10 +131,12 @@ void CP2PNetworkingSession::P2PConnectionInfoArrived( CTavokID tavokIDRemote, st
 	// old one. So our side gets a new socket too. The last byte of the generation is ignored, because some clients count in it
 	// how often the same socket has gathered candidates.
 	const uint32 unGeneration = candidate.m_unGeneration;
+	bool bNewPeerSocket = false;
 	if ( buf.IsValid() )
 	{
 		const Attempt_t &attempt = connection.m_attempt;
-		if ( attempt.m_bHasConnected && ( attempt.m_nRemoteGeneration.value_or( unGeneration ) ^ unGeneration ) >> 8 != 0 )
+		bNewPeerSocket = ( attempt.m_nRemoteGeneration.value_or( unGeneration ) ^ unGeneration ) >> 8 != 0;
+		if ( attempt.m_bHasConnected && bNewPeerSocket )
 			GiveNewSocket( connection );
 		connection.m_attempt.m_nRemoteGeneration = unGeneration;
 	}
@@ -144,13 +146,14 @@ void CP2PNetworkingSession::P2PConnectionInfoArrived( CTavokID tavokIDRemote, st
 		tavokIDRemote.FormatText(), cubCandidate, candidate.m_pchAddress.Get(), candidate.m_pchType.Get() );
 
 	const bool bFailed = std::exchange( connection.m_eP2PSessionError, k_EP2PSessionErrorNone ) != k_EP2PSessionErrorNone;
-	if ( !std::exchange( connection.m_bInfoReceivedFromRemote, true ) || bFailed )
+	if ( !std::exchange( connection.m_bInfoReceivedFromRemote, true ) || bFailed || bNewPeerSocket )
 		OnPeerIsBack( connection );
 	m_treeTimedOutConnections.Remove( tavokIDRemote );
 }
 
-// After a failure, or when the peer is first heard, the socket gets its full time to connect. The peer's client may have refused
-// our candidates, forgotten them because its game was slow to accept, or not been logged on, so they are sent once more.
+// After a failure, or when the peer or its new socket is first heard, our socket gets its full time to connect. The peer's client
+// may have refused our candidates, forgotten them because its game was slow to accept, or not been logged on, so they are sent
+// once more.
 void CP2PNetworkingSession::OnPeerIsBack( P2PConnection_t &connection )
 {
 	connection.m_attempt.m_timeUnwriteableSince.SetToServerTime();

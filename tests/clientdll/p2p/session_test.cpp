@@ -376,6 +376,26 @@ TEST_F( P2PSession, SendsItsCandidatesAgainWhenThePeerIsFirstHeardOrBackAfterAFa
 	WaitForMessages( "ClientP2PConnectionInfo", 5 );
 	SendCandidate( Stranger( 2 ) );
 	EXPECT_EQ( Service( "count ClientP2PConnectionInfo" ), "6" );
+
+	// His client ends before ours has answered his request, and he begins again with a new socket.
+	SendCandidate( Stranger( 2 ), 0x0107 );
+	SendCandidate( Stranger( 2 ), 0x0107 );
+	EXPECT_EQ( Service( "count ClientP2PConnectionInfo" ), "7" );
+}
+
+TEST_F( P2PSession, TellsTheGameOnceThatAPeerHasLeft )
+{
+	ConnectAndReceive( Stranger( 1 ), { "00 a1", "00 a2" } );
+	OnEngine( [] { CMemoryChannel::At( 0 ).Receive( HexBytes( "beefface" ) ); } );
+	AdvanceUntil( [&] { return m_alice.m_game.BHasCallback( P2PSessionConnectionFailed_t::k_iCallback ); }, 60, 4 );
+
+	// It reads what he had sent only now.
+	EXPECT_EQ( Hex( m_alice.Read( Stranger( 1 ) ) ), "a1" );
+	m_alice.m_game.TakeCallbackIDs();
+	for ( int i = 0; i < 5; i++ )
+		Advance( 4 );
+	EXPECT_FALSE( m_alice.m_game.BHasCallback( P2PSessionConnectionFailed_t::k_iCallback ) );
+	EXPECT_EQ( Hex( m_alice.Read( Stranger( 1 ) ) ), "a2" );
 }
 
 TEST_F( P2PSession, ConnectsToSomebodyElseAtOnceAfterFourPeersHaveLeft )
