@@ -79,10 +79,11 @@ protected:
 		for ( AppId_t nAppID : m_vecGames )
 			EXPECT_TRUE( HasTree( BasePath( "tavokapps/common/app" + std::to_string( nAppID ) ), tree ) ) << nAppID;
 
-		// A wait is no failure that the service hears of.
+		// A wait is no failure that the service hears of. A download may have had to let another game go first.
 		Settle();
 		for ( int iReport = stoi( Service( "count ClientDPUpdateAppJobReport" ) ) - 1; iReport >= 0; iReport-- )
-			EXPECT_EQ( Service( "field ClientDPUpdateAppJobReport " + std::to_string( iReport ) + " 4" ), "0" );
+			EXPECT_THAT( Service( "field ClientDPUpdateAppJobReport " + std::to_string( iReport ) + " 4" ),
+				testing::AnyOf( "0", std::to_string( k_EAppUpdateErrorSuspended ) ) );
 	}
 
 	std::vector< AppId_t > TakeInstallOrder()
